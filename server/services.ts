@@ -1,0 +1,133 @@
+import type { Hono } from 'hono'
+import type { WebSocket } from 'ws'
+
+// What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
+// the others know only the interface here.
+export type Services = {
+  environment: Environment
+  log: Log
+  authority: Authority
+  settings: SettingsFile
+  workspace: Workspace
+  sessions: SessionBook
+  openCode: OpenCodeLink
+  stream: MessageStream
+  notices: NoticeHub
+}
+
+export type Environment = {
+  host: string
+  port: number
+  dataDirectory: string
+  /** The folder of the built pages and assets; null while they come from the development server. */
+  pagesDirectory: string | null
+  /** The folder this server was started in: OpenCode's first working directory. */
+  workingDirectory: string
+  /** A running OpenCode without its credentials; null: the demonstration agent. */
+  openCodeUrl: string | null
+  openCodeCredentials: { user: string; password: string } | null
+  /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
+  agentCommand: { command: string; arguments: string[] }
+  allowedOrigins: string[]
+  /** The password of the interface from the environment; null when none is set there. */
+  uiPassword: string | null
+  version: string
+}
+
+export type Log = {
+  info(room: string, message: string): void
+  warn(room: string, message: string, error?: unknown): void
+}
+
+// ---- who calls (access/)
+
+export type Caller = { kind: 'local' } | { kind: 'session'; id: string } | { kind: 'client'; id: string }
+
+export type Authority = {
+  /** Who makes this request, or null when it shows no valid authority. `allowUrlToken`: GET streams, sockets, assets. */
+  identify(request: Request, options: { allowUrlToken: boolean }): Promise<Caller | null>
+}
+
+// ---- settings (settings/)
+
+export type SettingsFile = {
+  /** The stored keys as they are, without computed ones. */
+  read(): Readonly<Record<string, unknown>>
+  /** Replaces the sent keys, writes the file, then tells the listeners. */
+  change(patch: Record<string, unknown>): Promise<void>
+  onChange(listener: (changedKeys: ReadonlySet<string>) => void): () => void
+}
+
+// ---- folders the caller may see (files/)
+
+export type Workspace = {
+  /** Where chats without a project work. */
+  chatsRoot: string
+  /** The directory last set as OpenCode's working directory. */
+  currentDirectory(): string
+  setCurrentDirectory(directory: string): void
+  /** Whether this absolute path, links resolved, lies in a known directory. */
+  contains(path: string): Promise<boolean>
+}
+
+// ---- what the server keeps about OpenCode's sessions (sessions/)
+
+export type SessionBook = {
+  metadata(sessionId: string): Record<string, unknown>
+  patchMetadata(sessionId: string, patch: Record<string, unknown>): Promise<Record<string, unknown>>
+  archivedAt(sessionId: string): number | null
+  /** Adds what the server keeps (metadata, archive time) to a session record of OpenCode. */
+  complete<Session extends { id: string }>(session: Session): Session
+  forget(sessionId: string): Promise<void>
+  /** Directories of the sessions this server has seen. */
+  knownDirectories(): string[]
+}
+
+// ---- OpenCode (opencode/)
+
+export type OpenCodeEvent = {
+  id: string
+  created: number
+  type: string
+  location?: { directory: string; workspaceID?: string }
+  data: Record<string, unknown>
+}
+
+export type OpenCodeState = { running: boolean; ready: boolean; version: string | null; lastError: string | null; port: number | null }
+
+export type OpenCodeLink = {
+  /** Sends a request to OpenCode with the server's own credentials. Rejects with OpenCodeDownError while it is down. */
+  request(path: string, init?: RequestInit & { directory?: string }): Promise<Response>
+  state(): OpenCodeState
+  /** Resolves true as soon as OpenCode answers, false when it still does not after this time. */
+  waitUntilReady(milliseconds: number): Promise<boolean>
+  /** Every event of OpenCode, in order. */
+  onEvent(listener: (event: OpenCodeEvent) => void): () => void
+  /** The event link broke and stands again: events may be missing. */
+  onGap(listener: () => void): () => void
+}
+
+// ---- streams to the windows
+
+/** The message stream: OpenCode's events and what happens to sessions (opencode/). */
+export type MessageStream = {
+  publish(payload: { type: string; properties: Record<string, unknown> }, directory?: string): void
+}
+
+/** The application's own events, GET /api/morvalen/events (events/). */
+export type NoticeHub = {
+  publish(type: string, properties: Record<string, unknown>): void
+}
+
+// ---- rooms
+
+export type SocketHandler = (socket: WebSocket, request: { url: URL; caller: Caller }) => void
+
+export type Routes = {
+  http: Hono
+  /** A web socket path. Host, Origin and authority have been checked when the handler runs. */
+  socket(path: string, handler: SocketHandler): void
+}
+
+/** A room enters its calls. Rooms are called in the order of rooms.ts; the way on to OpenCode comes last. */
+export type Room = (routes: Routes, services: Services) => void
