@@ -1,0 +1,92 @@
+import type { SessionInfo } from '@opencode-ai/client'
+import {
+  archiveRequest, metadataPatch, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
+} from '../../src/contract/sessions'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import { ProjectRoots } from '../opencode/project-roots'
+import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
+import { SessionActivityView } from './session-activity'
+import type { SessionArchive } from './session-book'
+
+export const sessionsRoom: Room = ({ http }, services) => {
+  const { openCode, stream, log } = services
+  // The other rooms know less of the book than the room it belongs to.
+  const book = services.sessions as SessionArchive
+  const activity = new SessionActivityView(openCode, log)
+  const projects = new ProjectRoots(openCode)
+  openCode.onEvent((event) => {
+    keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
+  })
+
+  http.get('/api/sessions/status', async () => answer(await activity.statuses()))
+  http.get('/api/session-activity', async () => answer(await activity.activities()))
+
+  http.post('/api/morvalen/sessions/archive', async (context) => {
+    const { ids, archivedAt } = await readBody(context.req.raw, archiveRequest)
+    const { found, failedIds } = await readSessions(openCode, ids)
+    const archived = await book.archive(found.map((session) => session.id), archivedAt)
+    return answer({ archived, failedIds } satisfies ArchiveAnswer)
+  })
+
+  http.post('/api/morvalen/sessions/unarchive', async (context) => {
+    const { ids } = await readBody(context.req.raw, unarchiveRequest)
+    const { found, failedIds } = await readSessions(openCode, ids)
+    await book.restore(found.map((session) => session.id))
+    await projects.learn(found.map((session) => session.projectID))
+    const restored = found.map((session) => {
+      const worktree = projects.get(session.projectID)
+      return book.complete(worktree === undefined ? session : { ...session, project: { id: session.projectID, worktree } })
+    })
+    for (const session of restored) {
+      const { directory } = session.location
+      const info = { ...session, title: session.title ?? '', directory }
+      stream.publish({ type: 'session.created', properties: { info } }, directory)
+      const status = activity.activityOf(session.id) === 'idle' ? 'idle' : 'busy'
+      stream.publish({ type: 'morvalen:session-status', properties: { sessionID: session.id, status } }, directory)
+    }
+    return answer({ restored, failedIds } satisfies UnarchiveAnswer)
+  })
+
+  http.post('/api/morvalen/sessions/:id/metadata', async (context) => {
+    const sessionId = context.req.param('id')
+    const { patch } = await readBody(context.req.raw, metadataPatch)
+    const session = await readSession(openCode, sessionId)
+    if (!session) throw new HttpFailure(404, 'This session was not found.')
+    book.noteDirectory(sessionId, session.location.directory)
+    return answer({ metadata: await book.patchMetadata(sessionId, patch) })
+  })
+}
+
+function answer(body: unknown): Response {
+  return Response.json(body, { headers: { 'cache-control': 'no-store' } })
+}
+
+/** Sessions also come, move and go without this server: by the agent itself, or by another program. */
+async function keepUp(book: SessionArchive, { type, data }: OpenCodeEvent): Promise<void> {
+  const sessionId = data.sessionID as string
+  if (type === 'session.deleted') await book.forget(sessionId)
+  if (type !== 'session.created' && type !== 'session.moved') return
+  book.noteDirectory(sessionId, (data.location as { directory: string }).directory)
+}
+
+// ---- asking OpenCode
+
+async function readSessions(openCode: OpenCodeLink, ids: string[]): Promise<{ found: SessionInfo[]; failedIds: string[] }> {
+  const distinct = [...new Set(ids)]
+  const found: SessionInfo[] = []
+  for (let start = 0; start < distinct.length; start += 20) {
+    const sessions = await Promise.all(distinct.slice(start, start + 20).map((id) => readSession(openCode, id)))
+    found.push(...sessions.filter((session) => session !== null))
+  }
+  const foundIds = new Set(found.map((session) => session.id))
+  return { found, failedIds: distinct.filter((id) => !foundIds.has(id)) }
+}
+
+/** Null: OpenCode knows no session with this id. An id that can't be one is refused with 400. */
+async function readSession(openCode: OpenCodeLink, id: string): Promise<SessionInfo | null> {
+  const response = await openCode.request(`/api/session/${encodeURIComponent(id)}`)
+  if (response.status === 404 || response.status === 400) return null
+  if (!response.ok) throw new HttpFailure(502, 'OpenCode could not read the session.')
+  return ((await response.json()) as { data: SessionInfo }).data
+}

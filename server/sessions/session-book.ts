@@ -1,0 +1,122 @@
+import { join } from 'node:path'
+import type { Log, MessageStream, SessionBook } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'
+
+type Kept = {
+  metadata?: Metadata
+  /** Null: restored here, whatever OpenCode's own record says. */
+  archivedAt?: number | null
+}
+type ById<Value> = Readonly<Record<string, Value>>
+
+export type SessionArchive = SessionBook & {
+  /** Archives sessions that exist. Those that are archived already keep their time. */
+  archive(sessionIds: string[], archivedAt: number): Promise<{ id: string; archivedAt: number }[]>
+  restore(sessionIds: string[]): Promise<void>
+  noteDirectory(sessionId: string, directory: string): void
+  directoryOf(sessionId: string): string | undefined
+}
+
+/** What this server keeps about OpenCode's sessions, on disk, since OpenCode has no place for it. */
+export async function openSessionBook(dataDirectory: string, stream: MessageStream, log: Log): Promise<SessionArchive> {
+  const file = await JsonFile.open<ById<Kept>>(join(dataDirectory, 'sessions.json'), byId(), readById)
+  const directories = await JsonFile.open<Record<string, string>>(join(dataDirectory, 'session-directories.json'), byId(), readById)
+  let sessions = file.value
+  let lastChange: Promise<unknown> = Promise.resolve()
+  let knownDirectories: string[] | null = null
+
+  /** One change after the other. It counts, and is announced, when it is on disk. */
+  function change(sessionIds: string[], update: (kept: Kept) => Kept, announceIt?: () => void): Promise<void> {
+    const run = lastChange.then(async () => {
+      const next = byId(sessions)
+      for (const id of sessionIds) {
+        next[id] = update(sessions[id] ?? {})
+        if (JSON.stringify(next[id]) === '{}') delete next[id]
+      }
+      if (sessionIds.every((id) => JSON.stringify(next[id]) === JSON.stringify(sessions[id]))) return
+      file.value = next
+      await file.save()
+      sessions = next
+      announceIt?.()
+    })
+    lastChange = run.catch(() => {})
+    return run
+  }
+
+  function announce(type: string, sessionID: string, properties: Record<string, unknown>): void {
+    stream.publish({ type, properties: { sessionID, ...properties } }, directories.value[sessionID])
+  }
+
+  function saveDirectories(): void {
+    knownDirectories = null
+    directories.save().catch((error) => log.warn('sessions', 'The folders of the sessions could not be saved', error))
+  }
+
+  const book: SessionArchive = {
+    metadata: (sessionId) => sessions[sessionId]?.metadata ?? {},
+    archivedAt: (sessionId) => sessions[sessionId]?.archivedAt ?? null,
+    directoryOf: (sessionId) => directories.value[sessionId],
+
+    async patchMetadata(sessionId, patch) {
+      refuseForbiddenKeys(patch)
+      let metadata: Metadata = {}
+      const merge = (kept: Kept): Kept => {
+        metadata = mergeMetadata(kept.metadata ?? {}, patch)
+        return { ...kept, metadata: Object.keys(metadata).length > 0 ? metadata : undefined }
+      }
+      await change([sessionId], merge, () => announce('morvalen:session-metadata', sessionId, { metadata }))
+      return metadata
+    },
+
+    async archive(sessionIds, archivedAt) {
+      const archived = () => sessionIds.map((id) => ({ id, archivedAt: sessions[id]?.archivedAt ?? archivedAt }))
+      await change(
+        sessionIds,
+        (kept) => ({ ...kept, archivedAt: kept.archivedAt ?? archivedAt }),
+        () => archived().forEach(({ id, archivedAt: time }) => announce('morvalen:session-archived', id, { archivedAt: time })),
+      )
+      return archived()
+    },
+
+    restore: (sessionIds) => change(sessionIds, (kept) => ({ ...kept, archivedAt: null })),
+
+    complete(session) {
+      const { location, time } = session as { location?: { directory?: string }; time?: { archived?: number } }
+      if (location?.directory) book.noteDirectory(session.id, location.directory)
+      const kept = sessions[session.id]
+      const archived = kept?.archivedAt === undefined ? time?.archived : (kept.archivedAt ?? undefined)
+      return { ...session, metadata: kept?.metadata ?? {}, time: { ...time, archived } }
+    },
+
+    async forget(sessionId) {
+      if (sessionId in directories.value) {
+        delete directories.value[sessionId]
+        saveDirectories()
+      }
+      await change([sessionId], () => ({}))
+    },
+
+    noteDirectory(sessionId, directory) {
+      if (directories.value[sessionId] === directory) return
+      directories.value[sessionId] = directory
+      saveDirectories()
+    },
+
+    knownDirectories() {
+      knownDirectories ??= [...new Set(Object.values(directories.value))]
+      return knownDirectories
+    },
+  }
+  return book
+}
+
+/** Objects without a prototype: every id is a safe key. */
+function byId<Value>(...parts: ById<Value>[]): Record<string, Value> {
+  return Object.assign(Object.create(null), ...parts)
+}
+
+function readById<Value>(raw: unknown): Record<string, Value> {
+  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) throw new Error('Not an object.')
+  return byId(raw as ById<Value>)
+}

@@ -1,0 +1,164 @@
+import type { SessionInfo } from '@opencode-ai/client'
+import { Hono } from 'hono'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HttpFailure } from '../http/failure'
+import type { OpenCodeEvent, Services } from '../services'
+import { mergeMetadata } from './merge-metadata'
+import { sessionsRoom } from './routes'
+import { openSessionBook } from './session-book'
+
+const log = { info: vi.fn(), warn: vi.fn() }
+let folder: string
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'sessions-'))
+})
+
+afterEach(async () => {
+  await rm(folder, { recursive: true })
+})
+
+/** The room beside an OpenCode that knows the sessions "a" and "b". */
+async function openServer() {
+  const eventListeners: ((event: OpenCodeEvent) => void)[] = []
+  const gapListeners: (() => void)[] = []
+  const sessions = ['a', 'b'].map((id) => ({ id, location: { directory: `/${id}` }, time: { created: 1 } }) as SessionInfo)
+  const answers: Record<string, unknown> = Object.fromEntries(sessions.map((session) => [`/api/session/${session.id}`, session]))
+  answers['/api/session/active'] = {}
+  const openCode: Services['openCode'] = {
+    async request(path) {
+      return path in answers ? Response.json({ data: answers[path] }) : new Response(null, { status: 404 })
+    },
+    state: () => ({ running: true, ready: true, version: null, lastError: null, port: null }),
+    waitUntilReady: async () => true,
+    onEvent(listener) {
+      eventListeners.push(listener)
+      return () => {}
+    },
+    onGap(listener) {
+      gapListeners.push(listener)
+      return () => {}
+    },
+  }
+  const published: { type: string; properties: Record<string, unknown>; directory?: string }[] = []
+  const stream = { publish: (payload: (typeof published)[number], directory?: string) => void published.push({ ...payload, directory }) }
+  const book = await openSessionBook(folder, stream, log)
+  const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
+  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book } as unknown as Services)
+
+  const call = async (path: string, body?: string | object) => {
+    const text = typeof body === 'string' ? body : JSON.stringify(body)
+    const response = await http.request(path, body === undefined ? {} : { method: 'POST', body: text })
+    return { status: response.status, answer: await response.json() }
+  }
+  const tell = (type: string, data: Record<string, unknown>) => {
+    for (const listener of eventListeners) listener({ id: 'evt', created: 1, type, data })
+  }
+  return { book, call, answers, published, tell, breakLink: () => gapListeners.forEach((listener) => listener()) }
+}
+
+test.each([
+  ['objects key by key', { a: { b: 1, c: 2 }, d: [1] }, { a: { b: 3 }, d: [2] }, { a: { b: 3, c: 2 }, d: [2] }],
+  ['null, with the object it empties', { a: { b: { c: 1 } }, d: 1 }, { a: { b: { c: null } } }, { d: 1 }],
+  ['nulls and empty objects that were never there', {}, { a: null, b: {}, c: { d: null, e: 0 } }, { c: { e: 0 } }],
+  ['an object over a text and a text over an object', { a: 'x', b: { c: 1 } }, { a: { c: 1 }, b: 'x' }, { a: { c: 1 }, b: 'x' }],
+])('metadata merges %s', (_name, stored, patch, expected) => {
+  expect(mergeMetadata(stored, patch)).toEqual(expected)
+})
+
+test('keeps metadata over a restart, tells the windows, and puts it into session records', async () => {
+  const server = await openServer()
+  const patches = [{ morvalen: { pinned: true } }, { morvalen: { kind: 'review' } }, { morvalen: { pinned: null } }]
+  await Promise.all(patches.map((patch) => server.call('/api/morvalen/sessions/a/metadata', { patch })))
+  const metadata = { morvalen: { kind: 'review' } }
+  expect(server.published.at(-1)).toEqual({
+    type: 'morvalen:session-metadata', properties: { sessionID: 'a', metadata }, directory: '/a',
+  })
+  const { book } = await openServer()
+  expect(book.complete({ id: 'a' })).toMatchObject({ id: 'a', metadata })
+  expect(book.complete({ id: 'b' })).toMatchObject({ id: 'b', metadata: {} })
+  expect(book.knownDirectories()).toEqual(['/a'])
+})
+
+test.each([
+  ['an unknown session', 'nobody', '{"patch":{"a":1}}', 404],
+  ['a key that reaches the prototype', 'a', '{"patch":{"a":{"__proto__":{"b":1}}}}', 400],
+  ['such a key in a list', 'a', '{"patch":{"a":[{"constructor":1}]}}', 400],
+  ['a patch that is no object', 'a', '{"patch":[1]}', 400],
+])('refuses metadata with %s', async (_name, id, body, status) => {
+  const { book, call } = await openServer()
+  expect(await call(`/api/morvalen/sessions/${id}/metadata`, body)).toMatchObject({ status, answer: { error: expect.any(String) } })
+  expect(book.metadata(id)).toEqual({})
+})
+
+test('archives what exists, keeps the first time, and restores', async () => {
+  const { book, call, published } = await openServer()
+  const archive = (ids: string[], archivedAt: number) => call('/api/morvalen/sessions/archive', { directory: '/a', ids, archivedAt })
+  expect((await archive(['a'], 10)).answer).toEqual({ archived: [{ id: 'a', archivedAt: 10 }], failedIds: [] })
+  expect((await archive(['a', 'nobody', 'b', 'b'], 20)).answer).toEqual({
+    archived: [{ id: 'a', archivedAt: 10 }, { id: 'b', archivedAt: 20 }],
+    failedIds: ['nobody'],
+  })
+  expect(book.complete({ id: 'a', time: { created: 1 } })).toMatchObject({ time: { created: 1, archived: 10 } })
+
+  published.length = 0
+  const { answer } = await call('/api/morvalen/sessions/unarchive', { ids: ['a', 'nobody'] })
+  expect(answer).toEqual({
+    restored: [{ id: 'a', location: { directory: '/a' }, time: { created: 1 }, metadata: {} }],
+    failedIds: ['nobody'],
+  })
+  expect(published).toMatchObject([
+    { type: 'session.created', properties: { info: { id: 'a', title: '', directory: '/a' } }, directory: '/a' },
+    { type: 'morvalen:session-status', properties: { sessionID: 'a', status: 'idle' }, directory: '/a' },
+  ])
+  expect([book.archivedAt('a'), book.archivedAt('b')]).toEqual([null, 20])
+})
+
+test('follows which sessions are at work and what they ask', async () => {
+  const { call, tell } = await openServer()
+  const permission = { id: 'p', sessionID: 'a', action: 'edit', resources: [] }
+  const form = { id: 'f', sessionID: 'b', title: 'Which?', fields: [] }
+  expect((await call('/api/sessions/status')).answer).toMatchObject({ sessions: {}, pending: {} })
+  tell('session.execution.started', { sessionID: 'a' })
+  tell('permission.asked', permission)
+  tell('form.created', { form })
+  tell('session.retry.scheduled', { sessionID: 'b' })
+  expect((await call('/api/sessions/status')).answer).toMatchObject({
+    sessions: { a: { status: 'busy' }, b: { status: 'retry' } },
+    pending: { a: { permissions: [permission], forms: [], pages: [] }, b: { permissions: [], forms: [form], pages: [] } },
+  })
+  tell('permission.replied', { sessionID: 'a', requestID: 'p', reply: 'once' })
+  tell('form.cancelled', { sessionID: 'b', id: 'f' })
+  tell('session.execution.succeeded', { sessionID: 'a' })
+  expect((await call('/api/sessions/status')).answer).toMatchObject({ sessions: { a: { status: 'idle' } }, pending: {} })
+  expect((await call('/api/session-activity')).answer).toEqual({ b: { type: 'retry' } })
+
+  // A run that was interrupted takes its question along without a word.
+  tell('permission.asked', permission)
+  tell('session.execution.interrupted', { sessionID: 'a' })
+  await vi.waitFor(async () => expect((await call('/api/sessions/status')).answer.pending).toEqual({}))
+})
+
+test('asks for what it may have missed before its start and in a gap', async () => {
+  const { call, answers, tell, breakLink } = await openServer()
+  const permission = { id: 'p', sessionID: 'a', action: 'edit', resources: [] }
+  answers['/api/session/active'] = { a: { type: 'running' } }
+  answers['/api/session/a/permission'] = [permission]
+  expect((await call('/api/sessions/status')).answer).toMatchObject({
+    sessions: { a: { status: 'busy' } },
+    pending: { a: { permissions: [permission] } },
+  })
+
+  answers['/api/session/active'] = { b: { type: 'running' } }
+  answers['/api/session/a/permission'] = []
+  breakLink()
+  // Newer than the answer that is on its way.
+  tell('session.execution.succeeded', { sessionID: 'b' })
+  expect((await call('/api/sessions/status')).answer).toMatchObject({
+    sessions: { a: { status: 'idle' }, b: { status: 'idle' } },
+    pending: {},
+  })
+})

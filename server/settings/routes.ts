@@ -1,0 +1,17 @@
+import { z } from 'zod'
+import { readBody } from '../http/body'
+import type { Room } from '../services'
+import { settingsAnswer } from './settings-answer'
+
+// The values are checked key by key where they are stored, and kept as they were sent.
+const patch = z.custom<Record<string, unknown>>((body) => typeof body === 'object' && body !== null && !Array.isArray(body))
+
+export const settingsRoom: Room = ({ http }, services) => {
+  const answer = () => Response.json(settingsAnswer(services), { headers: { 'cache-control': 'no-store' } })
+
+  http.get('/api/config/settings', answer)
+  http.put('/api/config/settings', async (context) => {
+    await services.settings.change(await readBody(context.req.raw, patch))
+    return answer()
+  })
+}

@@ -1,0 +1,74 @@
+import { join } from 'node:path'
+import { isSettingKey, isSettingValue, settings } from '../../src/contract/settings'
+import { HttpFailure } from '../http/failure'
+import type { Log, SettingsFile } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { hashPassword } from './password-hash'
+
+type Values = Readonly<Record<string, unknown>>
+
+/** The settings record on disk. It also keeps keys that this version does not know: another one may have written them. */
+export async function openSettingsFile(dataDirectory: string, log: Log): Promise<SettingsFile> {
+  const file = await JsonFile.open<Values>(join(dataDirectory, 'settings.json'), {}, readValues)
+  const listeners = new Set<(changedKeys: ReadonlySet<string>) => void>()
+  let stored = file.value
+  let lastChange: Promise<unknown> = Promise.resolve()
+
+  async function apply(patch: Values): Promise<void> {
+    const next = { ...stored, ...(await toStoredForm(patch)) }
+    const changedKeys = new Set(Object.keys(patch).filter((key) => !isSame(stored[key], next[key])))
+    if (changedKeys.size === 0) return
+    file.value = next
+    await file.save()
+    stored = next
+    for (const listener of listeners) {
+      try {
+        listener(changedKeys)
+      } catch (error) {
+        log.warn('settings', 'A change of the settings could not be carried out', error)
+      }
+    }
+  }
+
+  return {
+    read: () => stored,
+    async change(patch) {
+      const saveable = withoutComputed(patch)
+      refuseWrongForms(saveable)
+      const change = lastChange.then(() => apply(saveable))
+      lastChange = change.catch(() => {})
+      await change
+    },
+    onChange(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}
+
+function readValues(raw: unknown): Values {
+  if (typeof raw !== 'object' || raw === null || Array.isArray(raw)) throw new Error('The settings are not an object.')
+  return raw as Values
+}
+
+function withoutComputed(patch: Values): Values {
+  return Object.fromEntries(Object.entries(patch).filter(([key]) => !isSettingKey(key) || settings[key].kind !== 'computed'))
+}
+
+function refuseWrongForms(patch: Values): void {
+  for (const [key, value] of Object.entries(patch)) {
+    if (!isSettingKey(key) || isSettingValue(key, value)) continue
+    throw new HttpFailure(400, `The setting "${key}" has a value of the wrong form.`)
+  }
+}
+
+/** The password is kept as a hash only; an empty one removes it. */
+async function toStoredForm(patch: Values): Promise<Values> {
+  const password = patch.desktopUiPassword
+  if (typeof password !== 'string') return patch
+  return { ...patch, desktopUiPassword: password === '' ? undefined : await hashPassword(password) }
+}
+
+function isSame(left: unknown, right: unknown): boolean {
+  return JSON.stringify(left) === JSON.stringify(right)
+}

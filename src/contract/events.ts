@@ -1,0 +1,69 @@
+import type { ServerQueueSession } from './sessions'
+
+// The application's own events: GET /api/morvalen/events. Each is one `data:` line holding an AppEventMessage.
+// What happens to a session travels on the message stream instead.
+
+/** An item of a source host as the server last read it. */
+export type TrackedEntry = {
+  key: string
+  item: Record<string, unknown>
+  state: Record<string, unknown> | null
+  fetchedAt: number
+}
+
+/** Which model an automatically routed prompt went to; no category: the fallback. */
+export type RoutingDecision = {
+  sessionId: string
+  categoryId: string | null
+  model: { providerID: string; modelID: string }
+  variant: string | null
+  agent: string | null
+}
+
+/** The properties of each event, by its type. */
+export type AppEvents = {
+  /** The first event of every connection: whoever hears it reads again what may have changed meanwhile. */
+  'morvalen:event-stream-ready': { connectionId: string }
+  'morvalen:heartbeat': Record<string, never>
+  'morvalen:message-queue.updated': { session: ServerQueueSession; revision: number; spaceId?: string }
+  /** The queue of this space may have changed unseen. */
+  'morvalen:space-queue-stream': { spaceId: string }
+  /** The server or the agent, and no window, made a session. */
+  'morvalen:session-created': {
+    sessionId: string
+    directory: string
+    createdAt: number
+    promptDispatched: boolean
+    dispatchedAsCommand: boolean
+    projectId?: string
+  }
+  'morvalen:scheduled-task-ran': {
+    projectId: string
+    taskId: string
+    ranAt: number
+    status: 'running' | 'success' | 'error'
+    sessionId?: string
+  }
+  /** The repositories and worktrees concerned. */
+  'morvalen:worktree-changed': { directories: string[]; at: number }
+  'morvalen:source-control.activity': { directory: string }
+  'morvalen:tracked-items.changed': { states: TrackedEntry[] }
+  'morvalen:project-context-changed': { projectId: string }
+  'morvalen:agent-memory-changed': { scope: 'global' | 'project'; projectId?: string }
+  'morvalen:plan-open-request': { projectId: string; planId: string; title: string; directory?: string }
+  'morvalen:file-open-request': { path: string; directory?: string }
+  'morvalen:routing.updated': { available: boolean; autoReady: boolean }
+  'morvalen:routing.decision': RoutingDecision
+  /** `score` goes from 0 to 1, `kind` is shown as it is. */
+  'morvalen:routing.permission-held': { permissionId: string; score: number; kind: string }
+  'morvalen:routing.safety-skipped': { error: string }
+  'morvalen:browser-control-request': {
+    requestId: string
+    action: string
+    parameters: Record<string, unknown>
+    context: { sessionId: string | null; directory: string | null }
+  }
+  'morvalen:browser-provider-reset': { provider: string }
+}
+
+export type AppEventMessage = { [Type in keyof AppEvents]: { type: Type; properties: AppEvents[Type] } }[keyof AppEvents]

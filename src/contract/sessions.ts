@@ -1,0 +1,160 @@
+import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode-ai/client'
+import { z } from 'zod'
+
+// What the server keeps about OpenCode's sessions.
+
+/** An object that is passed on as it is; its keys are not looked at here. */
+const objectAs = <Form>() => z.custom<Form>((value) => typeof value === 'object' && value !== null && !Array.isArray(value))
+const metadata = objectAs<Record<string, unknown>>()
+
+// ---- state
+
+const activity = z.enum(['busy', 'retry', 'idle'])
+export type SessionActivity = z.output<typeof activity>
+
+/** A page of the agent that waits for the user's answer; `id` is the id of the tool call that shows it. */
+const pageNotice = z.object({ id: z.string(), sessionID: z.string(), title: z.string().optional(), directory: z.string().optional() })
+export type PageNotice = z.output<typeof pageNotice>
+
+const pendingRequests = z.object({
+  permissions: z.array(objectAs<PermissionRequest>()),
+  forms: z.array(objectAs<FormInfo>()),
+  pages: z.array(pageNotice),
+})
+export type PendingRequests = z.output<typeof pendingRequests>
+
+/** GET /api/sessions/status, by session id. `lastUpdateAt` moves with every sign of life; both times are the server's. */
+export const sessionStatuses = z.object({
+  serverTime: z.number(),
+  sessions: z.record(z.string(), z.object({ status: activity, lastUpdateAt: z.number() })),
+  pending: z.record(z.string(), pendingRequests),
+})
+export type SessionStatuses = z.output<typeof sessionStatuses>
+
+/** GET /api/session-activity: the sessions that are not idle. */
+export const sessionActivities = z.record(z.string(), z.object({ type: activity }))
+export type SessionActivities = z.output<typeof sessionActivities>
+
+// ---- metadata
+
+/** POST /api/morvalen/sessions/{id}/metadata: objects merge key by key, null removes a key, all else replaces. */
+export const metadataPatch = z.object({ patch: metadata })
+export const metadataAnswer = z.object({ metadata })
+
+/** The application's own part of a session's metadata. A missing key means none, no or null. */
+export type MorvalenMetadata = {
+  kind?: 'review' | 'btw' | 'scheduled'
+  /** On a review or side conversation: the session it belongs to. */
+  originalSessionID?: string
+  reviewSessionID?: string
+  btwSessionID?: string
+  /** On a side conversation: the message behind which it branched off. */
+  btwBoundaryMessageID?: string | null
+  pinned?: true
+  project_context_pins?: { notes: string[]; plans: string[] }
+  context_obligatory_messages?: { id: string; createdAt: number; role: 'user' | 'assistant' }[]
+  work?:
+    | { state: 'open'; openedAt: number; openedBy: 'user' }
+    | { state: 'done'; doneAt: number; openedAt?: number; openedBy?: 'user' }
+  /** Written by the server after a finished turn; counts while it is not older than the session's last idle time. */
+  assist?: { recap: string; suggestion: string; forMessageID: string; generatedAt: number }
+  verdict?: { done: boolean; review: boolean; forMessageID: string; generatedAt: number }
+  multirun?: MultirunMetadata
+  goal?: GoalMetadata
+}
+
+export type MultirunMetadata = {
+  version: 1
+  /** Any other id than the session's own: a fork, and no member of the group. */
+  sessionID: string | null
+  group: { kind: 'id'; id: string } | { kind: 'legacy'; scope: string }
+  groupSlug: string
+  providerID: string
+  modelID: string
+  role: 'run' | 'fusion'
+  runGroup?: string
+  index?: number
+  title?: string
+  autoFusion?: { providerID: string; modelID: string; launcherId: string; variant?: string; agent?: string }
+}
+
+export type GoalMetadata = {
+  id: string
+  /** Empty when the server keeps the text in a file of its own. */
+  objective: string
+  objectiveFile: boolean
+  status: 'active' | 'paused' | 'blocked' | 'budgetLimited' | 'complete'
+  statusReason: string
+  tokenBudget: number | null
+  tokensUsed: number
+  turnsUsed: number
+  blockedStreak: number
+  note: string
+  evaluationProviderID?: string
+  evaluationModelID?: string
+  lastAccountedMessageID: string
+  createdAt: number
+  updatedAt: number
+}
+
+// ---- archive
+
+const sessionIds = z.array(z.string().min(1))
+
+/** POST /api/morvalen/sessions/archive. Every id comes back in exactly one of the answer's lists. */
+export const archiveRequest = z.object({ directory: z.string(), ids: sessionIds, archivedAt: z.number().nonnegative() })
+export const archiveAnswer = z.object({
+  archived: z.array(z.object({ id: z.string(), archivedAt: z.number() })),
+  failedIds: z.array(z.string()),
+})
+export type ArchiveAnswer = z.output<typeof archiveAnswer>
+
+/** POST /api/morvalen/sessions/unarchive. */
+export const unarchiveRequest = z.object({ ids: sessionIds })
+export const unarchiveAnswer = z.object({
+  restored: z.array(objectAs<SessionInfo>()),
+  failedIds: z.array(z.string()),
+})
+export type UnarchiveAnswer = z.output<typeof unarchiveAnswer>
+
+// ---- message queue
+
+export type QueueAttachment = {
+  id: string
+  filename: string
+  mimeType: string
+  size: number
+  /** data: or file:// */
+  url: string
+  source: 'local' | 'server' | 'vscode'
+  serverPath?: string
+  vscodePath?: string
+  vscodeSource?: 'file' | 'selection'
+  sourceDocumentId?: string
+}
+
+export type QueueItem = {
+  id: string
+  createdAt: number
+  content: string
+  text: string
+  sendConfig?: { providerID: string; modelID: string; agent?: string; variant?: string }
+  agentMention?: string
+  attachments: QueueAttachment[]
+  context?: (
+    | { kind: 'context'; text: string; metadata: { morvalenContext: Record<string, unknown> } }
+    | { kind: 'synthetic' | 'instruction'; text: string }
+  )[]
+  /** Shown for an item without content. */
+  contextPreview?: string
+  /** Such an item can be neither edited nor sent ahead of its turn. */
+  scheduledTask?: { projectId: string; taskId: string }
+}
+
+export type ServerQueueSession = {
+  sessionId: string
+  directory: string
+  items: QueueItem[]
+  sendingId: string | null
+  held: boolean
+}

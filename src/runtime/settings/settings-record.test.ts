@@ -1,0 +1,192 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { SettingsRecord } from '../../contract/settings'
+
+// The record's whole way, from a control's change to the server and back into the stores.
+
+type Sent = { server: string; body: SettingsRecord; keepalive: boolean }
+
+/** Two servers behind `fetch`, each with a record of its own; they answer 50 ms after a request. */
+let records: Record<string, Record<string, unknown>>
+let reads: string[]
+let sent: Sent[]
+let saveStatus: number
+
+async function answer(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  const url = new URL(String(input))
+  if (url.pathname !== '/api/config/settings') return new Response(null, { status: 404 })
+  const record = records[url.hostname] ?? {}
+  const status = init.method === 'PUT' ? saveStatus : 200
+  if (init.method !== 'PUT') reads.push(url.hostname)
+  else {
+    const body = JSON.parse(String(init.body)) as SettingsRecord
+    sent.push({ server: url.hostname, body, keepalive: init.keepalive === true })
+    if (status === 200) Object.assign(record, body)
+  }
+  const text = JSON.stringify(record)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  return new Response(text, { status })
+}
+
+async function openPage() {
+  vi.resetModules()
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
+  vi.stubGlobal('fetch', answer)
+  const { setRuntimeEndpoint } = await import('../endpoint')
+  const { getLocalStorage } = await import('../storage')
+  const settings = await import('./settings-record')
+  const switchTo = (host: string) => setRuntimeEndpoint({ apiBaseUrl: `http://${host}`, runtimeKey: host })
+  switchTo('one')
+  return { ...settings, switchTo, getLocalStorage }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  records = { one: { gitmojiEnabled: false, fontSize: 130 }, two: {} }
+  reads = []
+  sent = []
+  saveStatus = 200
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test('changes that come together are sent together, and all their callers hear the same', async () => {
+  const page = await openPage()
+  const first = page.updateDesktopSettings({ gitmojiEnabled: true })
+  await vi.advanceTimersByTimeAsync(100)
+  const second = page.updateDesktopSettings({ defaultAgent: 'build', fontSize: 110, enterprisePolicy: null })
+  expect(page.getSettingsSaveState()).toBe('saving')
+  await vi.advanceTimersByTimeAsync(199)
+  expect(sent).toEqual([])
+  await vi.advanceTimersByTimeAsync(60)
+  expect(sent.map(({ body }) => body)).toEqual([{ gitmojiEnabled: true, defaultAgent: 'build' }])
+  expect(await Promise.all([first, second])).toEqual([{ ok: true }, { ok: true }])
+  expect(page.getSettingsSaveState()).toBe('idle')
+})
+
+test('what the server has already is not sent', async () => {
+  const page = await openPage()
+  await Promise.all([page.loadDesktopSettings(), vi.advanceTimersByTimeAsync(60)])
+  const changed = page.updateDesktopSettings({ gitmojiEnabled: true })
+  const changedBack = page.updateDesktopSettings({ gitmojiEnabled: false })
+  expect(await Promise.all([changed, changedBack])).toEqual([{ ok: true }, { ok: true }])
+  expect(await page.updateDesktopSettings({ fontSize: 90, unknownKey: 1 } as SettingsRecord)).toEqual({ ok: true })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toEqual([])
+  expect(page.getSettingsSaveState()).toBe('idle')
+})
+
+test('loads that run together share a request, and a fresh record is not asked for again', async () => {
+  const page = await openPage()
+  const loads = Promise.all([page.loadDesktopSettings(), page.loadDesktopSettings()])
+  await vi.advanceTimersByTimeAsync(60)
+  const [left, right] = await loads
+  expect(left).toEqual({ gitmojiEnabled: false, fontSize: 130 })
+  expect(right).toEqual(left)
+  void page.updateDesktopSettings({ gitmojiEnabled: true })
+  expect(await page.loadDesktopSettings()).toMatchObject({ gitmojiEnabled: true })
+  expect(reads).toEqual(['one'])
+})
+
+test('a change made while an answer is on its way survives that answer', async () => {
+  const page = await openPage()
+  let agent = ''
+  page.registerSettingBinding('defaultAgent', { read: () => agent, write: (value) => (agent = value) })
+  const choose = (value: string) => page.updateDesktopSettings({ defaultAgent: (agent = value) })
+
+  const load = page.loadDesktopSettings()
+  void choose('first')
+  await vi.advanceTimersByTimeAsync(60)
+  expect(await load).toMatchObject({ defaultAgent: 'first' })
+
+  await vi.advanceTimersByTimeAsync(150)
+  expect(sent).toHaveLength(1)
+  void choose('second')
+  await vi.advanceTimersByTimeAsync(60)
+  expect(agent).toBe('second')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(records.one?.defaultAgent).toBe('second')
+})
+
+test('going back to a value while the save of another is on its way saves it again', async () => {
+  const page = await openPage()
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof answer>) => {
+    const response = await answer(...request)
+    await new Promise((resolve) => setTimeout(resolve, 350))
+    return response
+  })
+  for (const defaultAgent of ['first', 'second', 'first']) {
+    void page.updateDesktopSettings({ defaultAgent })
+    await vi.advanceTimersByTimeAsync(320)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(records.one?.defaultAgent).toBe('first')
+})
+
+test('a failed save shows for six seconds, and the value is sent with the next change', async () => {
+  const page = await openPage()
+  saveStatus = 400
+  const failed = page.updateDesktopSettings({ defaultAgent: 'build' })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(await failed).toEqual({ ok: false })
+  expect(page.getSettingsSaveState()).toBe('error')
+  await vi.advanceTimersByTimeAsync(5900)
+  expect(page.getSettingsSaveState()).toBe('error')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(page.getSettingsSaveState()).toBe('idle')
+
+  saveStatus = 200
+  void page.updateDesktopSettings({ defaultAgent: 'build' })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(sent.map(({ body }) => body)).toEqual([{ defaultAgent: 'build' }, { defaultAgent: 'build' }])
+})
+
+test('a change belongs to the server it was made for', async () => {
+  const page = await openPage()
+  const change = page.updateDesktopSettings({ gitmojiEnabled: true })
+  const load = page.loadDesktopSettings()
+  page.switchTo('two')
+  await vi.advanceTimersByTimeAsync(60)
+  expect(sent).toEqual([{ server: 'one', body: { gitmojiEnabled: true }, keepalive: false }])
+  expect(await change).toEqual({ ok: false })
+  expect(await load).toBeNull()
+
+  void page.updateDesktopSettings({ gitmojiEnabled: true })
+  // The same server by another way: nothing begins anew.
+  page.switchTo('two')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(records.two).toEqual({ gitmojiEnabled: true })
+})
+
+test.each([
+  ['a small change', 'short', true],
+  ['one that browsers refuse to send on', 'x'.repeat(64 * 1024), false],
+])('a page that goes away still sends %s', async (_name, globalBehaviorPrompt, keepalive) => {
+  const page = await openPage()
+  const { createWebRuntimeApis, setActiveRuntimeApis } = await import('../apis')
+  setActiveRuntimeApis(createWebRuntimeApis())
+  void page.updateDesktopSettings({ globalBehaviorPrompt })
+  window.dispatchEvent(new Event('pagehide'))
+  expect(sent).toEqual([{ server: 'one', body: { globalBehaviorPrompt }, keepalive }])
+})
+
+test('once a device has its own sizes, the answer to a save no longer brings those of others', async () => {
+  const page = await openPage()
+  let fontSize = 100
+  page.registerSettingBinding('fontSize', { read: () => fontSize, write: (value) => (fontSize = value) })
+  page.getLocalStorage().setItem('morvalen.deviceSeeded.v1:one', '1')
+  void page.updateDesktopSettings({ defaultAgent: 'build' })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(fontSize).toBe(100)
+
+  page.switchTo('two')
+  records.two = { fontSize: 130 }
+  void page.updateDesktopSettings({ defaultAgent: 'build' })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(fontSize).toBe(130)
+})

@@ -1,0 +1,37 @@
+import type { SettingsRecord } from '../../contract/settings'
+import { registerRuntimeApi } from '../apis'
+import { installSettingsLifecycle } from './lifecycle'
+import { loadSettings } from './loading'
+import { reportSaveState, type SettingsSaveReport } from './save-state'
+import { queueSettingsChanges } from './saving'
+import { captureSettingsContext } from './settings-context'
+import { createSettingsApi } from './settings-server'
+import type { SaveResult } from './unsaved-changes'
+
+// The settings record of the window's server, as the rest of the application uses it.
+
+export { getSettingsSaveState, subscribeToSettingsSaveState } from './save-state'
+export {
+  applyDesktopUiPreferences, autoSaveSettingKeys, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding,
+} from './setting-bindings'
+
+registerRuntimeApi('settings', createSettingsApi)
+
+/** For whoever needs a value without waiting for the stores. Null: there is no record to be had. */
+export async function loadDesktopSettings(): Promise<SettingsRecord | null> {
+  installSettingsLifecycle()
+  return loadSettings(captureSettingsContext())
+}
+
+/** Saves the changed settings. Device and computed ones are left out; a failure shows in the save state, too. */
+export async function updateDesktopSettings(changes: SettingsRecord): Promise<SaveResult> {
+  if (typeof window === 'undefined') return { ok: false }
+  installSettingsLifecycle()
+  return queueSettingsChanges(changes)
+}
+
+/** Also for stores that save settings of their own. */
+export function reportSettingsSaveState(report: SettingsSaveReport): void {
+  installSettingsLifecycle()
+  reportSaveState(report)
+}

@@ -1,0 +1,98 @@
+import type { SettingsRecord } from '../../contract/settings'
+import { getRuntimeApis, type SettingsApi } from '../apis'
+import { runtimeFetch } from '../request'
+import { settingsClientKind } from '../surface'
+import { sanitizeSettingsRecord } from './setting-bindings'
+
+// The record's way to the server and back: through the runtime API set, else by direct requests.
+
+/** What the server answered, as it stands there and as the application understands it. */
+export type ServerSettings = { stored: Record<string, unknown>; record: SettingsRecord }
+
+/** Browsers refuse larger bodies for requests that may outlive the page. */
+const longestKeepaliveBody = 64 * 1024
+
+function requestSettings(): Promise<Response> {
+  return runtimeFetch('/api/config/settings', {
+    query: { surface: settingsClientKind() },
+    headers: { Accept: 'application/json' },
+  })
+}
+
+function sendSettings(changes: SettingsRecord, { outlivesPage }: { outlivesPage: boolean }): Promise<Response> {
+  const body = JSON.stringify(changes)
+  return runtimeFetch('/api/config/settings', {
+    method: 'PUT',
+    query: { surface: settingsClientKind() },
+    headers: { 'Content-Type': 'application/json', Accept: 'application/json' },
+    body,
+    keepalive: outlivesPage && new TextEncoder().encode(body).length <= longestKeepaliveBody,
+  })
+}
+
+/** The `settings` member of the runtime API set. */
+export function createSettingsApi(): SettingsApi {
+  const readAnswer = async (response: Response): Promise<Record<string, unknown>> => {
+    if (!response.ok) throw new Error(`The server answered ${response.status} to a settings request`)
+    return response.json()
+  }
+  return {
+    load: async () => ({ settings: await readAnswer(await requestSettings()) }),
+    save: async (changes) => readAnswer(await sendSettings(changes, { outlivesPage: false })),
+  }
+}
+
+/** Null: there is no record to be had, or the window has left its server meanwhile. */
+export async function readServerSettings(isCurrent: () => boolean): Promise<ServerSettings | null> {
+  const api = getRuntimeApis()?.settings
+  if (api) {
+    try {
+      return understand((await api.load()).settings)
+    } catch (error) {
+      if (!isCurrent()) return null
+      console.warn('Failed to load shared settings from runtime settings API:', error)
+    }
+  }
+  try {
+    const response = await requestSettings()
+    return response.ok ? understand(await readJson(response)) : null
+  } catch (error) {
+    if (isCurrent()) console.warn('Failed to load shared settings from server:', error)
+    return null
+  }
+}
+
+/** Answers the record after the change; null: the save failed, or the window has left its server meanwhile. */
+export async function writeServerSettings(
+  changes: SettingsRecord,
+  options: { outlivesPage: boolean; isCurrent: () => boolean },
+): Promise<ServerSettings | null> {
+  const { outlivesPage, isCurrent } = options
+  // The API set has no way to let a request outlive the page.
+  const api = outlivesPage ? undefined : getRuntimeApis()?.settings
+  if (api) {
+    try {
+      return understand(await api.save(changes))
+    } catch (error) {
+      if (!isCurrent()) return null
+      console.warn('Failed to update settings via runtime settings API:', error)
+    }
+  }
+  try {
+    const response = await sendSettings(changes, { outlivesPage })
+    if (response.ok) return understand(await readJson(response))
+    if (isCurrent()) console.warn('Failed to update shared settings via API:', response.status, response.statusText)
+  } catch (error) {
+    if (isCurrent()) console.warn('Failed to update shared settings via API:', error)
+  }
+  return null
+}
+
+function understand(stored: unknown): ServerSettings | null {
+  const record = sanitizeSettingsRecord(stored)
+  return record && { stored: stored as Record<string, unknown>, record }
+}
+
+function readJson(response: Response): Promise<unknown> {
+  return response.json().catch(() => null)
+}

@@ -1,0 +1,57 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { reloadOnSurfaceChange, resolveAndStoreSurface, resolveSurface, settingsClientKind } from './surface'
+
+type Page = { width?: number; screenWidth?: number; touch?: boolean; address?: string; host?: Record<string, unknown> }
+
+const phone = { Capacitor: { isNativePlatform: () => true } }
+const desktopShell = { __MORVALEN_DESKTOP__: {} }
+const editor = { __VSCODE_CONFIG__: {} }
+
+function openPage({ width = 1200, screenWidth = 1200, touch = false, address = '', host = {} }: Page) {
+  const location = { search: address, reload: vi.fn() }
+  const window = Object.assign(new EventTarget(), { innerWidth: width, location })
+  const globals = { window, location, screen: { width: screenWidth }, navigator: { maxTouchPoints: touch ? 5 : 0 }, ...host }
+  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value)
+  return window
+}
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  Reflect.deleteProperty(globalThis, '__MORVALEN_SURFACE__')
+})
+
+test.each<[string, Page, string, string]>([
+  ['a wide browser window', {}, 'desktop', 'web'],
+  ['a narrow window with a mouse', { width: 500 }, 'desktop', 'web'],
+  ['a phone', { width: 400, screenWidth: 400, touch: true }, 'mobile', 'mobile'],
+  ['a phone in landscape whose screen is narrow', { width: 900, screenWidth: 768, touch: true }, 'mobile', 'mobile'],
+  ['a phone that asks for the full surface', { width: 400, touch: true, address: '?surface=desktop' }, 'desktop', 'web'],
+  ['an address that names no surface', { address: '?surface=tv' }, 'desktop', 'web'],
+  ['the phone shell on a tablet', { touch: true, host: phone }, 'mobile', 'mobile'],
+  ['a narrow desktop shell with a touch screen', { width: 500, touch: true, host: desktopShell }, 'desktop', 'desktop'],
+  ['a narrow editor panel', { width: 300, touch: true, host: editor }, 'desktop', 'vscode'],
+  ['a surface that the host settled', { host: { __MORVALEN_SURFACE__: 'mobile' }, address: '?surface=desktop' }, 'mobile', 'mobile'],
+])('%s', (_name, page, surface, clientKind) => {
+  openPage(page)
+  expect(resolveSurface()).toBe(surface)
+  expect(settingsClientKind()).toBe(clientKind)
+})
+
+test('a touch laptop loads the page again shortly after its window became narrow, unless told what to show', () => {
+  vi.useFakeTimers()
+  for (const [address, reloads] of [['', 1], ['?surface=desktop', 0]] as const) {
+    const window = openPage({ touch: true, address })
+    resolveAndStoreSurface()
+    const stop = reloadOnSurfaceChange()
+    window.innerWidth = 700
+    for (const pause of [500, 799]) {
+      window.dispatchEvent(new Event('resize'))
+      vi.advanceTimersByTime(pause)
+    }
+    expect(window.location.reload).not.toHaveBeenCalled()
+    vi.advanceTimersByTime(1)
+    expect(window.location.reload).toHaveBeenCalledTimes(reloads)
+    stop()
+  }
+})

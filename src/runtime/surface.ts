@@ -1,0 +1,90 @@
+import { readHostGlobal, writeHostGlobal } from './host-globals'
+import { isDesktopShell, isPhoneShell, isVSCodeWebView, isWebRuntime } from './platform'
+
+// Which of the two applications a page shows: the one made for phones, or the full one.
+
+export type Surface = 'mobile' | 'desktop'
+
+const narrowLimit = 768
+const reloadDelay = 800
+
+/** Until `resolveAndStoreSurface` has run, the answer follows the window. */
+export function resolveSurface(): Surface {
+  if (typeof window === 'undefined') return 'desktop'
+  const chosen = asSurface(readHostGlobal('__MORVALEN_SURFACE__')) ?? surfaceOfAddress()
+  if (chosen) return chosen
+  if (isPhoneShell()) return 'mobile'
+  if (isDesktopShell() || isVSCodeWebView()) return 'desktop'
+  return surfaceOfDevice()
+}
+
+/** Settles the surface for the life of the page. Runs before anything is mounted. */
+export function resolveAndStoreSurface(): Surface {
+  const surface = resolveSurface()
+  writeHostGlobal('__MORVALEN_SURFACE__', surface)
+  return surface
+}
+
+export function isMobileSurface(): boolean {
+  return resolveSurface() === 'mobile'
+}
+
+/** True when the page's address names a surface; resizing then changes nothing. */
+export function hasSurfaceQuery(): boolean {
+  return surfaceOfAddress() !== null
+}
+
+export function isNarrowTouchDevice(): boolean {
+  // A missing or zero width says nothing.
+  const width = Math.min(window.innerWidth || Infinity, globalThis.screen?.width || Infinity)
+  return width <= narrowLimit && hasTouchInput()
+}
+
+function hasTouchInput(): boolean {
+  const matches = (query: string) => typeof matchMedia === 'function' && matchMedia(query).matches
+  return matches('(pointer: coarse)') || matches('(hover: none)') || navigator.maxTouchPoints > 0
+}
+
+function surfaceOfDevice(): Surface {
+  return isNarrowTouchDevice() ? 'mobile' : 'desktop'
+}
+
+function surfaceOfAddress(): Surface | null {
+  return asSurface(new URLSearchParams(globalThis.location?.search).get('surface'))
+}
+
+function asSurface(value: unknown): Surface | null {
+  return value === 'mobile' || value === 'desktop' ? value : null
+}
+
+/** Loads the page again when a browser window has come to need the other surface. Answers the function that stops it. */
+export function reloadOnSurfaceChange(): () => void {
+  if (typeof window === 'undefined' || !isWebRuntime() || hasSurfaceQuery()) return () => {}
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const compare = () => {
+    const shown = readHostGlobal('__MORVALEN_SURFACE__')
+    if (!shown || shown === surfaceOfDevice()) return
+    writeHostGlobal('__MORVALEN_SURFACE__', undefined)
+    window.location.reload()
+  }
+  const onResize = () => {
+    clearTimeout(timer)
+    timer = setTimeout(compare, reloadDelay)
+  }
+  window.addEventListener('resize', onResize)
+  return () => {
+    clearTimeout(timer)
+    window.removeEventListener('resize', onResize)
+  }
+}
+
+/** What kind of client asks, as the settings calls tell the server. */
+export function settingsClientKind(): 'web' | 'desktop' | 'vscode' | 'mobile' {
+  try {
+    if (isVSCodeWebView()) return 'vscode'
+    if (isDesktopShell()) return 'desktop'
+    return isPhoneShell() || isMobileSurface() ? 'mobile' : 'web'
+  } catch {
+    return 'web'
+  }
+}
