@@ -1,0 +1,100 @@
+import type { Hono } from 'hono'
+import type { Dirent } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import { directoryStatsRequestSchema, type DirectoryEntryRecord, type DirectoryStatsAnswer } from '../../src/contract/files'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Workspace } from '../services'
+import { answerJson, describeFileError, fileCall, isMissing } from './calls'
+import { askGit } from './git'
+import { readPath, writePath } from './paths'
+import { findRepositories } from './repositories'
+import { findSearchedFolder, readDirectory, refuseUnlessFolder } from './searched-folder'
+
+const byName = new Intl.Collator('en', { numeric: true })
+
+/** Folder choosers look at the whole disk: these calls do not ask for the workspace, except for the repositories. */
+export function enterListingCalls(http: Hono, workspace: Workspace): void {
+  http.get(
+    '/api/fs/list',
+    fileCall(async (context) => {
+      const named = context.req.query('path')
+      const folder = named ? readPath(named) : (readDirectory(context.req.raw) ?? homedir())
+      const entries = await listFolder(folder)
+      const shown = context.req.query('respectGitignore') === 'true' ? await withoutIgnored(folder, entries) : entries
+      return answerJson({ directory: writePath(folder), entries: shown })
+    }),
+  )
+
+  http.post(
+    '/api/fs/directory-stats',
+    fileCall(async (context) => {
+      const { paths } = await readBody(context.req.raw, directoryStatsRequestSchema)
+      return answerJson({ results: await Promise.all(paths.map(describeDirectory)) } satisfies DirectoryStatsAnswer)
+    }),
+  )
+
+  http.get(
+    '/api/fs/git-dirs',
+    fileCall(async (context) => {
+      const root = await findSearchedFolder(workspace, context.req.query('path') ?? context.req.raw)
+      const repositories = await findRepositories(root)
+      return answerJson({ repositories: repositories.map((path) => ({ path: writePath(path) })) })
+    }),
+  )
+}
+
+// ---- one folder
+
+async function listFolder(folder: string): Promise<DirectoryEntryRecord[]> {
+  await refuseUnlessFolder(folder)
+  const found = await readdir(folder, { withFileTypes: true })
+  const entries = await Promise.all(found.filter((entry) => canBeNamed(entry.name)).map((entry) => describeEntry(folder, entry)))
+  return entries.filter((entry) => entry !== null).sort((a, b) => byName.compare(a.name, b.name))
+}
+
+/**
+ * The application trims paths and takes "\" for "/". Shown in a tree, "notes " would open, and delete, the "notes"
+ * beside it.
+ */
+function canBeNamed(name: string): boolean {
+  return !name.includes('\\') && name.trimEnd() === name
+}
+
+/** Null when the entry is gone again, or has a name that is no text. */
+async function describeEntry(folder: string, entry: Dirent): Promise<DirectoryEntryRecord | null> {
+  const path = join(folder, entry.name)
+  const isSymbolicLink = entry.isSymbolicLink()
+  const stats = await stat(path).catch((error) => (isMissing(error) ? null : entry))
+  if (!stats && !isSymbolicLink) return null
+  const isFile = stats?.isFile() ?? false
+  return {
+    name: entry.name,
+    path: writePath(path),
+    isDirectory: stats?.isDirectory() ?? false,
+    isFile,
+    isSymbolicLink,
+    ...(isFile && stats && 'size' in stats ? { size: stats.size } : {}),
+  }
+}
+
+async function withoutIgnored(folder: string, entries: DirectoryEntryRecord[]): Promise<DirectoryEntryRecord[]> {
+  const names = entries.map((entry) => entry.name).filter((name) => name !== '.git')
+  // The leading "./" keeps a name from being read as a pattern.
+  const output = await askGit(folder, ['check-ignore', '-z', '--stdin'], { input: names.map((name) => `./${name}\0`).join('') })
+  const ignored = new Set((output ?? '').split('\0').map((path) => basename(path)))
+  return entries.filter((entry) => entry.name !== '.git' && !ignored.has(entry.name))
+}
+
+async function describeDirectory(path: string): Promise<DirectoryStatsAnswer['results'][number]> {
+  try {
+    const isDirectory = (await stat(readPath(path))).isDirectory()
+    return isDirectory ? { path, isDirectory } : { path, isDirectory, reason: 'not-directory' }
+  } catch (error) {
+    const failure = describeFileError(error)
+    const reason = failure instanceof HttpFailure ? failure.fields.reason : undefined
+    return { path, isDirectory: false, ...(typeof reason === 'string' ? { reason } : {}) }
+  }
+}

@@ -1,0 +1,72 @@
+import type { Hono } from 'hono'
+import { stat } from 'node:fs/promises'
+import { basename, dirname, relative, sep } from 'node:path'
+import { filePathRequestSchema } from '../../src/contract/files'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Workspace } from '../services'
+import { findInWorkspace } from './access'
+import { answerJson, fileCall, refusal } from './calls'
+import { previewGrants } from './grants'
+import { isBelow, readPath, resolveLinks } from './paths'
+import { readMediaType } from './reading'
+import { openRegularFile, refuseUnlessRegular, serveFile } from './serve-file'
+
+const address = '/api/fs/preview/'
+
+/** Asks for a grant: the preview frame has no authority of its own. */
+export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
+  http.post(
+    '/api/fs/preview',
+    fileCall(async (context) => {
+      const { path } = await readBody(context.req.raw, filePathRequestSchema)
+      const file = await findInWorkspace(workspace, readPath(path))
+      refuseUnlessRegular(await stat(file))
+      const named = context.req.query('directory')
+      const folder = named ? await findInWorkspace(workspace, readPath(named)) : dirname(file)
+      if (!isBelow(file, folder)) throw refusal('outside-workspace')
+      return answerJson({ grant: previewGrants.issue(folder).grant })
+    }),
+  )
+}
+
+/** What a preview frame loads. The grant in the address is its only authority. */
+export function enterPreviewFiles(http: Hono): void {
+  http.get(
+    `${address}:grant/*`,
+    fileCall(async (context) => {
+      const [grant = '', ...segments] = new URL(context.req.url).pathname.slice(address.length).split('/').map(decodeSegment)
+      const folder = previewGrants.find(grant)
+      if (folder === null) throw new HttpFailure(403, 'This preview has expired. Open it again.')
+
+      const named = segments.join('/')
+      const path = readPath(/^[a-z]:\//i.test(named) ? named : `/${named}`)
+      const place = await resolveLinks(path)
+      if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
+      const file = await openRegularFile(place)
+      return serveFile(context.req.raw, file, {
+        'content-type': await readMediaType(file, basename(path)),
+        'access-control-allow-origin': '*',
+        'content-security-policy': 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads',
+        'x-content-type-options': 'nosniff',
+        'referrer-policy': 'no-referrer',
+        'cache-control': 'no-store',
+      })
+    }),
+  )
+}
+
+/** An encoded slash is no part of a name. */
+function decodeSegment(segment: string): string {
+  try {
+    const name = decodeURIComponent(segment)
+    if (!/[/\\\0]/.test(name)) return name
+  } catch {
+    // Not percent-encoded text.
+  }
+  throw refusal('not-found')
+}
+
+function isHidden(path: string): boolean {
+  return path.split(sep).some((name) => name.startsWith('.'))
+}

@@ -1,0 +1,104 @@
+import type { Hono } from 'hono'
+import type { Stats } from 'node:fs'
+import { lstat, stat } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
+import { fileLimits } from '../../src/contract/files'
+import type { Workspace } from '../services'
+import { findReadableFile } from './access'
+import { answerJson, fileCall, isMissing, refusal } from './calls'
+import { mediaTypeOf, signatureLength } from './media-type'
+import { readPath, writePath } from './paths'
+import { openRegularFile, serveFile, type OpenFile } from './serve-file'
+
+export function enterReadingCalls(http: Hono, workspace: Workspace): void {
+  const statQuickly = createQuickStat(workspace)
+
+  http.get(
+    '/api/fs/stat',
+    fileCall(async (context) => {
+      const path = readPath(context.req.query('path'))
+      try {
+        const stats = (await statQuickly(path)) ?? (await stat(await findReadableFile(workspace, context)))
+        return answerJson({ path: writePath(path), isFile: stats.isFile(), size: stats.size, mtimeMs: stats.mtimeMs })
+      } catch (error) {
+        if (context.req.query('optional') === 'true' && isMissing(error)) return answerJson({ exists: false })
+        throw error
+      }
+    }),
+  )
+
+  http.get(
+    '/api/fs/read',
+    fileCall(async (context) => {
+      let file: OpenFile
+      try {
+        file = await openRegularFile(await findReadableFile(workspace, context))
+      } catch (error) {
+        if (context.req.query('optional') === 'true' && isMissing(error)) return new Response(null, { status: 204 })
+        throw error
+      }
+      if (file.stats.size > fileLimits.textBytes) {
+        await file.handle.close()
+        throw refusal('too-large')
+      }
+      return serveFile(context.req.raw, file, { 'content-type': 'text/plain; charset=utf-8', 'x-content-type-options': 'nosniff' })
+    }),
+  )
+
+  http.get(
+    '/api/fs/raw',
+    fileCall(async (context) => {
+      const place = await findReadableFile(workspace, context)
+      const name = basename(readPath(context.req.query('path')))
+      const file = await openRegularFile(place)
+      return serveFile(context.req.raw, file, {
+        'content-type': await readMediaType(file, name),
+        'x-content-type-options': 'nosniff',
+        // A page of the workspace must not act as a page of ours.
+        'content-security-policy': 'sandbox',
+        ...(context.req.query('download') === 'true' ? { 'content-disposition': attachmentNamed(name) } : {}),
+      })
+    }),
+  )
+}
+
+/** Closes the file when it cannot be read. */
+export async function readMediaType({ handle }: OpenFile, name: string): Promise<string> {
+  try {
+    const { buffer, bytesRead } = await handle.read(new Uint8Array(signatureLength), 0, signatureLength, 0)
+    return mediaTypeOf(name, buffer.subarray(0, bytesRead))
+  } catch (error) {
+    await handle.close()
+    throw error
+  }
+}
+
+function attachmentNamed(name: string): string {
+  const plain = name.replace(/[^\x20-\x7e]|["\\%]/g, '_')
+  const encoded = encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`)
+  return `attachment; filename="${plain}"; filename*=UTF-8''${encoded}`
+}
+
+const folderKnownFor = 5_000
+const mostFolders = 2_000
+
+/**
+ * Open files are asked for every two seconds, the paths in an answer in bursts: for a file in a folder that was found
+ * inside the workspace a moment ago one look at the disk is enough. Null: take the long way.
+ */
+function createQuickStat(workspace: Workspace): (path: string) => Promise<Stats | null> {
+  const folders = new Map<string, { since: number; isInside: Promise<boolean> }>()
+
+  return async (path) => {
+    const folder = dirname(path)
+    let known = folders.get(folder)
+    if (!known || performance.now() - known.since > folderKnownFor) {
+      if (folders.size >= mostFolders) folders.clear()
+      known = { since: performance.now(), isInside: workspace.contains(folder) }
+      folders.set(folder, known)
+    }
+    if (!(await known.isInside)) return null
+    const stats = await lstat(path)
+    return stats.isSymbolicLink() ? null : stats
+  }
+}

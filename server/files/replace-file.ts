@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto'
+import { constants, type Stats } from 'node:fs'
+import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { errorCode, isMissing, refusal } from './calls'
+import { refuseUnlessRegular } from './serve-file'
+
+/**
+ * Fills a new file beside `place` and gives it that name only when it is complete and on disk: no reader ever sees
+ * half a file, and a failure leaves nothing behind. Without `overwrite` an existing file is a conflict.
+ */
+export async function putFile(
+  place: string,
+  fill: (file: FileHandle) => Promise<void>,
+  { overwrite, check }: { overwrite: boolean; /** Last chance to refuse. */ check: () => Promise<void> },
+): Promise<void> {
+  const old = overwrite ? await findFileToReplace(place) : null
+  // Not derived from the old name, which may already be as long as a name can be.
+  const draft = join(dirname(place), `.morvalen-${randomUUID()}.new`)
+  const file = await open(draft, 'wx', 0o666)
+  try {
+    try {
+      await fill(file)
+      if (old) await takeOver(file, old)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await check()
+    if (overwrite) await rename(draft, place)
+    else await moveToFreeName(draft, place)
+  } catch (error) {
+    await rm(draft, { force: true })
+    throw error
+  }
+}
+
+async function findFileToReplace(place: string): Promise<Stats | null> {
+  const old = await lstatIfThere(place)
+  if (!old) return null
+  refuseUnlessRegular(old)
+  // Renaming would replace a write-protected file as well.
+  await access(place, constants.W_OK)
+  return old
+}
+
+async function takeOver(file: FileHandle, old: Stats): Promise<void> {
+  const { uid, gid } = await file.stat()
+  // Only an administrator may give files away.
+  if (uid !== old.uid || gid !== old.gid) await file.chown(old.uid, old.gid).catch(() => {})
+  await file.chmod(old.mode & 0o7777)
+}
+
+/** Renames in one step that fails when something already has the new name. */
+export async function moveToFreeName(from: string, to: string): Promise<void> {
+  const entry = await lstat(from)
+  if (process.platform === 'win32') return moveAfterLook(from, to)
+  if (entry.isDirectory()) return moveFolder(from, to)
+  try {
+    // Some systems would follow a link when they make a second name for it.
+    if (entry.isSymbolicLink()) await symlink(await readlink(from), to)
+    else await link(from, to)
+  } catch (error) {
+    if (!['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK'].includes(errorCode(error))) throw error
+    return moveAfterLook(from, to)
+  }
+  await unlink(from).catch(async (error) => {
+    await unlink(to)
+    throw error
+  })
+}
+
+/** A folder can be renamed onto an empty one: making that first takes the name. */
+async function moveFolder(from: string, to: string): Promise<void> {
+  await mkdir(to)
+  await rename(from, to).catch(async (error) => {
+    await rmdir(to).catch(() => {})
+    throw error
+  })
+}
+
+/** For file systems on which a name can't be taken first. */
+async function moveAfterLook(from: string, to: string): Promise<void> {
+  if (await lstatIfThere(to)) throw refusal('already-exists')
+  await rename(from, to)
+}
+
+/** Whether both names lead to one entry, on a disk that doesn't tell letter case or forms of accents apart. */
+export async function isOtherSpelling(from: string, to: string): Promise<boolean> {
+  const [old, found] = await Promise.all([lstat(from), lstatIfThere(to)])
+  if (!found || found.ino !== old.ino || found.dev !== old.dev) return false
+  return !(await readdir(dirname(to))).includes(basename(to))
+}
+
+async function lstatIfThere(path: string): Promise<Stats | null> {
+  return lstat(path).catch((error) => {
+    if (isMissing(error)) return null
+    throw error
+  })
+}

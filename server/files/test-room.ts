@@ -1,0 +1,77 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { createApp } from '../http/app'
+import { listen } from '../http/listener'
+import { createOriginRules } from '../http/origin-rules'
+import type { Services } from '../services'
+import { filesRoom, previewFilesRoom } from './routes'
+import { createWorkspace } from './workspace'
+
+/** For tests: the file calls on a port of their own, over a temporary disk with one registered project. */
+export async function serveTestRoom() {
+  const disk = realpathSync(mkdtempSync(join(tmpdir(), 'morvalen-files-')))
+  const project = join(disk, 'project')
+  const outside = join(disk, 'outside')
+  for (const folder of [project, outside]) mkdirSync(folder)
+
+  const stored: Record<string, unknown> = { projects: [{ id: 'p', path: project }] }
+  const listeners = new Set<(keys: ReadonlySet<string>) => void>()
+  const services = {
+    environment: { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0 },
+    log: { info: () => {}, warn: () => {} },
+    authority: { identify: async () => ({ kind: 'local' }) },
+    sessions: { knownDirectories: () => [] as string[] },
+    settings: {
+      read: () => stored,
+      change: async (patch: Record<string, unknown>) => {
+        Object.assign(stored, patch)
+        for (const tell of listeners) tell(new Set(Object.keys(patch)))
+      },
+      onChange: (listener: (keys: ReadonlySet<string>) => void) => {
+        listeners.add(listener)
+        return () => listeners.delete(listener)
+      },
+    },
+  } as unknown as Services
+  services.workspace = createWorkspace(services)
+
+  const listener = await listen('127.0.0.1', 0)
+  const rules = createOriginRules([], '127.0.0.1', 'workshop')
+  const table = { open: [previewFilesRoom], guarded: [filesRoom] }
+  listener.serve(createApp(services, rules, table, () => {}), { upgrade: () => {} } as never)
+  const origin = `http://127.0.0.1:${listener.port}`
+
+  function address(path: string, query: Record<string, string> = {}): string {
+    return `${origin}${path}?${new URLSearchParams(query)}`
+  }
+
+  return {
+    disk,
+    project,
+    outside,
+    services,
+    port: listener.port,
+    get: (path: string, query?: Record<string, string>, init?: RequestInit) => fetch(address(path, query), init),
+    post: (path: string, body: object | Uint8Array<ArrayBuffer>, query?: Record<string, string>) =>
+      fetch(address(path, query), { method: 'POST', body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
+    /** Writes files below the temporary disk: path and content. */
+    put(files: Record<string, string | Uint8Array>) {
+      for (const [path, content] of Object.entries(files)) {
+        mkdirSync(dirname(join(disk, path)), { recursive: true })
+        writeFileSync(join(disk, path), content)
+      }
+    },
+    git: (folder: string, ...args: string[]) => {
+      const author = ['-c', 'user.name=Test', '-c', 'user.email=test@example.org']
+      return execFileSync('git', [...author, ...args], { cwd: folder, encoding: 'utf8', stdio: 'pipe' })
+    },
+    async close() {
+      await listener.close()
+      rmSync(disk, { recursive: true, force: true })
+    },
+  }
+}
+
+export type TestRoom = Awaited<ReturnType<typeof serveTestRoom>>

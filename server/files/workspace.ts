@@ -1,0 +1,78 @@
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join } from 'node:path'
+import type { Services, SettingsFile, Workspace } from '../services'
+import { askGit } from './git'
+import { resolveLinks } from './paths'
+
+/** How long a known folder stays known without being looked up again. */
+const knownFor = 60_000
+/** A path that seems to lie outside may lie in a folder that became known just now. */
+const unknownFor = 250
+
+/** The folders that callers may see. The sessions are first asked with the first question, so they may be opened later. */
+export function createWorkspace(services: Pick<Services, 'environment' | 'settings' | 'sessions'>): Workspace {
+  const chatsRoot = join(services.environment.dataDirectory, 'chats')
+  let currentDirectory = services.environment.workingDirectory
+  let known: { since: number; folders: Promise<ReadonlySet<string>> } | null = null
+
+  async function findKnownFolders(): Promise<ReadonlySet<string>> {
+    const projects = await listProjectFolders(services.settings)
+    const folders = new Set([...projects, ...services.sessions.knownDirectories(), chatsRoot, legacyChatsRoot(), currentDirectory])
+    const resolved = await Promise.all([...folders].filter(isAbsolute).map((folder) => resolveLinks(folder).catch(() => null)))
+    return new Set(resolved.filter((folder) => folder !== null))
+  }
+
+  function knownFolders(maxAge: number): Promise<ReadonlySet<string>> {
+    const now = performance.now()
+    if (!known || now - known.since > maxAge) known = { since: now, folders: findKnownFolders() }
+    return known.folders
+  }
+
+  services.settings.onChange((keys) => {
+    if (keys.has('projects')) known = null
+  })
+
+  return {
+    chatsRoot,
+    currentDirectory: () => currentDirectory,
+    setCurrentDirectory(directory) {
+      currentDirectory = directory
+      known = null
+    },
+    async contains(path) {
+      const place = await resolveLinks(path).catch(() => null)
+      if (place === null) return false
+      return isInOneOf(place, await knownFolders(knownFor)) || isInOneOf(place, await knownFolders(unknownFor))
+    },
+  }
+}
+
+/** Registered projects, and every worktree of their repositories. */
+export async function listProjectFolders(settings: SettingsFile): Promise<string[]> {
+  const projects = registeredProjects(settings)
+  const worktrees = await Promise.all(projects.map(listWorktrees))
+  return [...projects, ...worktrees.flat()]
+}
+
+/** Where chats without a project lay before they moved to the data folder. */
+export function legacyChatsRoot(): string {
+  return join(homedir(), '.config', 'morvalen', 'chats')
+}
+
+function registeredProjects(settings: SettingsFile): string[] {
+  const { projects } = settings.read()
+  if (!Array.isArray(projects)) return []
+  return projects.map((project: { path?: unknown } | null) => project?.path).filter((path) => typeof path === 'string' && isAbsolute(path)) as string[]
+}
+
+async function listWorktrees(project: string): Promise<string[]> {
+  const output = await askGit(project, ['worktree', 'list', '--porcelain'])
+  return [...(output ?? '').matchAll(/^worktree (.+)$/gm)].map((line) => line[1] ?? '')
+}
+
+function isInOneOf(path: string, folders: ReadonlySet<string>): boolean {
+  for (let folder = path; ; folder = dirname(folder)) {
+    if (folders.has(folder)) return true
+    if (folder === dirname(folder)) return false
+  }
+}

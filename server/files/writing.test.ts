@@ -1,0 +1,207 @@
+import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { serveTestRoom, type TestRoom } from './test-room'
+
+let room: TestRoom
+beforeAll(async () => void (room = await serveTestRoom()))
+afterAll(() => room.close())
+
+const at = (path: string) => join(room.project, path)
+const text = (path: string) => readFileSync(at(path), 'utf8')
+const outcome = async (answer: Response) => {
+  const { reason, success } = await answer.json()
+  return [answer.status, reason ?? success]
+}
+const bytes = (content: string) => new TextEncoder().encode(content)
+
+describe('write', () => {
+  const write = async (path: string, content: string) => outcome(await room.post('/api/fs/write', { path: at(path), content }))
+
+  it('writes exactly the given text and makes missing folders', async () => {
+    const content = '\uFEFFa\r\n\0ü🙂 '
+    expect(await write('new/folder/a.txt', content)).toEqual([200, true])
+    expect(text('new/folder/a.txt')).toBe(content)
+    expect(readdirSync(at('new/folder'))).toEqual(['a.txt'])
+  })
+
+  it('keeps the mode of the file, and the link that leads to it', async () => {
+    room.put({ 'project/run.sh': 'old' })
+    chmodSync(at('run.sh'), 0o775)
+    symlinkSync('run.sh', at('run-link'))
+    expect(await write('run-link', 'new')).toEqual([200, true])
+    expect(text('run.sh')).toBe('new')
+    expect(statSync(at('run.sh')).mode & 0o777).toBe(0o775)
+    expect(readlinkSync(at('run-link'))).toBe('run.sh')
+  })
+
+  it('never shows half a file to a reader', async () => {
+    const contents = ['a', 'b'].map((letter) => letter.repeat(2_000_000))
+    await write('busy.txt', contents[0] ?? '')
+    const writing = Promise.all(Array.from({ length: 10 }, (_, index) => write('busy.txt', contents[index % 2] ?? '')))
+    let isDone = false
+    void writing.then(() => (isDone = true))
+    while (!isDone) {
+      expect(contents.includes(await (await room.get('/api/fs/read', { path: at('busy.txt') })).text())).toBe(true)
+    }
+  })
+
+  it('writes neither folders nor outside of the workspace, also through a link to nothing', async () => {
+    symlinkSync(join(room.outside, 'planted.txt'), at('trap'))
+    expect(await write('new', 'x')).toEqual([400, 'is-directory'])
+    expect(await write('../outside/x.txt', 'x')).toEqual([403, 'outside-workspace'])
+    expect(await write('trap', 'x')).toEqual([403, 'outside-workspace'])
+    expect(readdirSync(room.outside)).toEqual([])
+  })
+})
+
+describe('upload', () => {
+  const upload = async (path: string, content: string, query = {}) =>
+    outcome(await room.post('/api/fs/upload', bytes(content), { path: at(path), ...query }))
+
+  it('lets exactly one of many uploads with one name through', async () => {
+    const outcomes = await Promise.all(Array.from({ length: 12 }, (_, index) => upload('race.txt', `upload ${index}`)))
+    const winners = outcomes.flatMap(([status], index) => (status === 200 ? [index] : []))
+    expect(winners).toHaveLength(1)
+    expect(outcomes.filter(([, reason]) => reason === 'already-exists')).toHaveLength(11)
+    expect(text('race.txt')).toBe(`upload ${winners[0]}`)
+  })
+
+  it('replaces a file only when told to, and never a link by accident', async () => {
+    room.put({ 'project/kept.txt': 'old' })
+    symlinkSync('nowhere', at('kept-link'))
+    expect(await upload('kept.txt', 'new')).toEqual([409, 'already-exists'])
+    expect(await upload('kept-link', 'new')).toEqual([409, 'already-exists'])
+    expect(text('kept.txt')).toBe('old')
+    expect(await upload('kept.txt', 'new', { overwrite: 'true' })).toEqual([200, true])
+    expect(text('kept.txt')).toBe('new')
+    expect(await upload('empty.txt', '')).toEqual([200, true])
+  })
+
+  it('leaves nothing of an upload that breaks off', async () => {
+    mkdirSync(at('uploads'))
+    room.put({ 'project/uploads/old.txt': 'old' })
+    for (const name of ['new.txt', 'old.txt&overwrite=true']) {
+      const socket = connect(room.port, '127.0.0.1')
+      const target = `/api/fs/upload?path=${encodeURIComponent(at('uploads'))}/${name}`
+      socket.write(`POST ${target} HTTP/1.1\r\nHost: 127.0.0.1\r\nContent-Length: 1000000\r\n\r\n${'x'.repeat(300_000)}`)
+      await expect.poll(() => readdirSync(at('uploads')).length).toBe(2)
+      socket.destroy()
+      await expect.poll(() => readdirSync(at('uploads'))).toEqual(['old.txt'])
+    }
+    expect(text('uploads/old.txt')).toBe('old')
+  })
+
+  it('notices a folder that becomes a link out of the workspace while the bytes arrive', async () => {
+    mkdirSync(at('target'))
+    const body = new ReadableStream({
+      async pull(stream) {
+        stream.enqueue(bytes('first'))
+        await expect.poll(() => readdirSync(at('target')).length).toBe(1)
+        renameSync(at('target'), at('target-before'))
+        symlinkSync(room.outside, at('target'))
+        stream.close()
+      },
+    })
+    const address = `http://127.0.0.1:${room.port}/api/fs/upload?path=${encodeURIComponent(at('target/x.txt'))}`
+    const answer = await fetch(address, { method: 'POST', body, duplex: 'half' } as RequestInit)
+    expect(await outcome(answer)).toEqual([403, 'outside-workspace'])
+    expect(readdirSync(room.outside)).toEqual([])
+  })
+})
+
+describe('rename', () => {
+  const rename = async (oldPath: string, newPath: string) =>
+    outcome(await room.post('/api/fs/rename', { oldPath: at(oldPath), newPath: at(newPath) }))
+
+  beforeAll(() => {
+    room.put({ 'project/names/a.txt': 'a', 'project/names/b.txt': 'b', 'project/names/full/x': '', 'project/names/dir/y': 'y' })
+    mkdirSync(at('names/empty'))
+    symlinkSync(room.outside, at('names/link'))
+  })
+
+  it.each([
+    ['a file onto a file', 'a.txt', 'b.txt', [409, 'already-exists']],
+    ['a file onto a folder', 'a.txt', 'empty', [409, 'already-exists']],
+    ['a folder onto a file', 'dir', 'a.txt', [409, 'already-exists']],
+    ['a folder onto a full folder', 'dir', 'full', [409, 'already-exists']],
+    ['a folder onto an empty folder', 'dir', 'empty', [409, 'already-exists']],
+    ['a folder into itself', 'dir', 'dir/inner', [400, undefined]],
+    ['something that is missing', 'gone', 'new', [404, 'not-found']],
+    ['a file to where it is', 'a.txt', 'a.txt', [200, true]],
+    ['out of the workspace', 'a.txt', '../../outside/a.txt', [403, 'outside-workspace']],
+    ['through a link out of the workspace', 'a.txt', 'link/a.txt', [403, 'outside-workspace']],
+  ])('does not move %s', async (_case, from, to, expected) => {
+    expect(await rename(`names/${from}`, `names/${to}`)).toEqual(expected)
+    expect([text('names/a.txt'), text('names/b.txt'), text('names/dir/y')]).toEqual(['a', 'b', 'y'])
+    expect(readdirSync(at('names'))).toEqual(['a.txt', 'b.txt', 'dir', 'empty', 'full', 'link'])
+  })
+
+  it('moves files, folders and links, and changes letter case alone', async () => {
+    expect(await rename('names/a.txt', 'names/A.txt')).toEqual([200, true])
+    expect(await rename('names/dir', 'names/empty\\moved')).toEqual([200, true])
+    expect(await rename('names/link', 'names/renamed')).toEqual([200, true])
+    expect([text('names/A.txt'), text('names/empty/moved/y')]).toEqual(['a', 'y'])
+    expect(readlinkSync(at('names/renamed'))).toBe(room.outside)
+    expect(readdirSync(at('names'))).toEqual(['A.txt', 'b.txt', 'empty', 'full', 'renamed'])
+  })
+})
+
+describe('delete', () => {
+  const remove = async (path: string) => outcome(await room.post('/api/fs/delete', { path }))
+
+  it('deletes whole folders, and of a link only the link', async () => {
+    room.put({ 'project/old/deep/x': '', 'outside/stays.txt': '' })
+    symlinkSync(room.outside, at('old/link'))
+    symlinkSync(room.outside, at('outer-link'))
+    expect(await remove(at('outer-link/'))).toEqual([200, true])
+    expect(await remove(at('old'))).toEqual([200, true])
+    expect(await remove(at('old'))).toEqual([404, 'not-found'])
+    expect(existsSync(at('old'))).toBe(false)
+    expect(readdirSync(room.outside)).toEqual(['stays.txt'])
+  })
+
+  it('refuses projects and what holds them, home, chats and everything outside', async () => {
+    const home = at('home')
+    vi.stubEnv('HOME', home)
+    const nested = at('packages/nested')
+    const chats = room.services.workspace.chatsRoot
+    room.put({ 'project/home/x': '', 'project/packages/nested/x': '', 'data/chats/2026-01-01/session-1/x': '' })
+    await room.services.settings.change({ projects: [{ path: room.project }, { path: nested }, { path: room.disk }] })
+    for (const path of [home, room.disk, room.project, nested, at('packages'), chats, join(room.disk, 'data')]) {
+      expect((await remove(path))[0], path).toBe(403)
+    }
+    await room.services.settings.change({ projects: [{ path: room.project }] })
+    expect(await remove(join(room.outside, 'stays.txt'))).toEqual([403, 'outside-workspace'])
+    expect(await remove(join(chats, '2026-01-01/session-1'))).toEqual([200, true])
+    expect(existsSync(nested)).toBe(true)
+    vi.unstubAllEnvs()
+  })
+})
+
+describe('new folders', () => {
+  it('come with their parents, in the workspace unless the user picked the place', async () => {
+    room.put({ 'project/file': '' })
+    const make = async (body: object) => outcome(await room.post('/api/fs/mkdir', body))
+    const chat = join(room.services.workspace.chatsRoot, '2026-01-02/session-2')
+    expect(await make({ path: chat })).toEqual([200, true])
+    expect(await make({ path: chat })).toEqual([200, true])
+    expect(await make({ path: at('file') })).toEqual([400, 'not-directory'])
+    expect(await make({ path: at('file/below') })).toEqual([400, 'not-directory'])
+    expect(await make({ path: join(room.outside, 'new') })).toEqual([403, 'outside-workspace'])
+    expect(await make({ path: join(room.outside, 'new'), allowOutsideWorkspace: true })).toEqual([200, true])
+    expect(lstatSync(join(room.outside, 'new')).isDirectory()).toBe(true)
+  })
+
+  it('become the working directory only when they are no new project', async () => {
+    const direct = (body: object) => room.post('/api/morvalen/directory', body)
+    const path = join(room.disk, 'fresh')
+    expect(await outcome(await direct({ path }))).toEqual([404, 'not-found'])
+    expect(await (await direct({ path, create: true })).json()).toEqual({ success: true, path, restarted: false })
+    expect(room.services.workspace.currentDirectory()).toBe(room.project)
+    expect((await direct({ path })).status).toBe(200)
+    expect(room.services.workspace.currentDirectory()).toBe(path)
+    expect(await outcome(await room.post('/api/fs/write', { path: join(path, 'a'), content: '' }))).toEqual([200, true])
+  })
+})

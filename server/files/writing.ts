@@ -1,0 +1,114 @@
+import type { Hono } from 'hono'
+import { lstat, mkdir, rename, rm, stat, type FileHandle } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, parse } from 'node:path'
+import {
+  directoryCreateRequestSchema, fileLimits, filePathRequestSchema, fileRenameRequestSchema, fileWriteRequestSchema,
+} from '../../src/contract/files'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Services } from '../services'
+import { findInWorkspace } from './access'
+import { answerJson, errorCode, fileCall, refusal } from './calls'
+import { isBelow, isSameOrBelow, readPath, resolveEntry, resolveLinks, writePath } from './paths'
+import { isOtherSpelling, moveToFreeName, putFile } from './replace-file'
+import { legacyChatsRoot, listProjectFolders } from './workspace'
+
+/** Line breaks and quotes take two characters in JSON. */
+const writeBodyLimit = 2 * fileLimits.textBytes
+
+export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Services, 'settings' | 'workspace'>): void {
+  /** The place of the entry itself, in a folder of the workspace. */
+  async function findEntry(path: string): Promise<string> {
+    await findInWorkspace(workspace, dirname(path))
+    return resolveEntry(path)
+  }
+
+  /** Somebody may put a link in the way while the file is being written: then `find` leads elsewhere at the end. */
+  async function put(path: string, find: (path: string) => Promise<string>, overwrite: boolean, fill: (file: FileHandle) => Promise<void>) {
+    const place = await find(path)
+    await mkdir(dirname(place), { recursive: true })
+    const check = async () => {
+      if ((await find(path)) !== place) throw refusal('outside-workspace')
+    }
+    await putFile(place, fill, { overwrite, check })
+    return answerJson({ success: true, path: writePath(path) })
+  }
+  const followLinks = (path: string) => findInWorkspace(workspace, path)
+
+  http.post(
+    '/api/fs/write',
+    fileCall(async (context) => {
+      const { path, content } = await readBody(context.req.raw, fileWriteRequestSchema, writeBodyLimit)
+      const bytes = Buffer.from(content)
+      if (bytes.length > fileLimits.textBytes) throw refusal('too-large')
+      return put(readPath(path), followLinks, true, (file) => file.writeFile(bytes))
+    }),
+  )
+
+  http.post(
+    '/api/fs/upload',
+    fileCall(async (context) => {
+      const path = readPath(context.req.query('path'))
+      const overwrite = context.req.query('overwrite') === 'true'
+      return put(path, overwrite ? followLinks : findEntry, overwrite, async (file) => {
+        for await (const chunk of context.req.raw.body ?? []) await file.writeFile(chunk)
+      })
+    }),
+  )
+
+  http.post(
+    '/api/fs/mkdir',
+    fileCall(async (context) => {
+      const { path: named, allowOutsideWorkspace } = await readBody(context.req.raw, directoryCreateRequestSchema)
+      const path = readPath(named)
+      await makeFolder(allowOutsideWorkspace ? path : await findInWorkspace(workspace, path))
+      return answerJson({ success: true, path: writePath(path) })
+    }),
+  )
+
+  http.post(
+    '/api/fs/rename',
+    fileCall(async (context) => {
+      const { oldPath, newPath } = await readBody(context.req.raw, fileRenameRequestSchema)
+      const path = readPath(newPath)
+      const [from, to] = [await findEntry(readPath(oldPath)), await findEntry(path)]
+      if (isBelow(to, from)) throw new HttpFailure(400, 'A folder cannot be moved into itself.')
+      if (from === to) await lstat(from)
+      else if (await isOtherSpelling(from, to)) await rename(from, to)
+      else await moveToFreeName(from, to)
+      return answerJson({ success: true, path: writePath(path) })
+    }),
+  )
+
+  http.post(
+    '/api/fs/delete',
+    fileCall(async (context) => {
+      const { path } = await readBody(context.req.raw, filePathRequestSchema)
+      await refuseKeptFolder(readPath(path))
+      await rm(await findEntry(readPath(path)), { recursive: true })
+      return answerJson({ success: true })
+    }),
+  )
+
+  /** Whole projects, and what holds them, don't go with a click in a file tree. */
+  async function refuseKeptFolder(path: string): Promise<void> {
+    const folder = await resolveEntry(path).catch(() => path)
+    const kept = [parse(path).root, homedir(), workspace.chatsRoot, legacyChatsRoot(), ...(await listProjectFolders(settings))]
+    const places = await Promise.all(kept.map((place) => resolveLinks(place).catch(() => place)))
+    if (places.some((place) => isSameOrBelow(place, folder))) {
+      throw new HttpFailure(403, 'This folder is a project or holds one. It cannot be deleted here.')
+    }
+  }
+}
+
+/** With its parents. One that exists is fine, a file of this name is not. */
+export async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true })
+  } catch (error) {
+    if (errorCode(error) === 'EEXIST' || errorCode(error) === 'ENOTDIR') throw refusal('not-directory')
+    throw error
+  }
+  if (!(await stat(path)).isDirectory()) throw refusal('not-directory')
+}

@@ -1,0 +1,113 @@
+import { z } from 'zod'
+
+// The calls below /api/fs, GET /api/find/file and POST /api/morvalen/directory.
+
+/** Why a file call was refused, with the status it is refused with. */
+export const fileReasonStatus = {
+  'not-found': 404,
+  'not-directory': 400,
+  'is-directory': 400,
+  'already-exists': 409,
+  'os-permission': 403,
+  'outside-workspace': 403,
+  'too-large': 413,
+  'invalid-pattern': 400,
+  'search-unavailable': 501,
+} as const
+
+export type FileReason = keyof typeof fileReasonStatus
+
+/** The reason a server or host names, when it is one this application knows. */
+export function readFileReason(value: unknown): FileReason | undefined {
+  return typeof value === 'string' && Object.hasOwn(fileReasonStatus, value) ? (value as FileReason) : undefined
+}
+
+export const fileLimits = {
+  /** Bytes of a text that is read or written whole. */
+  textBytes: 64 * 1024 * 1024,
+  directoryStatsPaths: 200,
+  fileSearchHits: 60,
+  contentSearchMatches: 500,
+  maxContentSearchMatches: 5000,
+  contentSearchMilliseconds: 10_000,
+  /** UTF-16 units of a line that a content search shows. */
+  contentSearchLine: 400,
+}
+
+// ---- listing and searching
+
+export const directoryEntrySchema = z.object({
+  name: z.string(),
+  path: z.string(),
+  isDirectory: z.boolean(),
+  isFile: z.boolean(),
+  isSymbolicLink: z.boolean(),
+  /** Bytes of a file. */
+  size: z.number().optional(),
+})
+export type DirectoryEntryRecord = z.output<typeof directoryEntrySchema>
+
+export const directoryListingSchema = z.object({ directory: z.string(), entries: z.array(directoryEntrySchema) })
+export type DirectoryListingAnswer = z.output<typeof directoryListingSchema>
+
+export const directoryStatsRequestSchema = z.object({ paths: z.array(z.string()).max(fileLimits.directoryStatsPaths) })
+export const directoryStatsSchema = z.object({
+  results: z.array(z.object({ path: z.string(), isDirectory: z.boolean(), reason: z.string().optional() })),
+})
+export type DirectoryStatsAnswer = z.output<typeof directoryStatsSchema>
+
+export const contentSearchMatchSchema = z.looseObject({
+  path: z.string(),
+  relativePath: z.string(),
+  /** Counts from 1. */
+  line: z.number(),
+  text: z.string(),
+  /** The beginning of the line was cut off. */
+  cutStart: z.boolean().optional(),
+  /** The matched spans, in UTF-16 units within `text`. */
+  ranges: z.array(z.object({ start: z.number(), end: z.number() })),
+})
+export type ContentSearchMatch = z.output<typeof contentSearchMatchSchema>
+
+export const contentSearchSchema = z.object({
+  matches: z.array(contentSearchMatchSchema),
+  /** Why the search ended early. */
+  stopped: z.enum(['limit', 'deadline']).optional(),
+})
+export type ContentSearchAnswer = z.output<typeof contentSearchSchema>
+
+export const filesByNameSchema = z.object({ paths: z.array(z.string()) })
+export type FilesByNameAnswer = z.output<typeof filesByNameSchema>
+
+export const nestedRepositoriesSchema = z.object({ repositories: z.array(z.object({ path: z.string() })) })
+export type NestedRepositoriesAnswer = z.output<typeof nestedRepositoriesSchema>
+
+// ---- one file
+
+export const fileStatSchema = z.object({ path: z.string(), isFile: z.boolean(), size: z.number(), mtimeMs: z.number() })
+export type FileStatAnswer = z.output<typeof fileStatSchema>
+
+export const filePathRequestSchema = z.object({ path: z.string() })
+export const fileWriteRequestSchema = z.object({ path: z.string(), content: z.string() })
+export const directoryCreateRequestSchema = z.object({ path: z.string(), allowOutsideWorkspace: z.boolean().optional() })
+export const fileRenameRequestSchema = z.object({ oldPath: z.string(), newPath: z.string() })
+
+export const fileChangeSchema = z.object({ success: z.boolean(), path: z.string().optional() })
+export type FileChangeAnswer = z.output<typeof fileChangeSchema>
+
+// ---- previews, home, working directory
+
+export const previewGrantSchema = z.object({ grant: z.string().min(1) })
+export type PreviewGrantAnswer = z.output<typeof previewGrantSchema>
+
+export const filesystemHomeSchema = z.object({
+  home: z.string(),
+  chatsRoot: z.string(),
+  canonicalChatsRoot: z.string(),
+  canonicalLegacyChatsRoot: z.string(),
+})
+export type FilesystemHomeAnswer = z.output<typeof filesystemHomeSchema>
+
+export const workingDirectoryRequestSchema = z.object({ path: z.string(), create: z.boolean().optional() })
+export const workingDirectorySchema = z.object({ success: z.boolean(), path: z.string(), restarted: z.boolean() })
+export type WorkingDirectoryAnswer = z.output<typeof workingDirectorySchema>

@@ -1,0 +1,316 @@
+import { contentSearchSchema, type ContentSearchMatch, type FileReason, readFileReason } from '../../contract/files'
+import { normalizePath, pathBaseName } from '../../lib/paths'
+import { isPhoneShell } from '../platform'
+import { runtimeFetch, type RuntimeFetchOptions } from '../request'
+
+// The one way in which views read and change the files of the window's server.
+
+export type DirectoryEntry = { name: string; path: string; isDirectory: boolean }
+export type DirectoryListing = { directory: string; entries: DirectoryEntry[] }
+export type FileStat = { path: string; isFile: boolean; size: number; mtimeMs?: number }
+export type FileReadResult = {
+  /** The whole text, a byte order mark included. */
+  content: string
+  path: string
+  /** False when bytes of the file could not be read as UTF-8: writing `content` back would destroy them. */
+  isUtf8: boolean
+}
+export type FileWriteResult = { success: boolean; path: string }
+export type FileDeleteResult = { success: boolean }
+export type FileSearchHit = { path: string; preview: [relativePath: string] }
+export type ContentSearchResult =
+  | { status: 'ok'; matches: ContentSearchMatch[]; stopped?: 'limit' | 'deadline' }
+  | { status: 'unavailable' }
+  | { status: 'invalid-pattern'; message: string }
+
+/** Which file is meant. A grant of the server opens one file outside the workspace. */
+export type FileAccessOptions = { directory?: string; allowOutsideWorkspace?: boolean; outsideFileGrant?: string }
+export type FileReadOptions = FileAccessOptions & {
+  /** A missing file reads as empty text. */
+  optional?: boolean
+  /** Past the browser's cache. */
+  fresh?: boolean
+}
+export type ContentSearchOptions = {
+  directory: string
+  query: string
+  regex?: boolean
+  limit?: number
+  includeHidden?: boolean
+  respectGitignore?: boolean
+  signal?: AbortSignal
+}
+
+/** A host may lack members: what they do is then not offered. */
+export type FilesApi = {
+  listDirectory(path: string, options?: { respectGitignore?: boolean }): Promise<DirectoryListing>
+  search(options: { directory: string; query: string; maxResults?: number }): Promise<FileSearchHit[]>
+  createDirectory(path: string): Promise<FileWriteResult>
+  searchContents?(options: ContentSearchOptions): Promise<ContentSearchResult>
+  statFile?(path: string, options?: FileAccessOptions): Promise<FileStat>
+  readFile?(path: string, options?: FileReadOptions): Promise<FileReadResult>
+  writeFile?(path: string, content: string): Promise<FileWriteResult>
+  uploadFile?(path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: { overwrite?: boolean; directory?: string }): Promise<FileWriteResult>
+  delete?(path: string): Promise<FileDeleteResult>
+  rename?(oldPath: string, newPath: string): Promise<FileWriteResult>
+  revealPath?(path: string): Promise<FileDeleteResult>
+  downloadFile?(path: string, options?: FileAccessOptions): Promise<void>
+}
+
+export type FileFailureReason = FileReason | 'invalid-response'
+
+export class FileSystemError extends Error {
+  constructor(
+    message: string,
+    readonly reason?: FileFailureReason,
+    /** HTTP status of the failed answer. */
+    readonly status?: number,
+  ) {
+    super(message)
+    this.name = 'FileSystemError'
+  }
+}
+
+export function isFileSystemError(error: unknown): error is FileSystemError {
+  return error instanceof FileSystemError
+}
+
+type FilesApiOptions = {
+  /** The folder that requests without one of their own are about. */
+  getDirectory: () => string | null | undefined
+  /** Where the phone shell saves or shares a download. A browser saves it by itself. */
+  saveInPhoneShell?: (file: File) => Promise<void>
+}
+
+const readTimeout = 30_000
+
+export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptions): Required<FilesApi> {
+  function request(path: string, { directory, ...options }: RuntimeFetchOptions = {}): Promise<Response> {
+    return runtimeFetch(path, { ...options, directory: directory || getDirectory() })
+  }
+
+  async function post(path: string, body: object, failure: string): Promise<Record<string, unknown>> {
+    const response = await request(path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+    if (!response.ok) throw await readFailure(response, failure)
+    return readRecord(response)
+  }
+
+  return {
+    async listDirectory(path, { respectGitignore } = {}) {
+      const folder = normalizePath(path)
+      const query = { path: folder || undefined, respectGitignore: respectGitignore || undefined }
+      const response = await request('/api/fs/list', { query })
+      if (!response.ok) throw await readFailure(response, 'Failed to list directory')
+      return parseDirectoryListing(await readJson(response), folder)
+    },
+
+    async search({ directory, query, maxResults }) {
+      const folder = normalizePath(directory)
+      const limit = Number.isFinite(maxResults) ? maxResults : undefined
+      const response = await request('/api/find/file', {
+        query: { directory: folder || undefined, query, dirs: false, type: 'file', limit },
+      })
+      if (!response.ok) throw await readFailure(response, 'Failed to search files')
+      const hits = await readJson(response)
+      const base = folder || normalizePath(getDirectory())
+      return Array.isArray(hits) ? hits.filter((hit) => typeof hit === 'string').map((hit) => searchHit(base, hit)) : []
+    },
+
+    async searchContents({ directory, query, regex, limit, includeHidden, respectGitignore, signal }) {
+      const response = await request('/api/fs/find-in-files', {
+        query: {
+          query,
+          regex: regex === true,
+          limit,
+          includeHidden: includeHidden || undefined,
+          respectGitignore: respectGitignore === false ? false : undefined,
+        },
+        directory: normalizePath(directory),
+        cache: 'no-store',
+        signal,
+      })
+      return response.ok ? parseContentSearch(await readJson(response)) : refusedContentSearch(response)
+    },
+
+    async createDirectory(path) {
+      const folder = normalizePath(path)
+      const answer = await post('/api/fs/mkdir', { path: folder }, 'Failed to create directory')
+      if (answer.success === undefined) throw new FileSystemError('Failed to create directory', 'invalid-response')
+      return changeResult(answer, folder)
+    },
+
+    async statFile(path, { directory, ...access } = {}) {
+      const file = normalizePath(path)
+      const response = await request('/api/fs/stat', {
+        query: { path: file, ...accessQuery(access) },
+        directory,
+        signal: AbortSignal.timeout(readTimeout),
+      })
+      if (!response.ok) throw await readFailure(response, 'Failed to stat file')
+      const { path: answered, isFile, size, mtimeMs } = await readRecord(response)
+      return {
+        path: typeof answered === 'string' ? normalizePath(answered) : file,
+        isFile: isFile === true,
+        size: typeof size === 'number' ? size : 0,
+        ...(typeof mtimeMs === 'number' ? { mtimeMs } : {}),
+      }
+    },
+
+    async readFile(path, { directory, optional, fresh, ...access } = {}) {
+      const file = normalizePath(path)
+      const response = await request('/api/fs/read', {
+        query: { path: file, ...accessQuery(access), optional: optional || undefined },
+        directory,
+        cache: optional || fresh ? 'no-store' : 'default',
+        signal: AbortSignal.timeout(readTimeout),
+      })
+      if (!response.ok) throw await readFailure(response, 'Failed to read file')
+      return { ...decodeText(await response.arrayBuffer()), path: file }
+    },
+
+    async writeFile(path, content) {
+      const file = normalizePath(path)
+      return changeResult(await post('/api/fs/write', { path: file, content }, 'Failed to write file'), file)
+    },
+
+    async uploadFile(path, bytes, { overwrite, directory } = {}) {
+      const file = normalizePath(path)
+      const response = await request('/api/fs/upload', {
+        method: 'POST',
+        query: { path: file, overwrite: overwrite || undefined },
+        directory,
+        headers: { 'Content-Type': 'application/octet-stream' },
+        body: bytes,
+      })
+      if (!response.ok) throw await readFailure(response, 'Failed to upload file')
+      return changeResult(await readRecord(response), file)
+    },
+
+    async delete(path) {
+      const answer = await post('/api/fs/delete', { path: normalizePath(path) }, 'Failed to delete file')
+      return { success: answer.success === true }
+    },
+
+    // The server gets both paths as the user typed them.
+    async rename(oldPath, newPath) {
+      return changeResult(await post('/api/fs/rename', { oldPath, newPath }, 'Failed to rename file'), newPath)
+    },
+
+    async revealPath(path) {
+      const answer = await post('/api/fs/reveal', { path: normalizePath(path) }, 'Failed to reveal path')
+      return { success: answer.success === true }
+    },
+
+    async downloadFile(path, { directory, ...access } = {}) {
+      const file = normalizePath(path)
+      const response = await request('/api/fs/raw', { query: { path: file, download: true, ...accessQuery(access) }, directory })
+      if (!response.ok) throw new FileSystemError(`Download failed (${response.status})`, undefined, response.status)
+      const bytes = await response.blob()
+      const name = file === '' || file === '/' ? 'file' : pathBaseName(file)
+      if (saveInPhoneShell && isPhoneShell()) {
+        await saveInPhoneShell(new File([bytes], name, { type: bytes.type || 'application/octet-stream' }))
+      } else {
+        saveInBrowser(bytes, name)
+      }
+    },
+  }
+}
+
+function accessQuery({ allowOutsideWorkspace, outsideFileGrant }: FileAccessOptions) {
+  return { allowOutsideWorkspace: allowOutsideWorkspace || undefined, outsideFileGrant: outsideFileGrant || undefined }
+}
+
+// ---- reading answers
+
+/** Every listing, of a server or a host, goes through here. Entries without a name or path are dropped. */
+export function parseDirectoryListing(answer: unknown, requestedPath: string): DirectoryListing {
+  const { directory, path, entries } = asRecord(answer)
+  if (!Array.isArray(entries)) throw new FileSystemError('Directory listing returned an invalid response', 'invalid-response')
+  const named = [directory, path].find((candidate) => typeof candidate === 'string')
+  return { directory: normalizePath(named ?? requestedPath), entries: entries.flatMap(parseEntry) }
+}
+
+function parseEntry(entry: unknown): DirectoryEntry[] {
+  const { name, path, isDirectory } = asRecord(entry)
+  if (typeof name !== 'string' || typeof path !== 'string') return []
+  return [{ name, path: normalizePath(path), isDirectory: Boolean(isDirectory) }]
+}
+
+function searchHit(directory: string, relativePath: string): FileSearchHit {
+  const relative = normalizePath(relativePath)
+  return { path: normalizePath(directory ? `${directory}/${relative}` : relative), preview: [relative] }
+}
+
+function parseContentSearch(answer: unknown): ContentSearchResult {
+  const parsed = contentSearchSchema.safeParse(answer)
+  if (!parsed.success) throw new FileSystemError('Content search returned an invalid response', 'invalid-response')
+  const { matches, stopped } = parsed.data
+  return { status: 'ok', matches: matches.map((match) => ({ ...match, path: normalizePath(match.path) })), stopped }
+}
+
+async function refusedContentSearch(response: Response): Promise<ContentSearchResult> {
+  const { error, reason } = await readRecord(response)
+  const message = typeof error === 'string' ? error : ''
+  if (response.status === 501 && reason === 'search-unavailable') return { status: 'unavailable' }
+  if (response.status === 400 && reason === 'invalid-pattern') {
+    return { status: 'invalid-pattern', message: message || 'Invalid regular expression' }
+  }
+  throw new FileSystemError(message || response.statusText || 'Failed to search file contents', undefined, response.status)
+}
+
+function changeResult(answer: Record<string, unknown>, path: string): FileWriteResult {
+  return { success: answer.success === true, path: typeof answer.path === 'string' ? normalizePath(answer.path) : path }
+}
+
+/** Keeps the byte order mark, which the browser's own decoding drops: saving must not change the file's first bytes. */
+function decodeText(bytes: ArrayBuffer): { content: string; isUtf8: boolean } {
+  try {
+    return { content: new TextDecoder('utf-8', { ignoreBOM: true, fatal: true }).decode(bytes), isUtf8: true }
+  } catch {
+    return { content: new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes), isUtf8: false }
+  }
+}
+
+/** The server's own sentence, else the status text of an answer that isn't JSON, else `fallback`. */
+async function readFailure(response: Response, fallback: string): Promise<FileSystemError> {
+  const answer = await readJson(response)
+  const { error, reason } = asRecord(answer)
+  const message = answer === undefined ? response.statusText : typeof error === 'string' ? error : ''
+  return new FileSystemError(message || fallback, readFileReason(reason), response.status)
+}
+
+async function readRecord(response: Response): Promise<Record<string, unknown>> {
+  return asRecord(await readJson(response))
+}
+
+/** Undefined when the body is no JSON. A broken transfer still fails. */
+async function readJson(response: Response): Promise<unknown> {
+  const text = await response.text()
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+function asRecord(value: unknown): Record<string, unknown> {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+}
+
+// ---- saving a download
+
+function saveInBrowser(bytes: Blob, name: string): void {
+  const address = URL.createObjectURL(bytes)
+  const link = document.createElement('a')
+  link.href = address
+  link.download = name
+  document.body.append(link)
+  link.click()
+  link.remove()
+  // The browser reads the address after the click has been handled.
+  setTimeout(() => URL.revokeObjectURL(address), 100)
+}
