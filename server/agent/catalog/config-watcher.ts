@@ -1,0 +1,99 @@
+import { basename, join, sep } from 'node:path'
+import { watch, type FSWatcher } from 'chokidar'
+import type { EventType, Kernel } from '../kernel'
+import { git } from '../tools/git'
+import { configDirectories, documentPaths, userConfigDirectory } from './config-documents'
+import { readBranch } from './working-changes'
+
+const settleTime = 150
+
+type Catalogue = Extract<EventType, `${string}.updated`>
+type SimpleUpdate = 'agent.updated' | 'command.updated' | 'skill.updated' | 'plugin.updated' | 'config.updated'
+  | 'catalog.updated' | 'integration.updated' | 'reference.updated' | 'websearch.updated'
+
+const byFolder: Record<string, SimpleUpdate> = {
+  agents: 'agent.updated', commands: 'command.updated', skills: 'skill.updated', plugins: 'plugin.updated',
+}
+/** What a configuration document can change. */
+const byDocument: SimpleUpdate[] = [
+  'config.updated', 'agent.updated', 'command.updated', 'skill.updated', 'plugin.updated',
+  'catalog.updated', 'integration.updated', 'reference.updated', 'websearch.updated',
+]
+
+/**
+ * Tells of changed configuration and of another branch in the folders that somebody looks at. Lists are read from the
+ * files whenever they are asked for, so nothing else depends on it.
+ */
+export class ConfigWatcher {
+  readonly #kernel: Kernel
+  readonly #projects = new Map<string, FSWatcher>()
+  readonly #waiting = new Map<string, NodeJS.Timeout>()
+  #user: FSWatcher | null = null
+  #isClosed = false
+
+  constructor(kernel: Kernel) {
+    this.#kernel = kernel
+    kernel.onEvict((directory) => this.#forget(directory))
+  }
+
+  async watch(directory: string): Promise<void> {
+    this.#user ??= this.#start([userConfigDirectory()], (path) => this.#announce(path, undefined))
+    if (this.#projects.has(directory)) return
+    const location = await this.#kernel.locate(directory)
+    const head = await headFile(directory)
+    if (this.#isClosed || this.#projects.has(directory)) return
+    const places = [...configDirectories(location).slice(1), ...documentPaths(location)]
+    this.#projects.set(directory, this.#start(head ? [...places, head] : places, (path) => {
+      if (path === head) this.#later(`head:${directory}`, () => this.#announceBranch(directory))
+      else this.#announce(path, directory)
+    }))
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true
+    for (const timer of this.#waiting.values()) clearTimeout(timer)
+    await Promise.all([this.#user, ...this.#projects.values()].map((watcher) => watcher?.close()))
+  }
+
+  #start(paths: string[], changed: (path: string) => void): FSWatcher {
+    const watcher = watch(paths, { ignoreInitial: true, depth: 6, ignored: (path) => basename(path) === 'node_modules' })
+    watcher.on('all', (_, path) => changed(path))
+    // A folder that cannot be watched is still read.
+    watcher.on('error', () => {})
+    return watcher
+  }
+
+  #forget(directory: string): void {
+    void this.#projects.get(directory)?.close()
+    this.#projects.delete(directory)
+  }
+
+  #announce(path: string, directory: string | undefined): void {
+    const isDocument = /^opencode\.jsonc?$/.test(basename(path))
+    const folder = path.split(sep).findLast((part) => part in byFolder)
+    const updates = isDocument ? byDocument : folder ? [byFolder[folder]!] : []
+    for (const update of updates) {
+      this.#later(`${update}:${directory ?? ''}`, () => this.#kernel.publish<Catalogue>(update, {}, directory ? { directory } : undefined))
+    }
+  }
+
+  async #announceBranch(directory: string): Promise<void> {
+    const { current } = await readBranch(directory)
+    this.#kernel.publish('vcs.branch.updated', current ? { branch: current } : {}, { directory })
+  }
+
+  /** Writers touch a file several times; one event is enough. */
+  #later(key: string, act: () => unknown): void {
+    clearTimeout(this.#waiting.get(key))
+    this.#waiting.set(key, setTimeout(() => {
+      this.#waiting.delete(key)
+      void act()
+    }, settleTime))
+  }
+}
+
+/** The file that names the branch a folder is on. */
+async function headFile(directory: string): Promise<string | null> {
+  const found = await git(directory, ['rev-parse', '--absolute-git-dir'])
+  return found.code === 0 ? join(found.stdout.trim(), 'HEAD') : null
+}

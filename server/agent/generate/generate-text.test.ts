@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { generateText } from './generate-text'
+
+test('writes a commit message in the form it is asked for', () => {
+  const prompt = `Return only JSON: {"subject": string, "highlights": string[]}
+Selected files:
+- src/a.ts
+- src/deep/b.ts
+- src/c.ts
+
+Diffs of the selected files:
+--- /dev/null
++++ b/src/a.ts
+@@ -0,0 +1 @@
++{ "subject": 1 }`
+  expect(JSON.parse(generateText(prompt, []))).toEqual({
+    subject: 'Update 3 files in src',
+    highlights: ['Add src/a.ts', 'Change src/deep/b.ts', 'Change src/c.ts'],
+  })
+})
+
+test('follows nested forms and remarks in them', () => {
+  const prompt = `Answer as JSON:
+{
+  "state": "single" | "ambiguous",
+  "readings": [{ "label": "short name", "prompt": "the prompt" }], // one or two
+  "sure": true
+}
+New prompt the user just sent:
+make the tests quicker. They take ages.`
+  expect(JSON.parse(generateText(prompt, []))).toEqual({
+    state: 'single',
+    readings: [{ label: 'Make the tests quicker', prompt: 'make the tests quicker. They take ages.' }],
+    sure: false,
+  })
+})
+
+test('takes plain text from the conversation', () => {
+  const message = { type: 'user', id: 'msg_1', time: { created: 1 }, text: 'Explain the parser. In short.' } as const
+  expect(generateText('Write a short title for this conversation.', [message])).toBe('Explain the parser')
+  expect(generateText('Say what was asked.', [message])).toBe('Explain the parser. In short.')
+})

@@ -1,0 +1,77 @@
+import type { SessionMessageInfo } from '@opencode-ai/client'
+import { titleOf } from '../sessions/title'
+import { findWantedShape, type Shape } from './wanted-shape'
+
+/**
+ * Answers a one-off prompt. There is no language model behind this agent, so the answer is put together from what the
+ * prompt itself says: its files, its sentences, the conversation it is about.
+ */
+export function generateText(prompt: string, conversation: SessionMessageInfo[]): string {
+  const material = readMaterial(prompt, conversation)
+  const shape = findWantedShape(prompt)
+  if (shape) return JSON.stringify(fill('', shape, material))
+  return /\b(title|headline)\b/i.test(prompt.slice(0, 600)) ? headline(material) : summary(material)
+}
+
+type Material = { files: { path: string; isNew: boolean }[]; text: string }
+
+function readMaterial(prompt: string, conversation: SessionMessageInfo[]): Material {
+  const files = new Map<string, boolean>()
+  for (const [, path = ''] of prompt.matchAll(/^- ([^\s:]*[^\s:/.][/.][^\s:]+)$/gm)) files.set(path, false)
+  for (const [, before, path = ''] of prompt.matchAll(/^--- (\S+).*\n\+\+\+ b\/(.+)$/gm)) files.set(path, before === '/dev/null')
+  const spoken = conversation.flatMap((message) => (message.type === 'user' && message.text.trim() ? [message.text.trim()] : []))
+  // What the prompt is about stands behind its instructions.
+  const about = prompt.split(/\n(?:-{3,}|[^\n]{3,80}:)\n/).at(-1) ?? prompt
+  return { files: Array.from(files, ([path, isNew]) => ({ path, isNew })), text: (spoken.at(-1) ?? about).trim() }
+}
+
+function headline({ files, text }: Material): string {
+  const [first, second] = files
+  if (!first) return titleOf(text) ?? 'Untitled'
+  const verb = files.every((file) => file.isNew) ? 'Add' : 'Update'
+  if (files.length === 1) return `${verb} ${nameOf(first.path)}`
+  if (files.length === 2 && second) return `${verb} ${nameOf(first.path)} and ${nameOf(second.path)}`
+  return `${verb} ${files.length} files${commonFolder(files.map((file) => file.path))}`
+}
+
+function summary({ files, text }: Material): string {
+  if (files.length > 0) return points({ files, text }).map((point) => `- ${point}`).join('\n')
+  const plain = text.replace(/```[\s\S]*?(```|$)/g, ' ').replace(/\s+/g, ' ').trim()
+  const sentences = plain.match(/[^.!?]+[.!?]*/g) ?? []
+  return sentences.slice(0, 3).join('').trim().slice(0, 600) || 'There is nothing to summarise.'
+}
+
+function points({ files, text }: Material): string[] {
+  if (files.length === 0) return [summary({ files, text })]
+  return files.slice(0, 8).map((file) => `${file.isNew ? 'Add' : 'Change'} ${file.path}`)
+}
+
+function fill(key: string, shape: Shape, material: Material): unknown {
+  switch (shape.kind) {
+    case 'object':
+      return Object.fromEntries(Object.entries(shape.fields).map(([name, field]) => [name, fill(name, field, material)]))
+    case 'list':
+      return shape.item.kind === 'text' ? points(material) : [fill(key, shape.item, material)]
+    case 'choice':
+      return shape.first
+    case 'boolean':
+      return false
+    case 'number':
+      return 0
+    case 'text':
+      return /subject|title|label|name|headline/i.test(key) ? headline(material) : summary(material)
+  }
+}
+
+function nameOf(path: string): string {
+  return path.slice(path.lastIndexOf('/') + 1)
+}
+
+function commonFolder(paths: string[]): string {
+  const folders = paths.map((path) => path.split('/').slice(0, -1))
+  const shared = (folders[0] ?? []).filter((_part, depth, first) => {
+    const begin = first.slice(0, depth + 1).join('/')
+    return folders.every((parts) => parts.slice(0, depth + 1).join('/') === begin)
+  })
+  return shared.length > 0 ? ` in ${shared.join('/')}` : ''
+}

@@ -1,0 +1,43 @@
+import { z } from 'zod'
+import type { Core } from '../core'
+import { eventStream } from '../events/event-stream'
+import { generateText } from '../generate/generate-text'
+import { readInput } from '../http/input'
+import { ascendingId } from '../ids'
+import type { AgentRoutes } from '../kernel'
+import { modelRef } from './prompt-schemas'
+
+/** The small groups: the service itself, places, projects, the event stream, one-off texts. */
+export function serviceRoutes(routes: AgentRoutes, core: Core): void {
+  const { hub, locations } = core
+  const { projects } = core.kernel
+
+  routes.get('/api/health', (context) => context.json({ healthy: true, version: core.version, pid: process.pid }))
+  routes.get('/api/server', (context) => context.json({ urls: [core.url()] }))
+
+  routes.get('/api/location', async (context) => context.json(await locations.ofRequest(context.req.raw)))
+  routes.get('/api/project', async (context) => context.json(await projects.list()))
+  routes.get('/api/project/current', async (context) => context.json((await locations.ofRequest(context.req.raw)).project))
+
+  routes.get('/api/debug/location', (context) => context.json(locations.loaded()))
+  routes.delete('/api/debug/location', async (context) => {
+    locations.evict((await locations.ofRequest(context.req.raw)).directory)
+    return context.body(null, 204)
+  })
+
+  // This agent never had another form of storage.
+  routes.get('/api/experimental/migration/v1', (context) => context.json({ status: 'completed' }))
+
+  routes.post('/api/generate', async (context) => {
+    const { prompt } = await readInput(context, z.object({ prompt: z.string(), model: modelRef.optional() }))
+    return context.json({ data: { text: generateText(prompt, []) } })
+  })
+
+  routes.get('/api/event', (context) =>
+    eventStream(context.req.raw, (writer) => {
+      writer.send(JSON.stringify({ id: ascendingId('evt'), created: Date.now(), type: 'server.connected', data: {} }))
+      // What titles and summaries cost stands in the log only; the sum has an event of its own.
+      return hub.listen((event, json) => event.type !== 'session.usage.recorded' && writer.send(json))
+    }),
+  )
+}

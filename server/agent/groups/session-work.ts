@@ -1,0 +1,169 @@
+import type { SessionInboxItem } from '@opencode-ai/client'
+import type { Context } from 'hono'
+import { z } from 'zod'
+import type { Core } from '../core'
+import { ApiError } from '../http/errors'
+import { pathPart, queryFlag, readInput } from '../http/input'
+import { ascendingId, observeId } from '../ids'
+import type { AgentRoutes } from '../kernel'
+import { commandMetadata } from '../sessions/inbox-items'
+import { allMessages } from '../sessions/message-list'
+import { clearRevert, commitRevert, stageRevert } from '../sessions/revert'
+import { selectAgent, selectModel } from '../sessions/select'
+import { messageNotFound } from '../sessions/session-service'
+import { findMessage } from '../sessions/session-state'
+import type { StoredSession } from '../sessions/stored-session'
+import { readPromptParts } from './prompt-input'
+import { delivery, messageId, metadata, modelRef, promptParts } from './prompt-schemas'
+
+const sending = { id: messageId.optional(), delivery: delivery.optional(), resume: z.boolean().optional() }
+
+/** What makes a session work, and what stops or undoes that. */
+export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
+  const { sessions, scheduler, snapshots } = core
+  const { catalog } = core.kernel
+  const load = (context: Context) => sessions.require(pathPart(context, 'sessionID'))
+
+  /** The answer is a promise that the item is kept, so it waits for the disk. */
+  async function admit(session: StoredSession, item: SessionInboxItem, options: { id?: string; resume?: boolean }) {
+    if (options.id) observeId(options.id)
+    const data = scheduler.enqueue(session, item, options)
+    await session.flushed()
+    return { data }
+  }
+
+  const promptInput = z.object({ ...sending, ...promptParts, text: z.string(), metadata: metadata.optional() })
+  routes.post('/api/session/:sessionID/prompt', async (context) => {
+    const { id, resume, delivery = 'steer', text, metadata, ...parts } = await readInput(context, promptInput)
+    const session = await load(context)
+    const payload = { text, ...(await readPromptParts(parts, session.info.location.directory, catalog)), ...(metadata && { metadata }) }
+    return context.json(await admit(session, { type: 'user', payload, delivery }, { id, resume }))
+  })
+
+  const commandInput = z.object({
+    ...sending, ...promptParts, command: z.string().min(1), arguments: z.string().default(''),
+    agent: z.string().optional(), model: modelRef.optional(),
+  })
+  routes.post('/api/session/:sessionID/command', async (context) => {
+    const { id, resume, delivery = 'steer', command, arguments: args, agent, model, ...parts } = await readInput(context, commandInput)
+    const session = await load(context)
+    const { directory } = session.info.location
+    const expanded = await catalog.expandCommand(directory, command, args).catch((error: unknown) => {
+      throw new ApiError('CommandEvaluationError', error instanceof Error ? error.message : String(error), { command })
+    })
+    if (!expanded) throw new ApiError('CommandNotFoundError', `There is no command ${command}`, { command })
+    selectAgent(session, agent ?? expanded.agent)
+    selectModel(session, model ?? expanded.model)
+    const payload = { text: expanded.text, ...(await readPromptParts(parts, directory, catalog)), metadata: commandMetadata(command, args) }
+    return context.json(await admit(session, { type: 'user', payload, delivery }, { id, resume }))
+  })
+
+  const skillInput = z.object({ id: messageId.optional(), skill: z.string(), resume: z.boolean().optional() })
+  routes.post('/api/session/:sessionID/skill', async (context) => {
+    const { id = ascendingId('msg'), skill: skillID, resume = true } = await readInput(context, skillInput)
+    const session = await load(context)
+    if (findMessage(session.state, id)) return context.body(null, 204)
+    const skill = await catalog.skill(session.info.location.directory, skillID)
+    if (!skill) throw new ApiError('SkillNotFoundError', `There is no skill ${skillID}`, { skill: skillID })
+    session.emit('session.skill.activated', { id: skill.id, name: skill.name, text: skill.content }, eventIdOf(id))
+    await session.flushed()
+    if (resume) {
+      const nothing = { files: [], agents: [], skills: [], metadata: {} }
+      scheduler.wakeWithSkill(session, { messageID: id, source: 'skill', text: skill.content, ...nothing })
+    }
+    return context.body(null, 204)
+  })
+
+  const syntheticInput = z.object({ ...sending, text: z.string(), description: z.string().optional(), metadata: metadata.optional() })
+  routes.post('/api/session/:sessionID/synthetic', async (context) => {
+    const { id, resume, delivery = 'steer', ...payload } = await readInput(context, syntheticInput)
+    return context.json(await admit(await load(context), { type: 'synthetic', payload, delivery }, { id, resume }))
+  })
+
+  const shellInput = z.object({ id: z.string().regex(/^(evt|msg)_/).optional(), command: z.string().min(1) })
+  routes.post('/api/session/:sessionID/shell', async (context) => {
+    const { id = ascendingId('evt'), command } = await readInput(context, shellInput)
+    const session = await load(context)
+    if (!findMessage(session.state, id.replace(/^evt_/, 'msg_'))) await runShell(core, session, command, eventIdOf(id))
+    return context.body(null, 204)
+  })
+
+  const compactInput = z.object({ id: messageId.optional(), delivery: delivery.optional() })
+  routes.post('/api/session/:sessionID/compact', async (context) => {
+    const { id, delivery = 'steer' } = await readInput(context, compactInput)
+    return context.json(await admit(await load(context), { type: 'compaction', payload: {}, delivery }, { id }))
+  })
+
+  routes.post('/api/session/:sessionID/wait', async (context) => {
+    const session = await load(context)
+    await scheduler.wait(session.id, context.req.raw.signal)
+    return context.body(null, 204)
+  })
+
+  routes.post('/api/session/:sessionID/interrupt', async (context) => {
+    const session = await load(context)
+    await scheduler.interrupt(session, { resume: queryFlag(context, 'continue') })
+    await session.flushed()
+    return context.body(null, 204)
+  })
+
+  routes.post('/api/session/:sessionID/background', async (context) => {
+    scheduler.background((await load(context)).id)
+    return context.body(null, 204)
+  })
+
+  async function loadIdle(context: Context): Promise<StoredSession> {
+    const session = await load(context)
+    if (!scheduler.isBusy(session.id)) return session
+    throw new ApiError('SessionBusyError', 'The session is at work. Stop it first.', { sessionID: session.id })
+  }
+
+  const stageInput = z.object({ messageID: z.string(), files: z.boolean().default(true) })
+  routes.post('/api/session/:sessionID/revert/stage', async (context) => {
+    const { messageID, files } = await readInput(context, stageInput)
+    const session = await loadIdle(context)
+    const data = await stageRevert(session, messageID, files, snapshots)
+    await session.flushed()
+    return context.json({ data })
+  })
+
+  routes.post('/api/session/:sessionID/revert/clear', async (context) => {
+    const session = await loadIdle(context)
+    await clearRevert(session, snapshots)
+    await session.flushed()
+    return context.body(null, 204)
+  })
+
+  routes.post('/api/session/:sessionID/revert/commit', async (context) => {
+    const session = await loadIdle(context)
+    commitRevert(session)
+    await session.flushed()
+    return context.body(null, 204)
+  })
+
+  routes.get('/api/session/:sessionID/message/:messageID', async (context) => {
+    const session = await load(context)
+    const messageID = pathPart(context, 'messageID')
+    const data = allMessages(session.state).find((message) => message.id === messageID)
+    if (!data) throw messageNotFound(session.id, messageID)
+    return context.json({ data })
+  })
+}
+
+/** A message that comes from an event carries the event's id, so a wished message id becomes the event's. */
+function eventIdOf(id: string): string {
+  return id.replace(/^msg_/, 'evt_')
+}
+
+async function runShell({ kernel, sessions }: Core, session: StoredSession, command: string, eventID: string): Promise<void> {
+  const { directory } = session.info.location
+  const shell = await kernel.catalog.startShell({
+    command, directory, environment: sessions.environment(session.id), metadata: { sessionID: session.id },
+  })
+  session.emit('session.shell.started', { shell: shell.info }, eventID)
+  await session.flushed()
+  void shell.ended
+    .then(({ info, output }) => sessions.emit(session.id, 'session.shell.ended', { shell: info, output }))
+    // The session may be gone by then.
+    .catch(() => {})
+}

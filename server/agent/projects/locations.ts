@@ -1,0 +1,73 @@
+import type { LocationRef } from '@opencode-ai/client'
+import { stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { requestDirectory } from '../../http/directory'
+import { ApiError } from '../http/errors'
+import type { AgentLocation } from '../kernel'
+import type { ProjectList } from './project-list'
+import { findProjectRoot } from './project-root'
+
+/** Which project a folder belongs to. What was found out is kept until the folder is evicted. */
+export class Locations {
+  #known = new Map<string, Promise<AgentLocation>>()
+  #evictListeners = new Set<(directory: string) => void>()
+
+  constructor(
+    private readonly projects: ProjectList,
+    private readonly workingDirectory: string,
+  ) {}
+
+  ofRequest(request: Request): Promise<AgentLocation> {
+    return this.locate(requestDirectory(request) ?? this.workingDirectory)
+  }
+
+  locate(directory: string): Promise<AgentLocation> {
+    const folder = absoluteFolder(directory, this.workingDirectory)
+    let location = this.#known.get(folder)
+    if (!location) {
+      location = this.#find(folder)
+      this.#known.set(folder, location)
+      location.catch(() => this.#known.delete(folder))
+    }
+    return location
+  }
+
+  /** The same for a folder that work is to begin in: it has to exist. */
+  async locateExisting(directory: string): Promise<AgentLocation> {
+    const location = await this.locate(directory)
+    const found = await stat(location.directory).catch(() => null)
+    if (!found?.isDirectory()) throw new ApiError('InvalidRequestError', `There is no folder ${location.directory}`, { field: 'directory' })
+    return location
+  }
+
+  loaded(): LocationRef[] {
+    return Array.from(this.#known.keys(), (directory) => ({ directory }))
+  }
+
+  evict(directory: string): void {
+    this.#known.delete(directory)
+    for (const listener of this.#evictListeners) listener(directory)
+  }
+
+  onEvict(listener: (directory: string) => void): void {
+    this.#evictListeners.add(listener)
+  }
+
+  async #find(directory: string): Promise<AgentLocation> {
+    const root = await findProjectRoot(directory)
+    await this.projects.note(root)
+    return { directory, project: { id: root.id, directory: root.directory, canonical: root.canonical } }
+  }
+}
+
+/** Where in its project a session works; undefined at the top. */
+export function subpathOf(location: AgentLocation): string | undefined {
+  return relative(location.project.directory, location.directory).split(sep).join('/') || undefined
+}
+
+function absoluteFolder(directory: string, workingDirectory: string): string {
+  if (directory === '~' || directory.startsWith('~/')) return join(homedir(), directory.slice(1))
+  const path = isAbsolute(directory) ? directory : join(workingDirectory, directory)
+  return resolve(path)
+}

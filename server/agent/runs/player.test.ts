@@ -1,0 +1,107 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { scripts } from '../scripts/scripts'
+import { openEntries, openDemonstration, toolCalls, type TestDemonstration } from './test-demonstration'
+
+let agent: TestDemonstration
+beforeAll(async () => {
+  agent = await openDemonstration({ 'README.md': 'With AN UNUSUAL WORD in it\n' })
+})
+afterAll(() => agent.close())
+
+describe('every script', () => {
+  // They share the files below morvalen-demo/, so they play one after another.
+  test.each(scripts.map((script) => script.name))('%s plays to its end and leaves nothing open', async (name) => {
+    const { session, messages } = await agent.play(`/show ${name}${name === 'stream' ? ' 1 200' : ''}`)
+    expect(session.outcome).toBe(name === 'error' ? 'failed' : 'succeeded')
+    expect(openEntries(messages)).toEqual([])
+    const last = messages.findLast((message) => message.type === 'assistant')
+    expect(last).toMatchObject({ finish: name === 'error' ? 'error' : 'stop' })
+    if (name !== 'day') return
+    // Its test really fails before the change and passes after it.
+    const runs = toolCalls(messages).filter((call) => call.name === 'shell')
+    expect(runs.map((call) => call.state)).toMatchObject([{ metadata: { exit: 1 } }, { metadata: { exit: 0 } }])
+  })
+})
+
+test('a refusal ends the call, not the run', async () => {
+  agent.replies.external_directory = 'reject'
+  const { session, messages } = await agent.play('read /')
+  delete agent.replies.external_directory
+  expect(session.outcome).toBe('succeeded')
+  expect(toolCalls(messages)[0]?.state).toMatchObject({ status: 'error', error: { type: 'permission.refused' } })
+})
+
+test('plain requests are carried out, everything else is quoted with its attachments', async () => {
+  const { messages } = await agent.play('search for "an unusual word"')
+  expect(toolCalls(messages)).toMatchObject([
+    { name: 'grep', state: { status: 'completed', content: [{ text: 'README.md:1:With AN UNUSUAL WORD in it' }] } },
+  ])
+
+  const session = await agent.newSession()
+  const uri = `data:image/png;base64,${Buffer.from('not really').toString('base64')}`
+  await agent.client.session.prompt({ sessionID: session.id, text: 'What is this?', files: [{ uri, name: 'oven.png' }] })
+  await agent.client.session.wait({ sessionID: session.id })
+  const answer = JSON.stringify((await agent.messages(session.id)).at(-1))
+  expect(answer).toContain('> What is this?')
+  expect(answer).toContain('oven.png')
+})
+
+test('an interrupt at any moment leaves a conversation that can go on', async () => {
+  await Promise.all([40, 150, 400, 900, 1300, 1700, 2100, 2500].map(async (delay) => {
+    const session = await agent.newSession('swift')
+    await agent.send('/show day', session)
+    await pause(delay)
+    await agent.client.session.interrupt({ sessionID: session.id })
+    await agent.client.session.wait({ sessionID: session.id })
+    expect(openEntries(await agent.messages(session.id))).toEqual([])
+    const children = await agent.client.session.list({ parentID: session.id })
+    for (const child of children.data) expect(openEntries(await agent.messages(child.id))).toEqual([])
+
+    await agent.client.session.switchModel({ sessionID: session.id, model: { providerID: 'demonstration', id: 'instant' } })
+    expect((await agent.play('list files', session)).session.outcome).toBe('succeeded')
+  }))
+})
+
+test('what the user sends meanwhile is answered before the script goes on', async () => {
+  const session = await agent.newSession()
+  await agent.send('/show day', session)
+  await agent.until((event) => event.type === 'session.tool.called' && event.data.sessionID === session.id)
+  await agent.client.session.prompt({ sessionID: session.id, text: 'read README.md', delivery: 'steer' })
+  await agent.client.session.wait({ sessionID: session.id })
+  const messages = await agent.messages(session.id)
+  const steered = messages.findIndex((message) => message.type === 'user' && message.text === 'read README.md')
+  expect(toolCalls(messages.slice(steered))[0]).toMatchObject({ name: 'read', state: { input: { path: 'README.md' } } })
+  expect(toolCalls(messages).at(-1)?.name).toBe('todo')
+})
+
+test('background work reports back and wakes the session', async () => {
+  const session = await agent.newSession()
+  await agent.play('/show background', session)
+  await agent.play('/show background-subagent', session)
+  const reports = new Set<unknown>()
+  await agent.until((event) => {
+    if (event.type === 'session.inbox.delivered' && event.data.sessionID === session.id) reports.add(event.data.inboxID)
+    return reports.size === 4
+  })
+  await agent.client.session.wait({ sessionID: session.id })
+  const messages = await agent.messages(session.id)
+  const synthetic = messages.flatMap((message) => (message.type === 'synthetic' ? [message] : []))
+  expect(synthetic.find((message) => message.metadata?.source === 'shell')).toMatchObject({
+    text: expect.stringContaining('Done'), metadata: { status: 'exited', exit: 0 },
+  })
+  expect(synthetic.find((message) => message.metadata?.source === 'subagent')).toMatchObject({ metadata: { state: 'completed' } })
+  expect(messages.at(-1)?.type).toBe('assistant')
+})
+
+test('a blocking command goes on in the background when the user sends it there', async () => {
+  const session = await agent.newSession('swift')
+  await agent.send('run sleep 1.5 && echo slept', session)
+  await agent.until((event) => event.type === 'shell.created' && event.data.info.metadata.sessionID === session.id)
+  await agent.client.session.background({ sessionID: session.id })
+  await agent.client.session.wait({ sessionID: session.id })
+  const [call] = toolCalls(await agent.messages(session.id))
+  expect(call?.state).toMatchObject({ status: 'completed', metadata: { background: true } })
+  await agent.until((event) =>
+    event.type === 'session.inbox.enqueued' && event.data.sessionID === session.id && event.data.item.type === 'synthetic')
+})

@@ -1,0 +1,11 @@
+/** The commands that scripts run. Agents may run exactly these without asking. */
+export const commands = {
+  lines: 'node morvalen-demo/programs/lines.mjs',
+  countdown: 'node morvalen-demo/programs/countdown.mjs',
+  crash: 'node morvalen-demo/programs/crash.mjs',
+  unknown: 'morvalen-demo-program-that-does-not-exist',
+  picture: 'node morvalen-demo/programs/picture.mjs',
+  recipeTest: 'node morvalen-demo/recipes/scale.test.mjs',
+}
+
+export const demonstrationCommands = Object.values(commands)

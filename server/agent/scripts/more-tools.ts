@@ -1,0 +1,65 @@
+import { provide } from './demonstration-files'
+import type { Script } from './script'
+
+export const toolScripts: Script[] = [
+  {
+    name: 'todo',
+    title: 'Keeps a list of what is left to do',
+    async play(turn) {
+      const steps = ['Read the notes', 'Correct the amount of salt', 'Tell what changed']
+      const list = (done: number) => ({
+        todos: steps.map((content, index) => ({
+          content, status: index < done ? ('completed' as const) : index === done ? ('in_progress' as const) : ('pending' as const),
+        })),
+      })
+      await turn.call('todo', list(0))
+      await provide(turn, 'morvalen-demo/notes/monday.md')
+      await turn.call('read', { path: 'morvalen-demo/notes/monday.md' })
+      await turn.call('todo', list(1))
+      await turn.call('edit', { path: 'morvalen-demo/notes/monday.md', oldString: 'a little more salt', newString: '12 g of salt' })
+      await turn.call('todo', list(2))
+      await turn.say('The note now names an amount: 12 g of salt.')
+      await turn.call('todo', list(3))
+      await turn.say('Nothing is left on the list.')
+    },
+  },
+  {
+    name: 'websearch',
+    title: 'Searches the web (with scripted results) and fetches a page',
+    async play(turn) {
+      const found = await turn.call('websearch', { query: 'sourdough starter', numResults: 3 })
+      const page = await turn.call('webfetch', { url: 'https://example.com/', format: 'markdown', timeout: 5 })
+      await turn.say([
+        found.ok ? 'The search results are scripted and say so.' : found.text,
+        page.ok ? 'The page was really fetched.' : `The page was not: ${page.text}`,
+      ].join(' '))
+    },
+  },
+  {
+    name: 'skill',
+    title: 'Loads a skill',
+    async play(turn) {
+      await turn.call('skill', { id: 'morvalen-demonstration' })
+      await turn.say('The skill explains how these scripts are played. Skills of your own are found in `.opencode/skills/`.')
+    },
+  },
+  {
+    name: 'execute',
+    title: 'Writes a script that calls other tools',
+    async play(turn) {
+      await provide(turn, 'morvalen-demo/recipes/scale.mjs', 'morvalen-demo/recipes/scale.test.mjs')
+      await turn.say('Counting lines in every file is quicker with a small script.')
+      await turn.call('execute', {
+        code: `const files = (await tools.glob({ pattern: 'morvalen-demo/**/*.mjs' })).split('\\n')
+const counts = {}
+for (const path of files) {
+  const text = await tools.read({ path })
+  counts[path] = text.split('\\n').length - 4
+}
+return { files: files.length, lines: counts }`,
+      })
+      await turn.call('execute', { code: `await tools.read({ path: 'morvalen-demo/missing.txt' })` })
+      await turn.say('The first script answered with the counts. The second one asked for a file that does not exist.')
+    },
+  },
+]

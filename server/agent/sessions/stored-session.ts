@@ -1,0 +1,94 @@
+import type { JsonValue, SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import { rm } from 'node:fs/promises'
+import type { EventHub, WireEvent } from '../events/event-hub'
+import { ascendingId } from '../ids'
+import type { SessionEventData, SessionEventType } from '../kernel'
+import { type LogFile, readLogFile } from './log-file'
+import { projectEvent } from './project-event'
+import { durableVersion } from './session-events'
+import { newSessionState, type SessionState } from './session-state'
+
+export type SessionCopy = { info: SessionInfo; messages: SessionMessageInfo[]; entries: Record<string, JsonValue> }
+
+/** Lines of a log that are no events: what a fork or an import began with, and the instruction entries. */
+export type OwnLine =
+  | ({ own: 'copy' } & SessionCopy)
+  | { own: 'entries'; entries: Record<string, JsonValue> }
+
+/** One session in memory: its state, its log and the way in for new events. */
+export class StoredSession {
+  constructor(
+    readonly id: string,
+    readonly state: SessionState,
+    readonly log: LogFile,
+    private nextSeq: number,
+    private readonly hub: EventHub,
+    private readonly onChange: (session: StoredSession) => void,
+  ) {}
+
+  get info(): SessionInfo {
+    return this.state.info
+  }
+
+  /** Appends an event (a live one only travels), projects and publishes it. Answers its id. */
+  emit<Type extends SessionEventType>(type: Type, data: SessionEventData<Type>, eventID = ascendingId('evt')): string {
+    const version = durableVersion(type)
+    const event: WireEvent = { id: eventID, created: Date.now(), type, data: { sessionID: this.id, ...data } }
+    if (version !== null) event.durable = { aggregateID: this.id, seq: this.nextSeq++, version }
+    projectEvent(this.state, event)
+    event.location = this.info.location
+    if (version !== null) {
+      this.log.append(event)
+      this.onChange(this)
+    }
+    this.hub.publish(event)
+    return eventID
+  }
+
+  setEntries(entries: Record<string, JsonValue>): void {
+    this.state.entries = entries
+    this.log.append({ own: 'entries', entries } satisfies OwnLine)
+    this.onChange(this)
+  }
+
+  /** Resolves when everything said so far is on disk. Answers that confirm something wait for it. */
+  flushed(): Promise<void> {
+    return this.log.flushed()
+  }
+}
+
+/** Reads a session's log. Null: there is nothing usable in it. */
+export async function replayLog(path: string): Promise<{ state: SessionState; nextSeq: number; size: number } | null> {
+  const { values, size } = await readLogFile(path)
+  let state: SessionState | null = null
+  let nextSeq = 0
+  for (const value of values) {
+    const line = value as OwnLine | WireEvent
+    if ('own' in line) {
+      state = applyOwnLine(state, line)
+      continue
+    }
+    // After a write that failed half way the same lines come twice.
+    if (!line.durable || line.durable.seq < nextSeq) continue
+    if (line.type === 'session.deleted') {
+      await rm(path, { force: true })
+      return null
+    }
+    state = projectEvent(state, line)
+    nextSeq = line.durable.seq + 1
+  }
+  return state && { state, nextSeq, size }
+}
+
+export function applyOwnLine(state: SessionState | null, line: OwnLine): SessionState | null {
+  if (line.own === 'copy') return { ...newSessionState(line.info), messages: line.messages, entries: line.entries }
+  if (state) state.entries = line.entries
+  return state
+}
+
+/** The kept events of a session, oldest first. */
+export async function readSessionEvents(session: StoredSession): Promise<WireEvent[]> {
+  await session.flushed()
+  const { values } = await readLogFile(session.log.path)
+  return (values as (OwnLine | WireEvent)[]).filter((line): line is WireEvent => !('own' in line))
+}

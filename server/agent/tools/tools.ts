@@ -1,0 +1,23 @@
+import { edit } from './edit'
+import { createExecute } from './execute'
+import { patch } from './patch'
+import { question } from './question'
+import { read } from './read'
+import { glob, grep } from './search'
+import { shell } from './shell'
+import { skill } from './skill'
+import { subagent } from './subagent'
+import { todo } from './todo'
+import type { Tool } from './tool'
+import { webfetch } from './webfetch'
+import { websearch } from './websearch'
+import { write } from './write'
+
+/** Every tool by the name under which the transcript knows it. */
+export const tools = {
+  read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, question, skill, todo,
+  execute: createExecute({ read, grep, glob, edit, write, shell }),
+}
+
+export type ToolName = keyof typeof tools
+export type ToolInput<Name extends ToolName> = (typeof tools)[Name] extends Tool<infer Input> ? Input : never
