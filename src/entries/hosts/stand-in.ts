@@ -1,0 +1,27 @@
+import { readHostGlobal } from '../../runtime/host-globals'
+import { isLoopbackHost } from '../../runtime/server-address'
+
+// The desktop shell is another program. In development and in tests a small stand-in can take its place, so that
+// its screens open in a browser: `?host=desktop` puts it on the window before anything else runs, `?host=none` ends it.
+
+const standIns: Record<string, () => Promise<{ installHost(): void }>> = {
+  desktop: () => import('./desktop'),
+}
+
+const chosenKey = 'morvalen.host'
+
+/** Tests of the built program ask for stand-ins with this global. A link alone can't: it would fool the person. */
+function areStandInsAllowed(): boolean {
+  const isAskedByTest = readHostGlobal('__MORVALEN_STAND_INS__') === true
+  return isLoopbackHost(location.hostname) && (import.meta.env.DEV || isAskedByTest)
+}
+
+export async function loadHostStandIn(): Promise<void> {
+  if (!areStandInsAllowed()) return
+  const asked = new URLSearchParams(location.search).get('host')
+  // The choice holds for this browser tab, also when the address is rewritten.
+  if (asked === 'none') sessionStorage.removeItem(chosenKey)
+  else if (asked) sessionStorage.setItem(chosenKey, asked)
+  const load = standIns[sessionStorage.getItem(chosenKey) ?? '']
+  if (load) (await load()).installHost()
+}

@@ -1,0 +1,18 @@
+import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootstrap'
+import { writeHostGlobal } from '../runtime/host-globals'
+import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
+import { loadHostStandIn } from './hosts/stand-in'
+
+/** Everything the main page does before its application takes over. */
+async function start(): Promise<void> {
+  await loadHostStandIn()
+  const surface = resolveAndStoreSurface()
+  const apis = bootstrapRuntimeApis()
+  writeHostGlobal('__MORVALEN_RUNTIME_APIS__', apis)
+  reloadOnSurfaceChange()
+  if (surface === 'desktop') await waitForInitialReconnect()
+  const { mountApplication } = await import('./application')
+  mountApplication(apis)
+}
+
+void start()

@@ -1,0 +1,102 @@
+import { createContext, useContext } from 'react'
+import type { FilesApi } from './files/files-api'
+import { isRecord, readHostGlobal } from './host-globals'
+import { createRuntimeUrlBuilder, installRuntimeUrls, type RuntimeUrlBuilder } from './urls'
+
+/** What a window can do with its server, handed to every mounted application. Members may be absent on a host. */
+export type RuntimeApis = {
+  runtime: RuntimeDescription
+  files?: FilesApi
+  settings?: SettingsApi
+  /** Only inside the editor's web view. */
+  vscode?: EditorWorkbench
+  editor?: EditorFiles
+}
+
+export type RuntimeDescription = { platform: 'web'; isDesktop: boolean; isVSCode: boolean; label: string }
+
+export type SettingsApi = {
+  load(): Promise<{ settings: Record<string, unknown> }>
+  /** Answers the record as it stands after the change. */
+  save(changes: Record<string, unknown>): Promise<Record<string, unknown>>
+}
+
+export type PickedFiles = {
+  files: { name: string; mimeType: string; dataUrl: string }[]
+  skipped: { name: string; reason: string }[]
+}
+
+export type ActiveEditorFile = {
+  filePath: string
+  fileName: string
+  relativePath: string
+  fileSize: number
+  selection?: { startLine: number; endLine: number; text: string }
+}
+
+export type EditorWorkbench = {
+  openExternalUrl(url: string): Promise<void>
+  /** Answers the new list of folders. */
+  addWorkspaceFolder(path: string): Promise<{ name: string; path: string }[]>
+  pickFiles(options?: { extensions?: string[] }): Promise<PickedFiles>
+  attachDroppedUris(uris: string[]): Promise<PickedFiles>
+  executeCommand(command: 'morvalen.openSessionInEditor', sessionId: string, title: string): Promise<void>
+  /** Calls the listener at once, too. */
+  onActiveEditorChanged(listener: (file: ActiveEditorFile | null) => void): () => void
+}
+
+export type EditorFiles = {
+  openFile(path: string, line?: number, column?: number): Promise<void>
+  openDiff(original: string, modified: string, label: string, options: { line?: number; patch: string }): Promise<void>
+  saveImage(image: { fileName: string; dataUrl: string }): Promise<{ saved: true } | { canceled: true } | { error: string }>
+}
+
+// ---- making the set
+
+type OwnedMembers = Omit<RuntimeApis, 'runtime' | 'vscode' | 'editor'>
+type Creators = { [Name in keyof OwnedMembers]?: () => NonNullable<OwnedMembers[Name]> }
+
+const creators: Creators = {}
+
+/** The owner of a member enters how it is made. That happens once a set, when somebody first reads the member. */
+export function registerRuntimeApi<Name extends keyof OwnedMembers>(name: Name, create: () => NonNullable<OwnedMembers[Name]>): void {
+  creators[name] = create as Creators[Name]
+}
+
+/** Builds the set of this page and makes `urls` the window's URL builder. */
+export function createWebRuntimeApis({ urls }: { urls?: RuntimeUrlBuilder } = {}): RuntimeApis {
+  installRuntimeUrls(urls ?? createRuntimeUrlBuilder())
+  const editorHost = readHostGlobal('__MORVALEN_EDITOR_HOST__')
+  const made: OwnedMembers = {}
+  return {
+    runtime: { platform: 'web', isDesktop: false, isVSCode: isRecord(editorHost), label: 'web' },
+    get files() {
+      return (made.files ??= creators.files?.())
+    },
+    get settings() {
+      return (made.settings ??= creators.settings?.())
+    },
+    ...(isRecord(editorHost) ? (editorHost as Pick<RuntimeApis, 'vscode' | 'editor'>) : {}),
+  }
+}
+
+// ---- reaching the set
+
+let active: RuntimeApis | null = null
+
+/** The mounted root publishes its set for code outside views, and withdraws it with null. */
+export function setActiveRuntimeApis(apis: RuntimeApis | null): void {
+  active = apis
+}
+
+export function getRuntimeApis(): RuntimeApis | null {
+  return active
+}
+
+export const RuntimeApisContext = createContext<RuntimeApis | null>(null)
+
+export function useRuntimeApis(): RuntimeApis {
+  const apis = useContext(RuntimeApisContext)
+  if (!apis) throw new Error('useRuntimeApis needs a RuntimeApisContext above it')
+  return apis
+}

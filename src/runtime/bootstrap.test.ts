@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { bootstrapRuntimeApis, registerHostReconnect, waitForInitialReconnect } from './bootstrap'
+import { getRuntimeKey, onRuntimeEndpointChanged } from './endpoint'
+import { type HostGlobal, writeHostGlobal } from './host-globals'
+import { opencodeClient } from './opencode/client'
+import { getRuntimeUrls } from './urls'
+
+type Injected = Partial<Record<HostGlobal, unknown>>
+
+let injected: Injected = {}
+const reconnect = vi.fn((_hostId: string | null): Promise<void> => Promise.resolve())
+const checkAgain = vi.fn(() => Promise.reject(new Error('still away')))
+registerHostReconnect({ reconnect, checkAgain })
+
+function start(globals: Injected) {
+  injected = globals
+  for (const [name, value] of Object.entries(globals)) writeHostGlobal(name as HostGlobal, value)
+  return bootstrapRuntimeApis()
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
+})
+
+afterEach(() => {
+  for (const name of Object.keys(injected)) writeHostGlobal(name as HostGlobal, undefined)
+  reconnect.mockClear()
+  checkAgain.mockClear()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const local = { __MORVALEN_LOCAL_ORIGIN__: 'http://127.0.0.1:4780/' }
+const away = { ...local, __MORVALEN_API_BASE_URL__: ' https://away.test ' }
+
+test.each<[string, Injected, string, string | null | undefined]>([
+  ["the desktop's own server", { ...local, __MORVALEN_API_BASE_URL__: 'http://127.0.0.1:4780' }, 'local', null],
+  ['a saved host', { ...away, __MORVALEN_RELAY_HOST_ID__: 'h1', __MORVALEN_EXPLICIT_RUNTIME__: true }, 'host:h1', 'h1'],
+  [
+    'the host the shell started on',
+    { ...away, __MORVALEN_DESKTOP_BOOT_OUTCOME__: { target: 'remote', status: 'ok', hostId: 'h2', url: 'https://away.test' } },
+    'host:h2',
+    'h2',
+  ],
+  ['an address alone', away, 'url:https://away.test', null],
+  ['a final address', { ...away, __MORVALEN_EXPLICIT_RUNTIME__: true }, 'url:https://away.test', undefined],
+  ['an address that only a text calls final', { ...away, __MORVALEN_EXPLICIT_RUNTIME__: 'true' }, 'url:https://away.test', null],
+])('the page starts with %s', (_, globals, runtimeKey, reconnected) => {
+  const switched = vi.fn()
+  const stop = onRuntimeEndpointChanged(switched)
+  start(globals)
+  expect(getRuntimeKey()).toBe(runtimeKey)
+  expect(getRuntimeUrls().api('/api')).toBe(`${String(globals.__MORVALEN_API_BASE_URL__).trim()}/api`)
+  expect(opencodeClient.getBaseUrl()).toBe(getRuntimeUrls().api('/api'))
+  expect(reconnect.mock.calls).toEqual(reconnected === undefined ? [] : [[reconnected]])
+  expect(switched).not.toHaveBeenCalled()
+  stop()
+})
+
+test('a host that never answers holds the page for ten seconds only, and is looked for once more', async () => {
+  reconnect.mockReturnValueOnce(new Promise(() => {}))
+  start({ ...away, __MORVALEN_RELAY_HOST_ID__: 'h1' })
+  let settled = false
+  void waitForInitialReconnect().then(() => (settled = true))
+  await vi.advanceTimersByTimeAsync(9_900)
+  expect(settled).toBe(false)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(settled).toBe(true)
+  expect(checkAgain).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(3_000)
+  expect(checkAgain).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,105 @@
+import { createWebRuntimeApis, type RuntimeApis } from './apis'
+import { getDesktopBootOutcome } from './desktop-bridge'
+import { deriveRuntimeKey, setClientToken, setRuntimeHeaders } from './endpoint'
+import { changeRuntimeState } from './endpoint-state'
+import { isRecord, readHostGlobal, readHostText } from './host-globals'
+import { opencodeClient } from './opencode/client'
+import { installRuntimeFetchPatch } from './request'
+import { originOf } from './server-address'
+import { watchSessionAuth } from './session-auth-store'
+import { registerRuntimeReset } from './switch-reset'
+import { ensureRealtimeAuthToken } from './url-token'
+import { createRuntimeUrlBuilder } from './urls'
+
+// The start of the runtime side of every page, before anything mounts.
+
+export type InjectedRuntime = {
+  apiBaseUrl: string
+  clientToken: string
+  /** Address of the desktop shell's own server. */
+  localOrigin: string
+  runtimeHeaders: Record<string, string> | null
+  /** A saved host to reach through the relay. */
+  relayHostId: string
+  /** The injected server is final: no other one is tried. */
+  explicitRuntime: boolean
+}
+
+export function readInjectedRuntime(): InjectedRuntime {
+  const headers = readHostGlobal('__MORVALEN_RUNTIME_HEADERS__')
+  return {
+    apiBaseUrl: readHostText('__MORVALEN_API_BASE_URL__'),
+    clientToken: readHostText('__MORVALEN_CLIENT_TOKEN__'),
+    localOrigin: readHostText('__MORVALEN_LOCAL_ORIGIN__'),
+    runtimeHeaders: isRecord(headers) ? (headers as Record<string, string>) : null,
+    relayHostId: readHostText('__MORVALEN_RELAY_HOST_ID__'),
+    explicitRuntime: readHostGlobal('__MORVALEN_EXPLICIT_RUNTIME__') === true,
+  }
+}
+
+/** How the page gets back to a saved host. `hostId` null: the default host, when that one needs the relay. */
+export type HostReconnect = {
+  reconnect(hostId: string | null): Promise<unknown>
+  /** Looks once more a little later, when a slow way may have become usable. */
+  checkAgain(): Promise<unknown>
+}
+
+const reconnectLimit = 10_000
+const checkAgainDelay = 3_000
+
+let hostReconnect: HostReconnect | null = null
+let initialReconnect: Promise<void> = Promise.resolve()
+
+/** The room that knows saved hosts enters itself here before the page starts. */
+export function registerHostReconnect(reconnect: HostReconnect): void {
+  hostReconnect = reconnect
+}
+
+/** Settles when the page has the server it will start with: after 10 seconds at the latest. */
+export function waitForInitialReconnect(): Promise<void> {
+  return initialReconnect
+}
+
+registerRuntimeReset('opencode-client', () => opencodeClient.reconnectToRuntimeBaseUrl())
+
+export function bootstrapRuntimeApis(): RuntimeApis {
+  const injected = readInjectedRuntime()
+  const { apiBaseUrl } = injected
+  const hostId = injected.relayHostId || remoteHostOfBoot()
+  const urls = createRuntimeUrlBuilder({ apiBaseUrl, realtimeBaseUrl: apiBaseUrl })
+
+  changeRuntimeState({ apiBaseUrl, runtimeKey: initialRuntimeKey(injected, hostId) })
+  setClientToken(injected.clientToken)
+  setRuntimeHeaders(injected.runtimeHeaders)
+  opencodeClient.reconnectToRuntimeBaseUrl()
+  // Also prepares the way through the desktop's local server, where streams need it.
+  ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
+  installRuntimeFetchPatch()
+  watchSessionAuth()
+  initialReconnect = startInitialReconnect(hostId, injected.explicitRuntime)
+  return createWebRuntimeApis({ urls })
+}
+
+function remoteHostOfBoot(): string {
+  const outcome = getDesktopBootOutcome()
+  return outcome?.target === 'remote' ? outcome.hostId : ''
+}
+
+function initialRuntimeKey({ apiBaseUrl, localOrigin }: InjectedRuntime, hostId: string): string {
+  const local = originOf(localOrigin)
+  if (local !== null && local === originOf(apiBaseUrl)) return 'local'
+  return hostId ? `host:${hostId}` : deriveRuntimeKey(apiBaseUrl)
+}
+
+async function startInitialReconnect(hostId: string, isExplicit: boolean): Promise<void> {
+  const hosts = hostReconnect
+  if (!hosts || (!hostId && isExplicit)) return
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const limit = new Promise((resolve) => {
+    timer = setTimeout(resolve, reconnectLimit)
+  })
+  await Promise.race([hosts.reconnect(hostId || null).catch(() => {}), limit])
+  clearTimeout(timer)
+  opencodeClient.reconnectToRuntimeBaseUrl()
+  setTimeout(() => void hosts.checkAgain().catch(() => {}), checkAgainDelay)
+}

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import {
+  getApiBaseUrl,
+  getRuntimeCredentials,
+  getRuntimeGeneration,
+  getRuntimeKey,
+  isSameRuntimeEndpoint,
+  isSshForwarded,
+  onRuntimeEndpointChanged,
+  onRuntimeEndpointWillChange,
+  type RuntimeSwitchNotice,
+  setRuntimeEndpoint,
+} from './endpoint'
+import { captureRuntime } from './runtime-guard'
+import { currentRuntimeUrlToken, ensureRealtimeAuthToken } from './url-token'
+import { getRuntimeUrls } from './urls'
+
+let mintDelay: Promise<void> = Promise.resolve()
+
+beforeEach(() => {
+  mintDelay = Promise.resolve()
+  vi.stubGlobal('fetch', async (url: string) => {
+    await mintDelay
+    return Response.json({ token: `token of ${new URL(url).host}`, expiresAt: Date.now() + 3_600_000 })
+  })
+})
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('a switch is announced before anything changes and after everything has', () => {
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', runtimeKey: 'host:one' })
+  const seen: [string, string, RuntimeSwitchNotice][] = []
+  const stops = [
+    onRuntimeEndpointWillChange((notice) => seen.push(['before', getRuntimeUrls().api('/api'), notice])),
+    onRuntimeEndpointChanged((notice) => seen.push(['after', getRuntimeUrls().api('/api'), notice])),
+  ]
+  const generation = getRuntimeGeneration()
+  setRuntimeEndpoint({ apiBaseUrl: ' https://two.test ' })
+  const notice = {
+    runtimeKey: 'url:https://two.test',
+    previousRuntimeKey: 'host:one',
+    apiBaseUrl: 'https://two.test',
+    previousApiBaseUrl: 'https://one.test',
+  }
+  expect(seen).toEqual([
+    ['before', 'https://one.test/api', notice],
+    ['after', 'https://two.test/api', notice],
+  ])
+  expect(getRuntimeGeneration()).toBe(generation + 1)
+
+  for (const stop of stops) stop()
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test' })
+  expect(seen).toHaveLength(2)
+})
+
+test('the same server has one key however its address is written, and a blank key counts as none', () => {
+  const keys = ['https://a.test', 'https://a.test/', 'https://A.test:443', 'https://a.test/sub'].map((apiBaseUrl) => {
+    setRuntimeEndpoint({ apiBaseUrl, runtimeKey: ' ' })
+    return getRuntimeKey()
+  })
+  expect(new Set(keys.slice(0, 3)).size).toBe(1)
+  expect(keys[3]).not.toBe(keys[0])
+})
+
+test('the SSH mark stays only while the same server is announced again', () => {
+  setRuntimeEndpoint({ apiBaseUrl: 'http://127.0.0.1:9000', sshForwarded: true })
+  setRuntimeEndpoint({ apiBaseUrl: 'http://127.0.0.1:9000' })
+  expect(isSshForwarded()).toBe(true)
+  setRuntimeEndpoint({ apiBaseUrl: 'http://127.0.0.1:9001' })
+  expect(isSshForwarded()).toBe(false)
+})
+
+test('an address that is none is kept as it is, and an empty token is no token', async () => {
+  setRuntimeEndpoint({ apiBaseUrl: 'not an address', clientToken: ' ' })
+  expect(getApiBaseUrl()).toBe('not an address')
+  expect(await getRuntimeCredentials()).toBeNull()
+})
+
+test("the old server's URL token never reaches the new one, not even when it arrives late", async () => {
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test' })
+  await ensureRealtimeAuthToken()
+  expect(getRuntimeUrls().sse('/api/events')).toContain('token+of+one.test')
+
+  let release = () => {}
+  mintDelay = new Promise((resolve) => (release = resolve))
+  setRuntimeEndpoint({ apiBaseUrl: 'https://two.test' })
+  expect(getRuntimeUrls().sse('/api/events')).toBe('https://two.test/api/events')
+
+  const late = ensureRealtimeAuthToken()
+  setRuntimeEndpoint({ apiBaseUrl: 'https://three.test' })
+  release()
+  await expect(late).rejects.toThrow('Runtime URL auth token response is stale')
+  await ensureRealtimeAuthToken()
+  expect(currentRuntimeUrlToken()).toBe('token of three.test')
+})
+
+test('a flow notices that the window has left its server', () => {
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test' })
+  const runtime = captureRuntime()
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test', clientToken: 'renewed' })
+  expect(runtime.isCurrent()).toBe(true)
+  setRuntimeEndpoint({ apiBaseUrl: 'https://two.test' })
+  expect(() => runtime.assertCurrent()).toThrow('Runtime changed')
+})
+
+test('a repeated announcement is told apart from a move', () => {
+  const same = { runtimeKey: 'a', previousRuntimeKey: 'a', apiBaseUrl: 'x', previousApiBaseUrl: 'x' }
+  expect(isSameRuntimeEndpoint(same)).toBe(true)
+  expect(isSameRuntimeEndpoint({ ...same, previousApiBaseUrl: 'y' })).toBe(false)
+})

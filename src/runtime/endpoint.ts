@@ -1,0 +1,158 @@
+import { changeRuntimeState, runtimeState } from './endpoint-state'
+import { writeHostGlobal } from './host-globals'
+import { getRealtimeProxyOrigin } from './realtime-proxy'
+import { pageOrigin, parseUrl, withoutTrailingSlash } from './server-address'
+import { openRelayTunnel, type RelayDescriptor, type RelayTunnel } from './transport'
+import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from './url-token'
+import { createRuntimeUrlBuilder, installRuntimeUrls } from './urls'
+
+export type RuntimeEndpoint = {
+  /** Empty: the server that served the page. */
+  apiBaseUrl: string
+  clientToken?: string | null
+  /** Headers that every request to this server must carry, for example for a proxy in front of it. */
+  requestHeaders?: Record<string, string> | null
+  /** "local", "host:<id>" of a saved host, or left out: then it follows from the address. */
+  runtimeKey?: string
+  /** Goes through the encrypted relay; `apiBaseUrl` is then the page's own address. */
+  relay?: RelayDescriptor
+  /** Reached through a local SSH port forward. */
+  sshForwarded?: boolean
+}
+
+export type RuntimeSwitchNotice = {
+  runtimeKey: string
+  previousRuntimeKey: string
+  apiBaseUrl: string
+  previousApiBaseUrl: string
+}
+
+/** The key of a window that was taken off its server on purpose. */
+export const disconnectedRuntimeKey = 'disconnected'
+
+// ---- reading
+
+export function getRuntimeKey(): string {
+  return runtimeState().runtimeKey
+}
+
+export function getApiBaseUrl(): string {
+  return runtimeState().apiBaseUrl
+}
+
+export function isSshForwarded(): boolean {
+  return runtimeState().sshForwarded
+}
+
+export function getRuntimeHeaders(): Record<string, string> {
+  return runtimeState().headers
+}
+
+export async function getRuntimeCredentials(): Promise<{ type: 'bearer'; token: string } | null> {
+  const token = runtimeState().clientToken
+  return token ? { type: 'bearer', token } : null
+}
+
+/** Compare it before and after a wait where an answer of another tunnel would do harm. */
+export function getRelayTunnel(): RelayTunnel | null {
+  return runtimeState().relayTunnel
+}
+
+/** Raised with every switch, also one to the same server. */
+export function getRuntimeGeneration(): number {
+  return runtimeState().generation
+}
+
+/** For such a key nothing is remembered or loaded: the window has no server. */
+export function isTransientRuntimeKey(key: string): boolean {
+  return key.trim() === '' || key === disconnectedRuntimeKey
+}
+
+/** True when server-sent events must be read through `runtimeFetch` and not by the browser's event source. */
+export function needsStreamedFetch(): boolean {
+  const { relayTunnel, headers } = runtimeState()
+  return relayTunnel !== null || (Object.keys(headers).length > 0 && getRealtimeProxyOrigin() === null)
+}
+
+// ---- changing
+
+export function setRuntimeHeaders(headers: Record<string, string> | null): void {
+  changeRuntimeState({ headers: headers ?? {} })
+}
+
+export function setClientToken(token: string | null): void {
+  changeRuntimeState({ clientToken: token?.trim() || null })
+}
+
+/** The same server always gets the same key, whether the page names it or was served by it. */
+export function deriveRuntimeKey(apiBaseUrl: string): string {
+  const address = withoutTrailingSlash(apiBaseUrl) || pageOrigin()
+  const url = parseUrl(address)
+  return `url:${url ? withoutTrailingSlash(url.href) : address}`
+}
+
+/** Moves the window to another server, or announces the present one again with new credentials. */
+export function setRuntimeEndpoint(endpoint: RuntimeEndpoint): void {
+  const previous = runtimeState()
+  const apiBaseUrl = endpoint.apiBaseUrl.trim()
+  const runtimeKey = endpoint.runtimeKey?.trim() || deriveRuntimeKey(apiBaseUrl)
+  const clientToken = endpoint.clientToken?.trim() || null
+  const headers = endpoint.requestHeaders ?? {}
+  const isSameServer = apiBaseUrl === previous.apiBaseUrl && runtimeKey === previous.runtimeKey
+  const notice: RuntimeSwitchNotice = {
+    runtimeKey,
+    previousRuntimeKey: previous.runtimeKey,
+    apiBaseUrl,
+    previousApiBaseUrl: previous.apiBaseUrl,
+  }
+  announce('morvalen:runtime-will-change', notice)
+  const relayTunnel = endpoint.relay ? openRelayTunnel(endpoint.relay) : null
+
+  // The token opens the old server's streams: it must be gone before an address of the new one is built.
+  if (!isSameServer || clientToken !== previous.clientToken) clearRuntimeUrlToken()
+  changeRuntimeState({
+    apiBaseUrl,
+    runtimeKey,
+    clientToken,
+    headers,
+    relayTunnel,
+    sshForwarded: endpoint.sshForwarded ?? (isSameServer && previous.sshForwarded),
+    generation: previous.generation + 1,
+  })
+  writeHostGlobal('__MORVALEN_API_BASE_URL__', apiBaseUrl)
+  writeHostGlobal('__MORVALEN_CLIENT_TOKEN__', clientToken ?? undefined)
+  writeHostGlobal('__MORVALEN_RUNTIME_HEADERS__', endpoint.requestHeaders ?? undefined)
+  installRuntimeUrls(createRuntimeUrlBuilder({ apiBaseUrl, realtimeBaseUrl: apiBaseUrl }))
+  if (relayTunnel !== previous.relayTunnel) previous.relayTunnel?.close()
+  ensureRealtimeAuthToken(apiBaseUrl).catch(() => {})
+
+  announce('morvalen:runtime-changed', notice)
+}
+
+// ---- hearing of it
+
+const announcements = typeof window === 'undefined' ? new EventTarget() : window
+
+function announce(event: string, detail: RuntimeSwitchNotice): void {
+  announcements.dispatchEvent(new CustomEvent(event, { detail }))
+}
+
+function listen(event: string, handler: (notice: RuntimeSwitchNotice) => void): () => void {
+  const listener = (announcement: Event) => handler((announcement as CustomEvent<RuntimeSwitchNotice>).detail)
+  announcements.addEventListener(event, listener)
+  return () => announcements.removeEventListener(event, listener)
+}
+
+/** Runs the handler before anything changes: the last moment to save to the old server. */
+export function onRuntimeEndpointWillChange(handler: (notice: RuntimeSwitchNotice) => void): () => void {
+  return listen('morvalen:runtime-will-change', handler)
+}
+
+export function onRuntimeEndpointChanged(handler: (notice: RuntimeSwitchNotice) => void): () => void {
+  return listen('morvalen:runtime-changed', handler)
+}
+
+/** True when a notice only repeats the server the window already had. */
+export function isSameRuntimeEndpoint(notice: RuntimeSwitchNotice): boolean {
+  return notice.runtimeKey === notice.previousRuntimeKey && notice.apiBaseUrl === notice.previousApiBaseUrl
+}

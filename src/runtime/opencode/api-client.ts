@@ -1,0 +1,88 @@
+import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { getApiBaseUrl } from '../endpoint'
+import { isRecord } from '../host-globals'
+import { runtimeFetch, type RuntimeFetchOptions } from '../request'
+import { joinServerPath, pageOrigin } from '../server-address'
+import { markNetworkFailure, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'
+
+const defaultTimeout = 60_000
+
+/** Answers of these calls go on for as long as the caller listens. */
+const streamPath = /^\/api\/(event|experimental\/session\/[^/]+\/log)$/
+
+type ApiClientOptions = {
+  /** Every request of the client is about this folder. */
+  directory?: string
+  requestTimeoutMs?: number
+}
+
+/** OpenCode's published client, with its requests sent the way every request of this window goes. */
+export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }: ApiClientOptions = {}): OpenCodeClient {
+  // Bound to the server of now: a flow that outlives a switch must not reach the next one by this client.
+  const server = getApiBaseUrl() || pageOrigin()
+  return OpenCode.make({
+    baseUrl: server || 'http://localhost',
+    headers: directory ? { 'x-opencode-directory': encodeURIComponent(directory) } : undefined,
+    fetch: async (target, init) => {
+      // The client builds absolute addresses without the path that the server may lie below.
+      const { pathname, search } = new URL(String(target))
+      const address = server ? joinServerPath(server, pathname + search) : pathname + search
+      const isStream = streamPath.test(pathname)
+      const response = await sendWithTimeout(address, init ?? {}, isStream ? null : requestTimeoutMs)
+      await throwUnreadableRefusal(response, isStream)
+      return response
+    },
+  })
+}
+
+type DirectRequest = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory'> & { body?: unknown }
+
+/** Calls what OpenCode's API has on this server and the published client lacks. Answers the JSON of the answer. */
+export function requestOpenCode<Answer>(
+  operation: string,
+  path: string,
+  { body, ...options }: DirectRequest = {},
+): Promise<Answer> {
+  return runOpenCodeOperation(operation, async () => {
+    const json = body === undefined ? {} : { body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
+    const response = await sendWithTimeout(path, { ...options, ...json }, defaultTimeout)
+    if (!response.ok) throw await readRefusal(response)
+    const answer: unknown = await response.json().catch(() => null)
+    if (!isRecord(answer)) throw new OpenCodeApiError(operation, 'unreadable answer', { status: response.status })
+    return answer as Answer
+  })
+}
+
+/** A POST may take as long as it takes: nobody could tell whether it had its effect. */
+async function sendWithTimeout(address: string, init: RuntimeFetchOptions, timeoutMs: number | null): Promise<Response> {
+  const timeout = timeoutMs === null || init.method === 'POST' ? null : AbortSignal.timeout(timeoutMs)
+  const signals = [init.signal, timeout].filter((signal) => signal != null)
+  try {
+    return await runtimeFetch(address, { ...init, signal: signals.length > 1 ? AbortSignal.any(signals) : signals[0] })
+  } catch (failure) {
+    if (init.signal?.aborted) throw failure
+    throw markNetworkFailure(timeout?.aborted ? new Error(`OpenCode request timed out after ${timeoutMs}ms`) : failure)
+  }
+}
+
+/**
+ * The client reads an error's body only for statuses it expects, and only OpenCode's own form. What it would reduce to
+ * "unexpected status" or to an object without a text is read here. A stream's status must survive, too: it tells
+ * whether connecting again makes sense.
+ */
+async function throwUnreadableRefusal(response: Response, isStream: boolean): Promise<void> {
+  if (response.ok) return
+  const refusal = await readRefusal(response.clone())
+  const isLeftToClient = refusal.tag !== undefined && response.status < 500 && !isStream
+  if (!isLeftToClient) throw refusal
+}
+
+async function readRefusal(response: Response): Promise<RefusedRequestError> {
+  const body: unknown = await response.json().catch(() => null)
+  const fields = isRecord(body) ? body : {}
+  const data = isRecord(fields.data) ? fields.data : {}
+  const texts = [fields.message, fields.error, data.message].filter((text) => typeof text === 'string')
+  const tag = [fields._tag, fields.name].find((name) => typeof name === 'string')
+  const ref = typeof fields.ref === 'string' ? fields.ref : undefined
+  return new RefusedRequestError(texts.find(Boolean) ?? tag ?? `status ${response.status}`, response.status, tag, ref)
+}

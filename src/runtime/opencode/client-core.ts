@@ -1,0 +1,109 @@
+import type { OpenCodeClient } from '@opencode-ai/client'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
+import { joinServerPath } from '../server-address'
+import { recordStartupTrace } from '../startup-trace'
+import { createApiClient } from './api-client'
+import { NotSentError } from './errors'
+
+type Directory = string | null | undefined
+
+export type ClientCore = ReturnType<typeof createClientCore>
+
+/** What all operations share: the published clients, one for each folder, and the folder that counts when none is named. */
+export function createClientCore() {
+  let client = createApiClient()
+  let currentDirectory: string | null = null
+  let directoryTasks: Promise<unknown> = Promise.resolve()
+  const scopedClients = new Map<string, OpenCodeClient>()
+  const reconnectListeners: (() => void)[] = []
+
+  function getScopedSdkClient(directory: Directory): OpenCodeClient {
+    const key = normalizeOrKeep(directory) ?? ''
+    const known = scopedClients.get(key)
+    if (known) return known
+    const made = createApiClient({ directory: key || undefined })
+    scopedClients.set(key, made)
+    return made
+  }
+
+  function resolveDirectory(directory: Directory): string | null {
+    return normalizeCandidatePath(directory) ?? currentDirectory
+  }
+
+  return {
+    /** The address of the server's API as shown in diagnostics. */
+    getBaseUrl(): string {
+      return joinServerPath(getApiBaseUrl(), '/api')
+    },
+
+    /** Another object after every switch of the server: compare it to know whether an answer still counts. */
+    getSdkClient(): OpenCodeClient {
+      return client
+    },
+
+    getScopedSdkClient,
+    resolveDirectory,
+
+    /** The client for an operation that takes an optional folder. */
+    clientFor(directory?: Directory): OpenCodeClient {
+      const resolved = resolveDirectory(directory)
+      return resolved ? getScopedSdkClient(resolved) : client
+    },
+
+    getDirectory(): string | null {
+      return currentDirectory
+    },
+
+    /** Sets the folder of all operations that name none. */
+    setDirectory(directory: Directory): void {
+      const next = normalizeOrKeep(directory)
+      if (next === currentDirectory) return
+      recordStartupTrace('opencodeClient:setDirectory', { previous: currentDirectory, next })
+      currentDirectory = next
+    },
+
+    /** Runs a task with another current folder. Such tasks run one after another. */
+    withDirectory<Result>(directory: Directory, task: () => Promise<Result>): Promise<Result> {
+      const run = directoryTasks.then(async () => {
+        if (directory == null) return task()
+        const previous = currentDirectory
+        const own = normalizeOrKeep(directory)
+        currentDirectory = own
+        try {
+          return await task()
+        } finally {
+          // A folder that was set meanwhile stays.
+          if (currentDirectory === own) currentDirectory = previous
+        }
+      })
+      directoryTasks = run.catch(() => {})
+      return run
+    },
+
+    /** Points to the window's present server and forgets everything that was asked of the one before. */
+    reconnectToRuntimeBaseUrl(): void {
+      client = createApiClient()
+      scopedClients.clear()
+      for (const forget of reconnectListeners) forget()
+    },
+
+    onReconnect(forget: () => void): void {
+      reconnectListeners.push(forget)
+    },
+  }
+}
+
+/** Stops a send whose server the window has left. Without a key any server will do. */
+export function assertRuntimeUnchanged(runtimeKey: string | null | undefined): void {
+  if (runtimeKey && runtimeKey !== getRuntimeKey()) throw new NotSentError('Message was not sent because the runtime changed.')
+}
+
+/** Folders of spaces belong to the OpenCode of their space. */
+export function isSpaceDirectory(directory: Directory): boolean {
+  return /^\/spaces\/[^/]+/.test(normalizeCandidatePath(directory) ?? '')
+}
+
+function normalizeOrKeep(directory: Directory): string | null {
+  return normalizeCandidatePath(directory) ?? (directory || null)
+}

@@ -1,0 +1,70 @@
+import { directoryStatsSchema, fileLimits } from '../../contract/files'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { getRuntimeKey } from '../endpoint'
+import { runtimeFetch } from '../request'
+
+export type DirectoryAvailability = 'available' | 'missing' | 'unknown'
+
+type Answer = (availability: DirectoryAvailability) => void
+type Batch = { runtimeKey: string; waiting: Map<string, Answer[]> }
+
+/** Rows that are drawn together ask together. */
+const collectingTime = 10
+
+let openBatch: Batch | null = null
+
+/** Whether a folder is still there. Never fails; "unknown" when the server doesn't say. */
+export function getDirectoryAvailability(path: string | null | undefined): Promise<DirectoryAvailability> {
+  const folder = normalizeCandidatePath(path)
+  if (!folder) return Promise.resolve('unknown')
+  return new Promise((answer) => {
+    const batch = openBatch ?? startBatch()
+    batch.waiting.set(folder, [...(batch.waiting.get(folder) ?? []), answer])
+  })
+}
+
+export async function probeDirectory(path: string | null | undefined): Promise<boolean> {
+  return (await getDirectoryAvailability(path)) === 'available'
+}
+
+function startBatch(): Batch {
+  const batch: Batch = { runtimeKey: getRuntimeKey(), waiting: new Map() }
+  openBatch = batch
+  setTimeout(() => void flushDirectoryAvailabilityBatch(batch), collectingTime)
+  return batch
+}
+
+async function flushDirectoryAvailabilityBatch(batch: Batch): Promise<void> {
+  openBatch = null
+  const found = new Map<string, DirectoryAvailability>()
+  // Paths of one server say nothing about another's disk.
+  if (batch.runtimeKey === getRuntimeKey()) {
+    const paths = [...batch.waiting.keys()]
+    const chunks = []
+    for (let from = 0; from < paths.length; from += fileLimits.directoryStatsPaths) {
+      chunks.push(askFor(paths.slice(from, from + fileLimits.directoryStatsPaths), found))
+    }
+    await Promise.all(chunks)
+  }
+  for (const [path, answers] of batch.waiting) {
+    for (const answer of answers) answer(found.get(path) ?? 'unknown')
+  }
+}
+
+async function askFor(paths: string[], found: Map<string, DirectoryAvailability>): Promise<void> {
+  try {
+    const response = await runtimeFetch('/api/fs/directory-stats', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ paths }),
+    })
+    if (!response.ok) return
+    const { results } = directoryStatsSchema.parse(await response.json())
+    for (const { path, isDirectory, reason } of results) {
+      const isGone = reason === 'not-found' || reason === 'not-directory'
+      found.set(path, isDirectory ? 'available' : isGone ? 'missing' : 'unknown')
+    }
+  } catch {
+    // These paths stay unknown.
+  }
+}

@@ -1,0 +1,158 @@
+import { ClientError } from '@opencode-ai/client'
+import { isRecord } from '../host-globals'
+
+type ErrorFacts = {
+  status?: number
+  /** OpenCode's name for the kind of error. A 404 without one means that this OpenCode does not know the call. */
+  tag?: string
+  ref?: string
+  cause?: unknown
+}
+
+/** What every operation of `opencodeClient` fails with. `detail` is the text for the user. */
+export class OpenCodeApiError extends Error {
+  readonly status?: number
+  readonly tag?: string
+  readonly ref?: string
+
+  constructor(
+    readonly operation: string,
+    readonly detail: string,
+    { status, tag, ref, cause }: ErrorFacts = {},
+  ) {
+    super(`OpenCode operation ${operation} failed: ${detail}`, { cause })
+    this.name = 'OpenCodeApiError'
+    this.status = status
+    this.tag = tag
+    this.ref = ref
+  }
+}
+
+/** An answer with an error status, caught before the published client could drop its text or its status. */
+export class RefusedRequestError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+    readonly tag?: string,
+    readonly ref?: string,
+  ) {
+    super(message)
+    this.name = 'RefusedRequestError'
+  }
+}
+
+/** A send that was stopped in this window before OpenCode was asked: neither the network's fault nor a provider's. */
+export class NotSentError extends Error {
+  override name = 'NotSentError'
+}
+
+// ---- failures that never reached the server
+
+const networkFailures = new WeakSet<object>()
+
+export function markNetworkFailure<Failure>(failure: Failure): Failure {
+  if (typeof failure === 'object' && failure !== null) networkFailures.add(failure)
+  return failure
+}
+
+export function isNetworkFailure(failure: unknown): boolean {
+  return typeof failure === 'object' && failure !== null && networkFailures.has(failure)
+}
+
+const transientTexts = [
+  'timeout', 'timed out', 'failed to fetch', 'networkerror', 'network error', 'gateway timeout', 'econnreset', 'socket hang up',
+]
+
+/** Whether the same request may well succeed a moment later, or has even arrived although its answer did not. */
+export function isTransientNetworkError(failure: unknown): boolean {
+  if (failure instanceof NotSentError) return false
+  if (isNetworkFailure(failure) || failure instanceof TypeError) return true
+  if (isRecord(failure)) {
+    if ([408, 503, 504].includes(failure.status as number)) return true
+    if (failure.name === 'AbortError' || failure.name === 'TimeoutError') return true
+  }
+  const text = textOf(failure).toLowerCase()
+  return transientTexts.some((part) => text.includes(part))
+}
+
+// ---- conversion
+
+/** The status that OpenCode's API gives each kind of error: the error itself does not carry it. */
+const statusOfTag: Record<string, number> = {
+  InvalidRequestError: 400,
+  InvalidCursorError: 400,
+  FormInvalidAnswerError: 400,
+  UnauthorizedError: 401,
+  ForbiddenError: 403,
+  AgentNotFoundError: 404,
+  CommandNotFoundError: 404,
+  FormNotFoundError: 404,
+  McpServerNotFoundError: 404,
+  MessageNotFoundError: 404,
+  PermissionNotFoundError: 404,
+  ProviderNotFoundError: 404,
+  PtyNotFoundError: 404,
+  SessionNotFoundError: 404,
+  ShellNotFoundError: 404,
+  SkillNotFoundError: 404,
+  ConflictError: 409,
+  FormAlreadySettledError: 409,
+  SessionBusyError: 409,
+  InstructionEntryValueTooLargeError: 413,
+  CommandEvaluationError: 500,
+  UnknownError: 500,
+  ServiceUnavailableError: 503,
+}
+
+/** Names a failure of OpenCode's client after the operation; one that has a name keeps it. */
+export function toOpenCodeApiError(operation: string, failure: unknown): OpenCodeApiError {
+  if (failure instanceof OpenCodeApiError) return failure
+  const refusal = [failure, causeOf(failure)].find((error) => error instanceof RefusedRequestError)
+  if (refusal) {
+    const { message, status, tag, ref } = refusal
+    return new OpenCodeApiError(operation, message, { status, tag, ref, cause: failure })
+  }
+  if (failure instanceof ClientError) return convertClientError(operation, failure)
+  if (isRecord(failure) && typeof failure._tag === 'string') {
+    const { _tag: tag, message, ref } = failure
+    const detail = typeof message === 'string' && message ? message : tag
+    return new OpenCodeApiError(operation, detail, { status: statusOfTag[tag], tag, ref: optionalText(ref), cause: failure })
+  }
+  return keepTransience(failure, new OpenCodeApiError(operation, textOf(failure), { cause: failure }))
+}
+
+function convertClientError(operation: string, failure: ClientError): OpenCodeApiError {
+  const cause = failure.cause ?? failure
+  if (failure.reason === 'UnexpectedStatus') {
+    const status = isRecord(cause) && typeof cause.status === 'number' ? cause.status : undefined
+    return new OpenCodeApiError(operation, 'unexpected status', { status, cause: failure })
+  }
+  const detail = failure.reason === 'Transport' ? 'transport failure' : failure.reason
+  return keepTransience(cause, new OpenCodeApiError(operation, detail, { cause }))
+}
+
+/** The converted error's own text no longer tells that the connection failed or broke while the answer was read. */
+function keepTransience(failure: unknown, error: OpenCodeApiError): OpenCodeApiError {
+  return isTransientNetworkError(failure) ? markNetworkFailure(error) : error
+}
+
+/** Runs one call of OpenCode's client; whatever it fails with becomes an OpenCodeApiError. */
+export async function runOpenCodeOperation<Result>(operation: string, call: () => Promise<Result>): Promise<Result> {
+  try {
+    return await call()
+  } catch (failure) {
+    throw toOpenCodeApiError(operation, failure)
+  }
+}
+
+function causeOf(failure: unknown): unknown {
+  return failure instanceof Error ? failure.cause : undefined
+}
+
+function optionalText(value: unknown): string | undefined {
+  return typeof value === 'string' ? value : undefined
+}
+
+function textOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure)
+}

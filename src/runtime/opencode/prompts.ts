@@ -1,0 +1,180 @@
+import type { ModelRef, SkillInfo } from '@opencode-ai/client'
+import { createMessageId } from '../../lib/message-id'
+import { assertRuntimeUnchanged, type ClientCore } from './client-core'
+import { definedOnly } from './defined-only'
+import { OpenCodeApiError, runOpenCodeOperation } from './errors'
+import type { ModelReference } from './model-reference'
+import { type FileToSend, type PromptFile, toPromptFile } from './prompt-files'
+import { toSyntheticMetadata } from './synthetic-metadata'
+
+type Directory = string | null | undefined
+type Delivery = 'steer' | 'queue'
+
+/** Something the user attached for the agent to read; it becomes a message of its own before the prompt. */
+export type ContextItem = { text: string; id?: string; description?: string; metadata?: Record<string, unknown> }
+
+type SendTarget = {
+  /** The server the send was started for; checked before every step. */
+  runtimeKey?: string
+  /** The session. */
+  id: string
+  directory?: Directory
+  /** Switched to before anything is sent. */
+  model?: ModelReference | ModelRef
+  agent?: string
+  files?: FileToSend[]
+  context?: ContextItem[]
+  /** "steer" delivers into the running turn. */
+  delivery?: Delivery
+}
+
+export type PromptRequest = SendTarget & {
+  text: string
+  agentMentions?: { name: string; source?: { start: number; end: number; value: string } }[]
+  /** Skills that the user named. `instructionFor` words a request to use them, for names that OpenCode does not take. */
+  skills?: { names: string[]; instructionFor: (names: string[]) => string | null | undefined }
+  messageId?: string
+  metadata?: Record<string, unknown>
+}
+
+export type CommandRequest = SendTarget & {
+  /** Without the slash. */
+  command: string
+  arguments?: string
+}
+
+export type SkillMentions = { attached: { id: string; name: string }[]; unresolved: string[] }
+
+type SentPrompt = {
+  id: string
+  text: string
+  files?: PromptFile[]
+  agents?: { name: string; mention?: { start: number; end: number; text: string } }[]
+  metadata?: ReturnType<typeof toSyntheticMetadata>
+}
+
+type OtherOperations = {
+  switchSessionModel(sessionID: string, model: ModelReference | ModelRef, directory?: Directory): Promise<void>
+  switchSessionAgent(sessionID: string, agent: string, directory?: Directory): Promise<void>
+  listSkills(directory?: Directory): Promise<SkillInfo[]>
+}
+
+/** The last step of every send. OpenCode gets model, agent, context and prompt in this order, each after the other. */
+export function createPromptOperations({ clientFor }: ClientCore, operations: OtherOperations) {
+  async function applySendSelection(
+    sessionID: string,
+    { model, agent }: Pick<SendTarget, 'model' | 'agent'>,
+    directory?: Directory,
+    runtimeKey?: string,
+  ): Promise<void> {
+    if (model) {
+      assertRuntimeUnchanged(runtimeKey)
+      await operations.switchSessionModel(sessionID, model, directory)
+    }
+    if (agent) {
+      assertRuntimeUnchanged(runtimeKey)
+      await operations.switchSessionAgent(sessionID, agent, directory)
+    }
+  }
+
+  /** Finds the skills that the user named. When they can't be listed, none is found. */
+  async function resolveSkillMentions(names: string[], directory?: Directory): Promise<SkillMentions> {
+    if (names.length === 0) return { attached: [], unresolved: [] }
+    let skills: SkillInfo[]
+    try {
+      skills = await operations.listSkills(directory)
+    } catch (error) {
+      console.warn('[opencode] Could not list skills; naming them in an instruction instead:', error)
+      return { attached: [], unresolved: names }
+    }
+    const attached = new Map<string, string>()
+    const unresolved: string[] = []
+    for (const name of names) {
+      const skill = skills.find((one) => one.name === name) ?? skills.find((one) => one.id === name)
+      if (!skill) unresolved.push(name)
+      else if (!attached.has(skill.id)) attached.set(skill.id, name)
+    }
+    return { attached: [...attached].map(([id, name]) => ({ id, name })), unresolved }
+  }
+
+  /** Adds a message for the agent to read without waking it. Blank ones are left out. */
+  async function postContext(target: SendTarget, item: ContextItem): Promise<void> {
+    if (!item.text.trim()) return
+    assertRuntimeUnchanged(target.runtimeKey)
+    const { id, text, description, metadata } = item
+    const message = { id, text, description, metadata: metadata && toSyntheticMetadata(metadata), delivery: target.delivery }
+    await runOpenCodeOperation('session.synthetic', () => {
+      return clientFor(target.directory).session.synthetic({ sessionID: target.id, ...message, resume: false })
+    })
+  }
+
+  async function postPrompt(target: SendTarget, prompt: SentPrompt, skills: SkillMentions['attached']): Promise<void> {
+    assertRuntimeUnchanged(target.runtimeKey)
+    const attached = unlessEmpty(skills.map(({ id }) => ({ id })))
+    const input = { sessionID: target.id, ...prompt, skills: attached, delivery: target.delivery }
+    await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input))
+  }
+
+  return {
+    applySendSelection,
+    resolveSkillMentions,
+
+    /**
+     * Sends a prompt and answers the id of its message. What was posted before a failure stays posted. A prompt that
+     * is refused for its skills goes out once more, with an instruction in their place.
+     */
+    async sendMessage(request: PromptRequest): Promise<string> {
+      const { runtimeKey, directory, text, skills, files = [], context = [], agentMentions = [] } = request
+      assertRuntimeUnchanged(runtimeKey)
+      const promptFiles = await Promise.all(files.map(toPromptFile))
+      if (!text.trim() && promptFiles.length === 0 && context.length === 0) {
+        throw new Error('Message must have at least one part (text or file)')
+      }
+      const prompt: SentPrompt = definedOnly({
+        id: request.messageId ?? createMessageId('msg'),
+        text,
+        files: unlessEmpty(promptFiles),
+        agents: unlessEmpty(agentMentions.filter(({ name }) => name).map(({ name, source }) => {
+          return definedOnly({ name, mention: source && { start: source.start, end: source.end, text: source.value } })
+        })),
+        metadata: request.metadata && toSyntheticMetadata(request.metadata),
+      })
+      const instruct = async (names: string[]) => {
+        if (names.length > 0) await postContext(request, { text: skills?.instructionFor(names) ?? '' })
+      }
+
+      await applySendSelection(request.id, request, directory, runtimeKey)
+      const { attached, unresolved } = await resolveSkillMentions(skills?.names ?? [], directory)
+      for (const item of context) await postContext(request, { ...item, id: item.id ?? createMessageId('msg') })
+      await instruct(unresolved)
+      try {
+        await postPrompt(request, prompt, attached)
+      } catch (failure) {
+        if (attached.length === 0 || !isSkillRefusal(failure)) throw failure
+        await instruct(attached.map(({ name }) => name))
+        await postPrompt(request, prompt, [])
+      }
+      return prompt.id
+    },
+
+    async sendCommand(request: CommandRequest): Promise<void> {
+      const { runtimeKey, id: sessionID, directory, command, delivery, files = [], context = [] } = request
+      assertRuntimeUnchanged(runtimeKey)
+      const promptFiles = unlessEmpty(await Promise.all(files.map(toPromptFile)))
+      await applySendSelection(sessionID, request, directory, runtimeKey)
+      for (const item of context) await postContext(request, item)
+      assertRuntimeUnchanged(runtimeKey)
+      const input = { sessionID, command, arguments: request.arguments ?? '', files: promptFiles, delivery }
+      await runOpenCodeOperation('session.command', () => clientFor(directory).session.command(input))
+    },
+  }
+}
+
+function isSkillRefusal(failure: unknown): boolean {
+  if (!(failure instanceof OpenCodeApiError)) return false
+  return failure.tag === 'SkillNotFoundError' || (failure.tag === 'InvalidRequestError' && /\bskill/i.test(failure.detail))
+}
+
+function unlessEmpty<Item>(list: Item[]): Item[] | undefined {
+  return list.length > 0 ? list : undefined
+}

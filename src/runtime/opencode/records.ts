@@ -1,0 +1,183 @@
+import type {
+  AgentInfo, FormField, FormInfo, ModelRef, PermissionRequest as SentPermissionRequest, Project, SessionMessageAssistant,
+  SessionMessageAssistantRetry, SessionMessageShell, SessionRevert, SessionStructuredError, ShellInfo, TokenUsageInfo,
+} from '@opencode-ai/client'
+
+// The records in which the application keeps OpenCode's data. Times are milliseconds since 1970. A record has no key
+// without a value, so that records with the same content compare equal, and is replaced, never changed.
+
+export type SessionRecord = {
+  id: string
+  /** Set for a child session, such as a subagent's. */
+  parentID?: string
+  title: string
+  /** The folder the session works in. */
+  directory: string
+  projectID: string
+  project?: { id: string; worktree: string }
+  subpath?: string
+  agent?: string
+  model?: ModelRef
+  cost: number
+  tokens: TokenUsageInfo
+  /** Messages from `messageID` on are hidden until the revert is cleared or committed. */
+  revert?: SessionRevert
+  /** How the last run ended. */
+  outcome?: 'succeeded' | 'failed' | 'interrupted'
+  /** What the server keeps with the session; see `MorvalenMetadata` for the application's part. */
+  metadata?: Record<string, unknown>
+  time: { created: number; updated: number; idle?: number; viewed?: number; archived?: number }
+}
+
+export type SessionStatus =
+  | { type: 'idle' }
+  | { type: 'busy' }
+  /** `next` is the time of the next attempt. */
+  | { type: 'retry'; attempt: number; message: string; next: number }
+
+// ---- messages
+
+type MessageBase = {
+  id: string
+  sessionID: string
+  time: { created: number; completed?: number }
+  metadata?: Record<string, unknown>
+}
+
+/** What the user wrote lies in the message's parts. */
+export type UserMessage = MessageBase & { role: 'user' }
+
+export type AssistantMessage = MessageBase & {
+  role: 'assistant'
+  agent: string
+  providerID: string
+  modelID: string
+  variant?: string
+  /** "stop" marks a normal end. */
+  finish?: SessionMessageAssistant['finish']
+  error?: SessionStructuredError
+  cost?: number
+  tokens?: TokenUsageInfo
+  snapshot?: SessionMessageAssistant['snapshot']
+  retry?: SessionMessageAssistantRetry
+  /** The application ended the message itself because its session had gone idle without doing so. */
+  closedLocally?: true
+}
+
+export type SyntheticMessage = MessageBase & { role: 'synthetic'; text: string; description?: string }
+export type SystemMessage = MessageBase & { role: 'system'; text: string; description?: string }
+export type SkillMessage = MessageBase & { role: 'skill'; skill: string; name: string; text: string }
+
+export type ShellMessage = MessageBase & {
+  role: 'shell'
+  shellID: string
+  command: string
+  status: SessionMessageShell['status']
+  exit?: number
+  signal?: string
+  output?: SessionMessageShell['output']
+}
+
+export type CompactionMessage = MessageBase & {
+  role: 'compaction'
+  status: 'running' | 'completed' | 'failed'
+  reason: 'auto' | 'manual'
+  summary: string
+  error?: SessionStructuredError
+}
+
+export type AgentSwitchedMessage = MessageBase & { role: 'agent-switched'; agent: string; previous?: string }
+export type ModelSwitchedMessage = MessageBase & { role: 'model-switched'; model: ModelRef; previous?: ModelRef }
+/** Both are folders. */
+export type LocationSwitchedMessage = MessageBase & { role: 'location-switched'; directory: string; previous?: string }
+
+export type MessageRecord =
+  | UserMessage
+  | AssistantMessage
+  | SyntheticMessage
+  | SystemMessage
+  | SkillMessage
+  | ShellMessage
+  | CompactionMessage
+  | AgentSwitchedMessage
+  | ModelSwitchedMessage
+  | LocationSwitchedMessage
+
+// ---- parts of messages
+
+type PartBase = { id: string; sessionID: string; messageID: string }
+
+/** `start` is missing when the part was first heard of at its end. */
+type PartTime = { start?: number; end?: number }
+
+export type TextPart = PartBase & { type: 'text'; text: string; time: PartTime }
+export type ReasoningPart = PartBase & { type: 'reasoning'; text: string; time: PartTime }
+/** `url` is a data: or file: address. */
+export type FilePart = PartBase & { type: 'file'; mime: string; filename?: string; url: string }
+/** An agent that the user mentioned; `source` is the place in the text. */
+export type AgentPart = PartBase & { type: 'agent'; name: string; source?: { start: number; end: number; value: string } }
+
+export type ToolPart = PartBase & {
+  type: 'tool'
+  callID: string
+  /** The name as OpenCode reports it: see `normalizeToolName`. */
+  tool: string
+  /** OpenCode's own flag on the call. */
+  executed?: boolean
+  state: ToolState
+}
+
+export type ToolInput = Record<string, unknown>
+export type ToolMetadata = Record<string, unknown>
+
+export type ToolState =
+  /** The input is still being written; `raw` is its text so far. */
+  | { status: 'pending'; input: Record<string, never>; raw: string }
+  | { status: 'running'; input: ToolInput; metadata?: ToolMetadata; time: { start: number } }
+  | {
+      status: 'completed'
+      input: ToolInput
+      output: string
+      metadata?: ToolMetadata
+      time: { start: number; end: number }
+      attachments?: FilePart[]
+    }
+  | {
+      status: 'error'
+      input: ToolInput
+      error: string
+      output?: string
+      metadata?: ToolMetadata
+      time: { start: number; end: number }
+    }
+
+export type PartRecord = TextPart | ReasoningPart | FilePart | AgentPart | ToolPart
+
+export type MessageWithParts = { info: MessageRecord; parts: PartRecord[] }
+
+// ---- requests to the user
+
+export type PermissionRequest = SentPermissionRequest & { message?: string }
+export type FormRequest = Omit<FormInfo, 'fields'> & { fields: (FormField & { hidden?: boolean })[] }
+
+// ---- the rest
+
+export type ProjectRecord = Omit<Project, 'canonical'> & { worktree: string }
+
+export type VcsRecord = { branch?: string }
+
+/** A shell that works in the background of a session. */
+export type RunningShell = ShellInfo & { sessionID: string; startedAt: number }
+
+export type AgentRecord = Omit<AgentInfo, 'id' | 'name'> & {
+  /** What configuration, sessions and mentions call the agent. */
+  name: string
+  // Where the agent is defined, as the settings pages learn it from the server.
+  scope?: 'project' | 'user'
+  group?: string
+  /** The file is in the old format. */
+  legacy?: boolean
+  path?: string | null
+  /** Comes with OpenCode. */
+  native?: boolean
+}

@@ -1,0 +1,237 @@
+import type { FileDiffInfo, LocationGetOutput, ModelRef, SessionRevert } from '@opencode-ai/client'
+import { z } from 'zod'
+import { type SessionActivities, sessionActivities, type SessionStatuses, sessionStatuses } from '../../contract/sessions'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { runtimeFetch } from '../request'
+import { requestOpenCode } from './api-client'
+import { type ClientCore, isSpaceDirectory } from './client-core'
+import { convertProject, convertSession, convertVcs, type SentSession } from './convert-records'
+import { OpenCodeApiError, runOpenCodeOperation } from './errors'
+import { isAutoModel, type ModelReference, toOpenCodeModel } from './model-reference'
+import type { ProjectRecord, SessionRecord, VcsRecord } from './records'
+
+type Directory = string | null | undefined
+
+export type PageCursor = { next?: string; previous?: string }
+
+export type SessionPageOptions = {
+  directory?: Directory
+  /** The sessions of all folders. */
+  global?: boolean
+  limit?: number
+  order?: 'asc' | 'desc'
+  search?: string
+  cursor?: string
+  /** Null: only root sessions. */
+  parentID?: string | null
+}
+
+export type SessionPage = { sessions: SessionRecord[]; cursor: PageCursor; spaces?: ListedSpace[] }
+
+export type NewSession = {
+  id?: string
+  title?: string
+  agent?: string
+  model?: ModelReference | ModelRef
+  metadata?: Record<string, unknown>
+}
+
+/** The state "stale": this space's sessions are not all listed, so none of them may be forgotten. */
+const listedSpaces = z.array(z.object({ id: z.string(), directory: z.string(), state: z.enum(['complete', 'stale']) }))
+export type ListedSpace = z.output<typeof listedSpaces>[number]
+
+const activeSessions = z.record(z.string(), z.unknown())
+const sessionPageSize = 100
+
+export function readCursor({ next, previous }: { next?: string | null; previous?: string | null }): PageCursor {
+  return { ...(next && { next }), ...(previous && { previous }) }
+}
+
+/** Sessions with their models, agents and reverts, their projects, and which of them are at work. */
+export function createSessionOperations(core: ClientCore) {
+  const { clientFor, resolveDirectory } = core
+
+  async function listSessionsPage(options: SessionPageOptions = {}): Promise<SessionPage> {
+    const { directory, global, limit = sessionPageSize, ...filters } = options
+    const folder = global ? null : resolveDirectory(directory)
+    const client = folder ? core.getScopedSdkClient(folder) : core.getSdkClient()
+    const input = { ...filters, limit, directory: folder ?? undefined }
+    const answer = await runOpenCodeOperation('session.list', () => client.session.list(input))
+    const spaces = global ? listedSpaces.safeParse((answer as { spaces?: unknown }).spaces) : null
+    return {
+      sessions: answer.data.map(convertSession),
+      cursor: readCursor(answer.cursor),
+      ...(spaces?.success && { spaces: spaces.data }),
+    }
+  }
+
+  /** Without a message to stop before, the fork holds all that there is now. */
+  async function forkBoundary(sessionID: string, before: string | undefined, directory: Directory) {
+    if (before) return { type: 'before' as const, messageID: before }
+    const { data } = await clientFor(directory).message.list({ sessionID, limit: 1 })
+    const newest = data[0]
+    if (!newest) throw new OpenCodeApiError('session.fork', 'The session has no messages yet')
+    return { type: 'through' as const, messageID: newest.id }
+  }
+
+  function getLocation(directory?: Directory): Promise<LocationGetOutput> {
+    return runOpenCodeOperation('location.get', () => clientFor(directory).location.get())
+  }
+
+  return {
+    listSessionsPage,
+    getLocation,
+
+    /** The first page only. */
+    async listSessions(directory?: Directory): Promise<SessionRecord[]> {
+      return (await listSessionsPage({ directory })).sessions
+    },
+
+    async createSession({ model, ...input }: NewSession, directory?: Directory): Promise<SessionRecord> {
+      const folder = resolveDirectory(directory)
+      const chosen = model && toOpenCodeModel(model)
+      // The published client does not know the metadata that the server keeps with a session.
+      const { data } = await requestOpenCode<{ data: SentSession }>('session.create', '/api/session', {
+        method: 'POST',
+        directory: folder,
+        body: {
+          ...input,
+          model: chosen && !isAutoModel(chosen.providerID, chosen.id) ? chosen : undefined,
+          location: folder ? { directory: folder } : undefined,
+        },
+      })
+      return convertSession(data)
+    },
+
+    async getSession(sessionID: string, directory?: Directory): Promise<SessionRecord> {
+      return convertSession(await runOpenCodeOperation('session.get', () => clientFor(directory).session.get({ sessionID })))
+    },
+
+    async deleteSession(sessionID: string, directory?: Directory): Promise<true> {
+      await runOpenCodeOperation('session.remove', () => clientFor(directory).session.remove({ sessionID }))
+      return true
+    },
+
+    renameSession(sessionID: string, title: string, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.update', () => clientFor(directory).session.rename({ sessionID, title }))
+    },
+
+    moveSession(sessionID: string, targetDirectory: string, { delivery }: { delivery?: 'steer' | 'queue' } = {}): Promise<void> {
+      const directory = normalizeCandidatePath(targetDirectory) ?? targetDirectory
+      return runOpenCodeOperation('session.move', () => core.getSdkClient().session.move({ sessionID, directory, delivery }))
+    },
+
+    switchSessionModel(sessionID: string, model: ModelReference | ModelRef, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.switchModel', () => {
+        return clientFor(directory).session.switchModel({ sessionID, model: toOpenCodeModel(model) })
+      })
+    },
+
+    switchSessionAgent(sessionID: string, agent: string, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.switchAgent', () => clientFor(directory).session.switchAgent({ sessionID, agent }))
+    },
+
+    /** The new session keeps the messages before `before`, or all of them. */
+    async forkSession(
+      sessionID: string,
+      { directory, before }: { directory?: Directory; before?: string } = {},
+    ): Promise<SessionRecord> {
+      const fork = await runOpenCodeOperation('session.fork', async () => {
+        return clientFor(directory).session.fork({ sessionID, boundary: await forkBoundary(sessionID, before, directory) })
+      })
+      return convertSession(fork)
+    },
+
+    /** `files`: the files go back to how they were before the message, too. */
+    stageRevert(
+      sessionID: string,
+      messageID: string,
+      { directory, files }: { directory?: Directory; files?: boolean } = {},
+    ): Promise<SessionRevert> {
+      const input = { sessionID, messageID, files }
+      return runOpenCodeOperation('session.revert.stage', () => clientFor(directory).session.revert.stage(input))
+    },
+
+    clearRevert(sessionID: string, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.revert.clear', () => clientFor(directory).session.revert.clear({ sessionID }))
+    },
+
+    async compactSession(sessionID: string, directory?: Directory): Promise<void> {
+      await runOpenCodeOperation('session.compact', () => clientFor(directory).session.compact({ sessionID }))
+    },
+
+    async abortSession(sessionID: string, directory?: Directory): Promise<true> {
+      await runOpenCodeOperation('session.interrupt', () => clientFor(directory).session.interrupt({ sessionID }))
+      return true
+    },
+
+    /** The session's running shells and subagents go on in the background. */
+    backgroundSessionWork(sessionID: string, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.background', () => clientFor(directory).session.background({ sessionID }))
+    },
+
+    async generateSessionText(sessionID: string, prompt: string, directory?: Directory): Promise<string> {
+      const { session } = clientFor(directory)
+      return (await runOpenCodeOperation('session.generate', () => session.generate({ sessionID, prompt }))).text
+    },
+
+    async generateText(
+      prompt: string,
+      { directory, model }: { directory?: Directory; model?: ModelReference | ModelRef } = {},
+    ): Promise<string> {
+      const input = { prompt, model: model && toOpenCodeModel(model) }
+      return (await runOpenCodeOperation('generate.text', () => clientFor(directory).generate.text(input))).text
+    },
+
+    /** What the file-changing calls between two messages did; without `to` up to the end. */
+    async getSessionTurnDiff(
+      sessionID: string,
+      { directory, from, to, context }: { directory?: Directory; from?: string; to?: string; context?: number },
+    ): Promise<FileDiffInfo[]> {
+      const path = `/api/session/${encodeURIComponent(sessionID)}/diff`
+      const options = { directory: resolveDirectory(directory), query: { from, to, context } }
+      return [...(await requestOpenCode<{ data: FileDiffInfo[] }>('session.diff', path, options)).data]
+    },
+
+    /** The sessions at work in all folders, or in the space of `directory`; null when that can't be told. */
+    async getActiveSessionStatuses(directory?: Directory): Promise<Record<string, { type: 'busy' }> | null> {
+      const client = isSpaceDirectory(directory) ? core.getScopedSdkClient(directory) : core.getSdkClient()
+      try {
+        const active = activeSessions.parse(await client.session.active())
+        return Object.fromEntries(Object.keys(active).map((sessionID) => [sessionID, { type: 'busy' as const }]))
+      } catch {
+        return null
+      }
+    },
+
+    async listProjects(): Promise<ProjectRecord[]> {
+      return (await runOpenCodeOperation('project.list', () => clientFor().project.list())).map(convertProject)
+    },
+
+    async getCurrentProject(directory?: Directory): Promise<LocationGetOutput['project']> {
+      return (await getLocation(directory)).project
+    },
+
+    async getVcs(directory?: Directory): Promise<VcsRecord> {
+      return convertVcs((await runOpenCodeOperation('vcs.get', () => clientFor(directory).vcs.get())).data)
+    },
+
+    /** What the server itself knows of all sessions; null when it does not answer. */
+    getHostSessionStatusSnapshot(): Promise<SessionStatuses | null> {
+      return readServerState('/api/sessions/status', sessionStatuses)
+    },
+
+    getWebServerSessionActivity(): Promise<SessionActivities | null> {
+      return readServerState('/api/session-activity', sessionActivities)
+    },
+  }
+}
+
+async function readServerState<Schema extends z.ZodType>(path: string, schema: Schema): Promise<z.output<Schema> | null> {
+  try {
+    const response = await runtimeFetch(path, { headers: { Accept: 'application/json' } })
+    return response.ok ? schema.parse(await response.json()) : null
+  } catch {
+    return null
+  }
+}

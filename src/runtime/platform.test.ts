@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { writeHostGlobal } from './host-globals'
+import { classifyDevice, type DeviceFacts, normalizeArch } from './platform'
+
+afterEach(() => {
+  writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', undefined)
+  vi.unstubAllGlobals()
+})
+
+const mouse: DeviceFacts = {
+  width: 1440, coarsePointer: false, noHover: false, touchPoints: 0, isDesktopHost: false, isMobileSurface: false,
+}
+const touch: DeviceFacts = { ...mouse, coarsePointer: true, noHover: true, touchPoints: 5 }
+
+test.each([
+  ['a mouse and a narrow window', { ...mouse, width: 600 }, 'desktop'],
+  ['a phone', { ...touch, width: 390 }, 'mobile'],
+  ['a tablet upright', { ...touch, width: 820 }, 'tablet'],
+  ['a large tablet on its side', { ...touch, width: 1366 }, 'tablet'],
+  ['a laptop with a touch screen', { ...mouse, touchPoints: 10 }, 'desktop'],
+  ['a desktop window on a touch screen', { ...touch, width: 500, isDesktopHost: true }, 'desktop'],
+  ['a window that shows the phone application', { ...mouse, isMobileSurface: true }, 'mobile'],
+])('%s counts as %s', (_, facts, expected) => {
+  const device = classifyDevice(facts)
+  expect(device.deviceType).toBe(expected)
+  expect([device.isMobile, device.isTablet, device.isDesktop].filter(Boolean)).toHaveLength(1)
+})
+
+test.each([
+  [{ arch: 'AArch64' }, undefined, 'Win64; x64', 'arm64'],
+  [undefined, 'x86', 'aarch64', 'x64'],
+  [undefined, undefined, 'Mozilla/5.0 (Windows NT 10.0; Win64)', 'x64'],
+  [undefined, undefined, 'Mozilla/5.0 (Linux; armv8l)', 'arm64'],
+  [undefined, undefined, 'Mozilla/5.0', 'unknown'],
+])('shell %j, browser %j and agent text %j mean %s', (shell, architecture, userAgent, expected) => {
+  writeHostGlobal('__MORVALEN_DESKTOP_SHELL__', shell)
+  vi.stubGlobal('navigator', { userAgent, userAgentData: { architecture } })
+  expect(normalizeArch()).toBe(expected)
+})

@@ -1,0 +1,235 @@
+import { runtimeState } from './endpoint-state'
+import { platformFetch, wrapPlatformFetch } from './platform-fetch'
+import {
+  appendQuery,
+  joinServerPath,
+  originOf,
+  pageOrigin,
+  parseUrl,
+  type Query,
+  toServerPath,
+  withoutTrailingSlash,
+} from './server-address'
+
+export type RuntimeFetchOptions = RequestInit & {
+  query?: Query
+  /** The project folder the request is about. */
+  directory?: string | null
+}
+
+type HeaderPair = [name: string, value: string]
+type HeaderSource = HeadersInit | undefined
+
+/**
+ * Sends a request to the window's server: adds what the server needs, takes the relay tunnel when one is active,
+ * and lets equal reads that run at the same time share one answer. A read with an abort signal is never shared:
+ * pass one where the answer must not be older than the call. An HTTP error is an answer; nothing is retried.
+ */
+export async function runtimeFetch(target: string | URL | Request, options: RuntimeFetchOptions = {}): Promise<Response> {
+  const { query, directory, ...init } = options
+  const address = appendQuery(appendQuery(addressOf(target), query), directoryQuery(target, query, directory))
+  const request = target instanceof Request ? await readdress(target, address) : null
+  const route = findRoute(address, request !== null)
+  const headers = mergeHeaders(
+    directory ? { 'x-opencode-directory': directory } : undefined,
+    init.headers,
+    request?.headers,
+    route.isRuntime ? runtimeHeaders() : undefined,
+  )
+  const method = (init.method ?? request?.method ?? 'GET').toUpperCase()
+
+  const send = async () => {
+    recordRequestStart(route.address, headers)
+    const response = await sendAlong(route, request, { ...init, method, headers: encodeRequestHeaderValues(headers) ?? headers })
+    recordRequestStatus(route.address, response.status, route.isRuntime)
+    return response
+  }
+  if (!isRead(method)) return sendWrite(send)
+  return init.signal || request ? send() : shareRead(`${method} ${route.address} ${JSON.stringify(headers)}`, send)
+}
+
+function addressOf(target: string | URL | Request): string {
+  return target instanceof Request ? target.url : String(target)
+}
+
+/** Calls that name their directory themselves keep it. */
+function directoryQuery(target: string | URL | Request, query: Query | undefined, directory: string | null | undefined) {
+  if (!directory) return undefined
+  const named = query instanceof URLSearchParams ? query.has('directory') : query?.directory != null
+  return named || /[?&]directory=/.test(addressOf(target)) ? undefined : { directory }
+}
+
+// ---- where a request goes
+
+type Route = {
+  address: string
+  /** Whether the window's own server answers: only then its headers and token go along. */
+  isRuntime: boolean
+  throughTunnel: boolean
+}
+
+/** The paths that only a Morvalen server answers. The page's own files are not among them. */
+const runtimePath = /^\/(api|auth|health)(?=[/?#]|$)/
+
+function findRoute(address: string, isRequest: boolean): Route {
+  const { apiBaseUrl, relayTunnel } = runtimeState()
+  const isBarePath = parseUrl(address) === null
+  const path = isBarePath ? toServerPath(address) : pathAtRuntime(address, isRequest)
+  if (path !== null && !relayTunnel) {
+    const base = apiBaseUrl || (isBarePath ? '' : pageOrigin())
+    return { address: joinServerPath(base, path), isRuntime: true, throughTunnel: false }
+  }
+  // With a tunnel the base address is the page's own: its files still come from there.
+  if (path !== null && (isBarePath || runtimePath.test(path))) return { address: path, isRuntime: true, throughTunnel: true }
+  return { address, isRuntime: false, throughTunnel: false }
+}
+
+/** The path of an absolute address at the window's server, or null when the address leads elsewhere. */
+function pathAtRuntime(address: string, isRequest: boolean): string | null {
+  const base = withoutTrailingSlash(runtimeState().apiBaseUrl) || pageOrigin()
+  const url = parseUrl(address)
+  if (!url) return null
+  const path = url.pathname + url.search
+  const baseUrl = parseUrl(base)
+  if (baseUrl && url.origin === baseUrl.origin) {
+    const prefix = withoutTrailingSlash(baseUrl.pathname)
+    if (path.startsWith(`${prefix}/`)) return path.slice(prefix.length)
+  }
+  // A request object has no relative address: one made from a bare path carries the page's own origin.
+  return isRequest && url.origin === originOf(pageOrigin()) && runtimePath.test(path) ? path : null
+}
+
+async function sendAlong(route: Route, request: Request | null, init: RequestInit): Promise<Response> {
+  const tunnel = runtimeState().relayTunnel
+  if (route.throughTunnel && tunnel) return tunnel.fetch(request ?? route.address, init)
+  return platformFetch(request ? await readdress(request, route.address) : route.address, init)
+}
+
+/** The same request for another address. The body is read first: browsers don't send a stream over every protocol. */
+async function readdress(request: Request, address: string): Promise<Request> {
+  if (request.url === address) return request
+  const { method, credentials, cache, redirect, referrerPolicy, integrity, keepalive, signal } = request
+  const body = isRead(method) ? undefined : await request.arrayBuffer()
+  return new Request(address, {
+    method, credentials, cache, redirect, referrerPolicy, integrity, keepalive, signal, body, headers: request.headers,
+  })
+}
+
+// ---- headers
+
+function runtimeHeaders(): Record<string, string> {
+  const { headers, clientToken } = runtimeState()
+  return clientToken ? { Authorization: `Bearer ${clientToken}`, ...headers } : headers
+}
+
+/** The first source to name a header wins: what the caller says goes before what the server needs. */
+function mergeHeaders(...sources: HeaderSource[]): HeaderPair[] {
+  const merged = new Map<string, HeaderPair>()
+  for (const headers of sources) {
+    for (const [name, value] of headerPairs(headers)) {
+      const key = name.toLowerCase()
+      if (!merged.has(key)) merged.set(key, [name, value])
+    }
+  }
+  return [...merged.values()]
+}
+
+function headerPairs(headers: HeaderSource): HeaderPair[] {
+  if (!headers) return []
+  if (headers instanceof Headers) return [...headers]
+  return (Array.isArray(headers) ? headers : Object.entries(headers)) as HeaderPair[]
+}
+
+/**
+ * Headers carry ASCII only, and lose blanks at their ends. Answers the list with such values percent-encoded, or
+ * nothing when all can travel as they are.
+ */
+export function encodeRequestHeaderValues(headers: HeadersInit | undefined): HeaderPair[] | undefined {
+  let changed = false
+  let directoryEncoded = false
+  const encoded = headerPairs(headers).map(([name, value]): HeaderPair => {
+    if (/^[\x21-\x7e]([\x20-\x7e]*[\x21-\x7e])?$|^$/.test(value)) return [name, value]
+    changed = true
+    if (name.toLowerCase() === 'x-opencode-directory') directoryEncoded = true
+    return [name, encodeURIComponent(value)]
+  })
+  if (directoryEncoded) encoded.push(['x-opencode-directory-encoding', 'uri'])
+  return changed ? encoded : undefined
+}
+
+// ---- equal reads that run at the same time
+
+type SharedRead = { answer: Promise<Response>; callers: number }
+
+const sharedReads = new Map<string, SharedRead>()
+
+function isRead(method: string): boolean {
+  return method === 'GET' || method === 'HEAD'
+}
+
+async function shareRead(request: string, send: () => Promise<Response>): Promise<Response> {
+  // Through a tunnel every server has the same paths: the answer of the last one must not count for the next.
+  const key = `${runtimeState().generation} ${request}`
+  const read = sharedReads.get(key) ?? startSharedRead(key, send)
+  read.callers += 1
+  const response = await read.answer
+  return read.callers > 1 ? response.clone() : response
+}
+
+function startSharedRead(key: string, send: () => Promise<Response>): SharedRead {
+  const answer = send().finally(() => {
+    if (sharedReads.get(key) === read) sharedReads.delete(key)
+  })
+  const read: SharedRead = { answer, callers: 0 }
+  sharedReads.set(key, read)
+  return read
+}
+
+/** A read that follows a write must see it, so it may not join one that began earlier. */
+async function sendWrite(send: () => Promise<Response>): Promise<Response> {
+  try {
+    return await send()
+  } finally {
+    sharedReads.clear()
+  }
+}
+
+// ---- watching requests
+
+export type RequestObserver = {
+  started?(address: string, headers: HeaderPair[]): void
+  answered?(address: string, status: number, isRuntime: boolean): void
+}
+
+const observers = new Set<RequestObserver>()
+
+/** For diagnostics and the session check. An observer must not change or delay anything. */
+export function observeRequests(observer: RequestObserver): () => void {
+  observers.add(observer)
+  return () => observers.delete(observer)
+}
+
+function recordRequestStart(address: string, headers: HeaderPair[]): void {
+  for (const observer of observers) observer.started?.(address, headers)
+}
+
+function recordRequestStatus(address: string, status: number, isRuntime: boolean): void {
+  for (const observer of observers) observer.answered?.(address, status, isRuntime)
+}
+
+// ---- code that calls the browser's fetch
+
+/** Libraries that know nothing of `runtimeFetch` still reach the window's server when they name one of its paths. */
+export function installRuntimeFetchPatch(): void {
+  wrapPlatformFetch(async (input, init) => {
+    const address = addressOf(input)
+    const request = input instanceof Request ? input : null
+    const route = findRoute(address, request !== null)
+    // A bare path may also name one of the page's own files.
+    const isOwnFile = parseUrl(address) === null && !runtimePath.test(address)
+    if (!route.isRuntime || isOwnFile) return platformFetch(input, init)
+    const headers = mergeHeaders(init?.headers, request?.headers, runtimeHeaders())
+    recordRequestStart(route.address, headers)
+    return sendAlong(route, request, { ...init, headers: encodeRequestHeaderValues(headers) ?? headers })
+  })
+}

@@ -1,0 +1,47 @@
+import { create } from 'zustand'
+import { observeRequests, runtimeFetch } from './request'
+
+export type SessionAuth = {
+  /** "reauthenticating": the person asked to sign in again, and the check runs. */
+  state: 'ok' | 'expired' | 'reauthenticating'
+  markExpired(): void
+  markAuthenticated(): void
+  requestAuthentication(): void
+}
+
+/** Whether this window may still use its server. Starts out trusting; the first 401 tells otherwise. */
+export const SessionAuthState = create<SessionAuth>()((set) => ({
+  state: 'ok',
+  markExpired: () => set({ state: 'expired' }),
+  markAuthenticated: () => set({ state: 'ok' }),
+  requestAuthentication: () => set({ state: 'reauthenticating' }),
+}))
+
+export const useSessionAuthState = SessionAuthState
+
+let checking = false
+
+/** Asks the server whether the session is valid. Never fails: no answer changes nothing. */
+export async function checkSessionAuth(): Promise<void> {
+  if (checking) return
+  checking = true
+  try {
+    const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include' })
+    const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
+    if (status === 401) markExpired()
+    else if (ok && state === 'expired') markAuthenticated()
+  } catch {
+    // Unreachable is not signed out.
+  } finally {
+    checking = false
+  }
+}
+
+/** Checks the session whenever the server refuses a call for want of one. */
+export function watchSessionAuth(): () => void {
+  return observeRequests({
+    answered(address, status, isRuntime) {
+      if (isRuntime && status === 401 && !address.includes('/auth/')) void checkSessionAuth()
+    },
+  })
+}

@@ -1,0 +1,154 @@
+import { runtimeState } from './endpoint-state'
+import { isRecord } from './host-globals'
+import { platformFetch } from './platform-fetch'
+import { getRealtimeProxyOrigin } from './realtime-proxy'
+import { joinServerPath, originOf } from './server-address'
+
+// Streams, sockets and pictures can't carry headers: a short-lived token in their address lets them in.
+
+export type UrlToken = { token: string; expiresAt: number }
+
+const none: UrlToken = { token: '', expiresAt: 0 }
+/** A token is renewed this long before it runs out, so that an address built now still opens. */
+const renewalMargin = 60_000
+const renewalRetry = 30_000
+
+// ---- the server the window talks to
+
+let current = none
+/** Raised whenever the token is dropped: the answer to an older request is then worthless. */
+let generation = 0
+let minting: Promise<string> | null = null
+
+export function currentRuntimeUrlToken(): string {
+  return current.token
+}
+
+export function clearRuntimeUrlToken(): void {
+  generation += 1
+  current = none
+  minting = null
+}
+
+/** Resolves as soon as stream and socket addresses can be built; mints a token when there is no usable one. */
+export async function ensureRealtimeAuthToken(apiBaseUrl = runtimeState().apiBaseUrl): Promise<void> {
+  const proxyOrigin = getRealtimeProxyOrigin()
+  await Promise.all([
+    isUsable(current) ? null : ensureRuntimeUrlToken(apiBaseUrl),
+    proxyOrigin === null || currentLocalUrlToken(proxyOrigin) ? null : ensureLocalRuntimeUrlToken(proxyOrigin),
+  ])
+}
+
+/** Mints a new token for this window. All who ask meanwhile share the one request. */
+export function ensureRuntimeUrlToken(apiBaseUrl: string): Promise<string> {
+  if (minting) return minting
+  const mint = mintAndStore(apiBaseUrl).finally(() => {
+    if (minting === mint) minting = null
+  })
+  minting = mint
+  return mint
+}
+
+async function mintAndStore(apiBaseUrl: string): Promise<string> {
+  const startedIn = generation
+  let minted: UrlToken
+  try {
+    minted = await mintRuntimeUrlToken(apiBaseUrl)
+  } catch (error) {
+    if (startedIn === generation) current = none
+    throw error
+  }
+  if (startedIn !== generation) throw new Error('Runtime URL auth token response is stale')
+  current = minted
+  if (!minted.token) throw new Error('Runtime URL auth token response was invalid')
+  scheduleRenewal()
+  return minted.token
+}
+
+/** Asks the server for a token and keeps nothing. `scope` narrows what it opens. */
+export async function mintRuntimeUrlToken(apiBaseUrl: string, scope?: string): Promise<UrlToken> {
+  const { headers, clientToken, relayTunnel } = runtimeState()
+  const path = scope ? `/auth/url-token?scope=${encodeURIComponent(scope)}` : '/auth/url-token'
+  const request: RequestInit = {
+    method: 'POST',
+    headers: clientToken ? { ...headers, Authorization: `Bearer ${clientToken}` } : headers,
+  }
+  const response = relayTunnel
+    ? await relayTunnel.fetch(path, request)
+    : await platformFetch(joinServerPath(apiBaseUrl, path), { ...request, credentials: 'include' })
+  if (!response.ok) throw new Error(`Failed to mint runtime URL auth token (${response.status})`)
+  return readUrlToken(await response.json().catch(() => null))
+}
+
+function readUrlToken(answer: unknown): UrlToken {
+  if (!isRecord(answer) || typeof answer.token !== 'string' || !Number.isFinite(answer.expiresAt)) return none
+  return { token: answer.token.trim(), expiresAt: answer.expiresAt as number }
+}
+
+function isUsable({ token, expiresAt }: UrlToken): boolean {
+  return token !== '' && expiresAt - renewalMargin > Date.now()
+}
+
+// ---- renewal while something on the screen loads its parts over a longer time
+
+let holds = 0
+let renewalTimer: ReturnType<typeof setTimeout> | undefined
+
+/** Keeps the token fresh until the answered function is called. */
+export function retainRealtimeAuthToken(): () => void {
+  holds += 1
+  if (isUsable(current)) scheduleRenewal()
+  else renew()
+  let released = false
+  return () => {
+    if (released) return
+    released = true
+    holds -= 1
+    if (holds === 0) clearTimeout(renewalTimer)
+  }
+}
+
+function scheduleRenewal(wait = current.expiresAt - renewalMargin - Date.now()): void {
+  clearTimeout(renewalTimer)
+  // Never sooner than the retry time: the clocks of server and browser may be hours apart.
+  if (holds > 0) renewalTimer = setTimeout(renew, Math.max(wait, renewalRetry))
+}
+
+function renew(): void {
+  ensureRuntimeUrlToken(runtimeState().apiBaseUrl).catch(() => scheduleRenewal(renewalRetry))
+}
+
+// ---- the desktop shell's own local server, which proxies streams for other servers
+
+let local = { ...none, origin: '' }
+let localMinting: { origin: string; token: Promise<string> } | null = null
+
+export function currentLocalUrlToken(origin: string): string {
+  return local.origin === origin && isUsable(local) ? local.token : ''
+}
+
+export function ensureLocalRuntimeUrlToken(origin: string): Promise<string> {
+  const localOrigin = originOf(origin)
+  if (localOrigin === null) return Promise.reject(new Error('Local runtime URL auth origin was invalid'))
+  if (localMinting?.origin === localOrigin) return localMinting.token
+  const mint = { origin: localOrigin, token: Promise.resolve('') }
+  localMinting = mint
+  const isStale = () => localMinting !== mint
+  mint.token = mintLocalToken(localOrigin, isStale).finally(() => {
+    if (localMinting === mint) localMinting = null
+  })
+  return mint.token
+}
+
+async function mintLocalToken(origin: string, isStale: () => boolean): Promise<string> {
+  const response = await platformFetch(`${origin}/auth/url-token`, { method: 'POST', credentials: 'include' })
+  if (!response.ok) {
+    if (!isStale()) local = { ...none, origin: '' }
+    throw new Error(`Failed to mint local runtime URL auth token (${response.status})`)
+  }
+  const minted = readUrlToken(await response.json().catch(() => null))
+  if (!minted.token) throw new Error('Local runtime URL auth token response was invalid')
+  if (isStale()) throw new Error('Local runtime URL auth token response is stale')
+  local = { ...minted, origin }
+  return minted.token
+}
