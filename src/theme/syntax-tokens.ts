@@ -1,0 +1,62 @@
+import type { ExpandedTheme, SyntaxTokens } from './theme-definition'
+
+type SyntaxColors = { base: ExpandedTheme['colors']['syntax']['base']; tokens?: SyntaxTokens }
+
+/** The colour of every kind of token in code: as the theme gives it, else that of its nearest relative. */
+export function resolveSyntaxTokens({ base, tokens: given = {} }: SyntaxColors) {
+  const property = given.variableProperty ?? base.variable
+  const classColor = given.className ?? given.class ?? base.type
+  return {
+    commentDoc: base.comment,
+    stringEscape: base.foreground,
+    bracket: base.foreground,
+    stringInterpolation: base.variable,
+    variableBuiltin: base.variable,
+    variableOther: base.variable,
+    variableLocal: base.variable,
+    stringRegex: base.string,
+    variableGlobal: base.string,
+    tagAttributeValue: base.string,
+    regex: base.string,
+    url: base.string,
+    keywordControl: base.keyword,
+    keywordReturn: base.keyword,
+    storageModifier: base.keyword,
+    boolean: base.keyword,
+    tag: base.keyword,
+    macro: base.keyword,
+    keywordOperator: base.operator,
+    keywordImport: base.operator,
+    module: base.operator,
+    label: base.operator,
+    preprocessor: base.operator,
+    exception: base.operator,
+    functionCall: base.function,
+    functionBuiltin: base.function,
+    method: base.function,
+    decorator: base.function,
+    annotation: base.function,
+    methodCall: given.method ?? base.function,
+    variableProperty: property,
+    tagAttribute: property,
+    key: property,
+    variableReadonly: base.number,
+    null: base.number,
+    constant: base.number,
+    parameter: given.stringEscape ?? base.foreground,
+    typePrimitive: base.type,
+    interface: base.type,
+    typeParameter: base.type,
+    namespace: base.type,
+    typeInterface: given.interface ?? base.type,
+    class: classColor,
+    className: classColor,
+    struct: classColor,
+    enum: classColor,
+    punctuation: base.comment,
+    delimiter: given.punctuation ?? base.comment,
+    tagBracket: given.punctuation ?? base.comment,
+    jsxTag: given.tag ?? base.keyword,
+    ...given,
+  }
+}
