@@ -49,10 +49,14 @@ export default {
     'prefer-const': 'error',
     eqeqeq: ['error', 'always', { null: 'ignore' }],
     'unicorn/no-thenable': 'off',
+    // Copies of lists and sets are made on purpose, so that a listener may leave while all are called.
+    'unicorn/no-useless-spread': 'off',
   },
   ignorePatterns: ['dist', 'node_modules'],
   overrides: [
     ...layerRules,
+    // Playwright hands its fixtures on with a function called `use`, which is no hook.
+    { files: ['e2e/**/*.ts'], rules: { 'react/rules-of-hooks': 'off' } },
     {
       files: ['server/**/*.ts'],
       rules: {

@@ -1,6 +1,8 @@
 import { defineConfig } from 'vitest/config'
+import { iconMarkup } from './scripts/icon-markup.mjs'
 
 export default defineConfig({
+  plugins: [iconMarkup()],
   test: {
     include: ['src/**/*.test.ts', 'server/**/*.test.ts'],
     environment: 'node',

@@ -1,10 +1,13 @@
 import type { Hono } from 'hono'
 import type { WebSocket } from 'ws'
+import type { ServerHealth, UrlToken } from '../src/contract/access'
 
 // What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
 // the others know only the interface here.
 export type Services = {
   environment: Environment
+  /** Tells this server from all others, however it is reached. */
+  serverId: string
   log: Log
   authority: Authority
   settings: SettingsFile
@@ -29,6 +32,8 @@ export type Environment = {
   /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
   agentCommand: { command: string; arguments: string[] }
   allowedOrigins: string[]
+  /** A public registry of editor extensions in which people can look for themes; null: only the enclosed ones. */
+  themeRegistryUrl: string | null
   /** The password of the interface from the environment; null when none is set there. */
   uiPassword: string | null
   version: string
@@ -46,6 +51,8 @@ export type Caller = { kind: 'local' } | { kind: 'session'; id: string } | { kin
 export type Authority = {
   /** Who makes this request, or null when it shows no valid authority. `allowUrlToken`: GET streams, sockets, assets. */
   identify(request: Request, options: { allowUrlToken: boolean }): Promise<Caller | null>
+  /** A token for addresses of streams, sockets and pictures, which speaks for this caller. */
+  mintUrlToken(caller: Caller): UrlToken
 }
 
 // ---- settings (settings/)
@@ -93,7 +100,18 @@ export type OpenCodeEvent = {
   data: Record<string, unknown>
 }
 
-export type OpenCodeState = { running: boolean; ready: boolean; version: string | null; lastError: string | null; port: number | null }
+export type OpenCodeState = {
+  running: boolean
+  ready: boolean
+  version: string | null
+  lastError: string | null
+  port: number | null
+  /** What GET /health tells about starts and failures, in the form of its answer. */
+  history?: Pick<
+    ServerHealth,
+    'lastManagedOpenCodeProcess' | 'lastOpenCodeHealthFailure' | 'lastOpenCodeLaunchDiagnostics' | 'lastOpenCodeRestartDiagnostics'
+  >
+}
 
 export type OpenCodeLink = {
   /** Sends a request to OpenCode with the server's own credentials. Rejects with OpenCodeDownError while it is down. */
@@ -101,8 +119,8 @@ export type OpenCodeLink = {
   state(): OpenCodeState
   /** Resolves true as soon as OpenCode answers, false when it still does not after this time. */
   waitUntilReady(milliseconds: number): Promise<boolean>
-  /** Every event of OpenCode, in order. */
-  onEvent(listener: (event: OpenCodeEvent) => void): () => void
+  /** Every event of OpenCode, in order. `json` is the event as OpenCode wrote it, for whoever passes it on. */
+  onEvent(listener: (event: OpenCodeEvent, json?: string) => void): () => void
   /** The event link broke and stands again: events may be missing. */
   onGap(listener: () => void): () => void
 }

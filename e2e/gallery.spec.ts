@@ -1,0 +1,155 @@
+import AxeBuilder from '@axe-core/playwright'
+import type { Page } from '@playwright/test'
+import { readdirSync } from 'node:fs'
+import { basename } from 'node:path'
+import { expect, test } from './gallery'
+
+const pages = readdirSync(new URL('../src/entries/gallery', import.meta.url))
+  .filter((file) => file.endsWith('.tsx'))
+  .map((file) => basename(file, '.tsx'))
+
+for (const name of pages) {
+  test(`${name}: everybody can use the widgets, light and dark`, async ({ page, openGallery, complaints }) => {
+    test.slow()
+    await page.emulateMedia({ reducedMotion: 'reduce' })
+    await openGallery({ page: name })
+    // What floats above the page lies beside its landmarks, where it belongs.
+    expect.soft(await findBarriers(page, (axe) => axe.disableRules('region'))).toEqual([])
+    await openGallery({ page: name, theme: 'dark' })
+    expect.soft(await findBarriers(page, (axe) => axe.withRules('color-contrast'))).toEqual([])
+    expect(complaints).toEqual([])
+  })
+}
+
+async function findBarriers(page: Page, choose: (axe: AxeBuilder) => AxeBuilder): Promise<string[]> {
+  const { violations } = await choose(new AxeBuilder({ page })).analyze()
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
+}
+
+test('a dialog puts the caret into its first field; Escape closes one layer and gives the focus back', async ({ page, openGallery }) => {
+  await openGallery({ page: 'dialogs' })
+  const rename = page.getByRole('button', { name: 'Rename session' })
+  await rename.press('Enter')
+  const outer = page.getByRole('dialog', { name: 'Rename session' })
+  await expect(outer.getByRole('textbox', { name: 'Name' })).toBeFocused()
+
+  const suggest = outer.getByRole('button', { name: 'Suggest a name' })
+  await suggest.press('Enter')
+  const inner = page.getByRole('dialog', { name: 'Suggested names' })
+  await expect(inner).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(inner).toBeHidden()
+  await expect(suggest).toBeFocused()
+  await expect(page.locator('html')).toHaveClass(/mv-dialog-open/)
+
+  await page.keyboard.press('Escape')
+  await expect(outer).toBeHidden()
+  await expect(rename).toBeFocused()
+  await expect(page.locator('html')).not.toHaveClass(/mv-dialog-open/)
+})
+
+test('going back closes the topmost dialog only; a press beside it closes a dialog', async ({ page, openGallery }) => {
+  await openGallery({ page: 'dialogs' })
+  await page.getByRole('button', { name: 'Rename session' }).click()
+  await page.getByRole('button', { name: 'Suggest a name' }).click()
+  await page.getByRole('button', { name: /Go back/ }).click()
+  await expect(page.getByRole('dialog')).toHaveAccessibleName('Rename session')
+  await page.mouse.click(5, 5)
+  await expect(page.getByRole('dialog')).toBeHidden()
+})
+
+test('a confirmation answers once, and everything but its action declines', async ({ page, openGallery }) => {
+  await openGallery({ page: 'dialogs' })
+  const ask = page.getByRole('button', { name: 'Delete session' })
+  const answer = page.getByRole('status').first()
+  await ask.click()
+  await expect(page.getByRole('button', { name: 'Cancel' })).toBeFocused()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect(answer).toHaveText('Confirmed')
+  for (const decline of ['Enter', 'Escape']) {
+    await ask.click()
+    await expect(page.getByRole('button', { name: 'Cancel' })).toBeFocused()
+    await page.keyboard.press(decline)
+    await expect(answer).toHaveText('Declined')
+    await expect(page.getByRole('dialog')).toBeHidden()
+  }
+})
+
+test('keyboard focus shows a tooltip and Escape hides it', async ({ page, openGallery }) => {
+  await openGallery({ page: 'buttons' })
+  const search = page.getByRole('button', { name: 'Search' })
+  await page.getByRole('button', { name: 'Next' }).focus()
+  await page.keyboard.press('Tab')
+  await expect(search).toBeFocused()
+  const tooltip = page.locator('[data-slot="tooltip-content"]')
+  await expect(tooltip).toHaveText('Search')
+  await page.keyboard.press('Escape')
+  await expect(tooltip).toBeHidden()
+})
+
+test.describe('on touch', () => {
+  test.use({ hasTouch: true })
+
+  test('holding a button explains it without pressing it', async ({ page, openGallery }) => {
+    await openGallery({ page: 'tooltips' })
+    const archive = page.getByRole('button', { name: 'Archive' })
+    const explanation = page.getByText('Hides the session from the sidebar')
+    const presses = page.getByText(/^Pressed/)
+    await archive.tap()
+    await expect(presses).toHaveText('Pressed 1 times')
+
+    const box = await archive.boundingBox()
+    if (!box) throw new Error('The button is not on the page.')
+    const finger = await page.context().newCDPSession(page)
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', drift = 0) =>
+      finger.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchEnd' ? [] : [{ x: box.x + 20 + drift, y: box.y + 20 }] })
+    await touch('touchStart')
+    await expect(explanation).toBeVisible()
+    await touch('touchEnd')
+    await expect(explanation).toBeHidden()
+    await expect(presses).toHaveText('Pressed 1 times')
+  })
+})
+
+test('a checkbox in a row that can be pressed toggles only itself', async ({ page, openGallery }) => {
+  await openGallery({ page: 'inputs' })
+  const box = page.getByRole('checkbox', { name: 'Staged, in a row' })
+  await box.click()
+  await expect(box).not.toBeChecked()
+  await box.press('Space')
+  await expect(box).toBeChecked()
+  await expect(page.getByText('Row pressed 0 times')).toBeVisible()
+})
+
+test('a toast takes the place of the one with its id, and its action is reached by keyboard', async ({ page, openGallery }) => {
+  await openGallery({ page: 'notices' })
+  await page.getByRole('button', { name: 'Loading' }).click()
+  await page.getByRole('button', { name: 'Done' }).click()
+  const toasts = page.getByRole('region', { name: /Notices/ }).getByRole('listitem')
+  await expect(toasts).toHaveText(['Pushed'])
+  await page.getByRole('button', { name: 'Message' }).click()
+  await toasts.getByRole('button', { name: 'Undo' }).press('Enter')
+  await expect(toasts.filter({ hasText: 'Restored' })).toBeVisible()
+})
+
+test('a view that fails is replaced alone and can be tried again', async ({ page, openGallery }) => {
+  await openGallery({ page: 'notices' })
+  await page.getByRole('button', { name: 'Break it' }).click()
+  await expect(page.getByText('This part of the window stopped working')).toBeVisible()
+  await page.getByRole('button', { name: 'Mend it' }).click()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect(page.getByText('Read the code, Retry once')).toBeVisible()
+})
+
+test('Arabic turns the page round, icons that point included', async ({ page, openGallery }) => {
+  await openGallery({ page: 'dialogs', locale: 'ar' })
+  await expect(page.locator('html')).toHaveAttribute('dir', 'rtl')
+  await page.getByRole('button', { name: 'Follow an app link' }).click()
+  const dialog = page.getByRole('dialog')
+  const [open, cancel] = await Promise.all(['فتح', 'إلغاء'].map((name) => dialog.getByRole('button', { name, exact: true }).boundingBox()))
+  expect(open?.x).toBeLessThan(cancel?.x ?? 0)
+
+  await openGallery({ page: 'icons', locale: 'ar' })
+  const scaleOf = (name: string) => page.locator(`svg:has([href="#mv-${name}"])`).last().evaluate((icon) => getComputedStyle(icon).scale)
+  expect([await scaleOf('arrow-right'), await scaleOf('arrow-up')]).toEqual(['-1 1', 'none'])
+})

@@ -1,0 +1,53 @@
+import { test as base } from '@playwright/test'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+
+export { expect } from '@playwright/test'
+
+type TestServer = {
+  address: string
+  /** The home folder of its user, empty at first. Projects of a test belong in here. */
+  home: string
+}
+
+/** Like Playwright's own `test`, with a server for each worker. Pages open below its address. */
+export const test = base.extend<object, { server: TestServer }>({
+  baseURL: ({ server }, provide) => provide(server.address),
+  server: [
+    // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+    async ({}, provide) => {
+      const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
+      const program = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
+      const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, PORT: '0', MORVALEN_DATA_DIR: join(home, 'data') }
+      const child = spawn(process.execPath, [program], { cwd: home, env, stdio: ['ignore', 'pipe', 'inherit'] })
+      const exited = once(child, 'exit')
+      try {
+        const address = await readAddress(child.stdout)
+        // Until the agent is there, pages rightly complain that it is not.
+        await fetch(`${address}/api/opencode/health?wait=30000`)
+        await provide({ address, home })
+      } finally {
+        child.kill()
+        await exited
+        await rm(home, { recursive: true, force: true })
+      }
+    },
+    { scope: 'worker' },
+  ],
+})
+
+async function readAddress(output: NodeJS.ReadableStream): Promise<string> {
+  for await (const line of createInterface({ input: output })) {
+    const address = /http:\/\/localhost:\d+/.exec(line)?.[0]
+    if (address) {
+      output.resume()
+      return address
+    }
+  }
+  throw new Error('The server ended before it named its address.')
+}

@@ -1,0 +1,3 @@
+import './prepare.mjs'
+
+await import('../dist/server/main.js')

@@ -1,0 +1,21 @@
+import type { Authority } from '../services'
+import { UrlTokens } from './url-tokens'
+
+/**
+ * Tells who makes a request. Without an interface password whoever reaches the server directly has authority. With one
+ * nobody has, since there is no way to sign in: a password must never be set and mean nothing.
+ */
+export function createAuthority(isPasswordSet: () => boolean): Authority {
+  const urlTokens = new UrlTokens()
+  return {
+    async identify(request, { allowUrlToken }) {
+      if (isPasswordSet()) return null
+      // No client tokens are given out here. Whoever sends one must learn that it is void, to get rid of it.
+      if (/^bearer /i.test(request.headers.get('authorization') ?? '')) return null
+      const token = allowUrlToken ? new URL(request.url).searchParams.get('mv_url_token') : null
+      // A token that a restart of the server made void harms nobody who has authority without it.
+      return (token && urlTokens.find(token)) || { kind: 'local' }
+    },
+    mintUrlToken: (caller) => urlTokens.mint(caller),
+  }
+}

@@ -1,0 +1,68 @@
+import type { OpenCodeInfo, ServerHealth, ServerVersion, SessionAuth, SystemInfo } from '../../src/contract/access'
+import { HttpFailure } from '../http/failure'
+import type { Room, Services } from '../services'
+
+/** Abilities that applications ask for before they rely on them. */
+const capabilities = ['message-part-shells']
+
+const fresh = { 'cache-control': 'no-store' }
+
+/** Calls that need no authority: whether the server lives, and whether the caller is signed in. */
+export const entranceRoom: Room = ({ http }, services) => {
+  http.get('/health', async (context) => {
+    const caller = await services.authority.identify(context.req.raw, { allowUrlToken: false })
+    return context.json(describeHealth(services, caller !== null), 200, fresh)
+  })
+
+  http.get('/auth/session', async (context) => {
+    const caller = await services.authority.identify(context.req.raw, { allowUrlToken: false })
+    if (!caller) return context.json<SessionAuth>({ authenticated: false, error: 'Sign in first.' }, 401, fresh)
+    return context.json<SessionAuth>({ authenticated: true, disabled: true }, 200, fresh)
+  })
+}
+
+export const accessRoom: Room = ({ http }, { authority, environment, openCode }) => {
+  http.get('/api/version', (context) =>
+    context.json<ServerVersion>({ version: environment.version, compatibility: { capabilities } }, 200, fresh),
+  )
+
+  http.get('/api/system/info', (context) =>
+    context.json<SystemInfo>({ morvalenVersion: environment.version, port: environment.port }, 200, fresh),
+  )
+
+  http.get('/api/info', (context) => {
+    const { running, version } = openCode.state()
+    if (!running || version === null) throw new HttpFailure(503, 'OpenCode is not running.')
+    return context.json<OpenCodeInfo>({ version }, 200, fresh)
+  })
+
+  http.post('/auth/url-token', async (context) => {
+    const scope = context.req.query('scope')
+    if (scope) throw new HttpFailure(400, `There are no URL tokens for "${scope}".`)
+    const caller = await authority.identify(context.req.raw, { allowUrlToken: false })
+    if (!caller) throw new HttpFailure(401, 'Sign in first.')
+    return context.json(authority.mintUrlToken(caller), 200, fresh)
+  })
+}
+
+function describeHealth({ environment, openCode, serverId }: Services, isAuthorised: boolean): ServerHealth {
+  const { ready, running, port, lastError, history } = openCode.state()
+  const health = { serverId, isOpenCodeReady: ready, openCodeRunning: running }
+  if (!isAuthorised) return health
+  return {
+    ...health,
+    openCodePort: port,
+    openCodeSecureConnection: environment.openCodeUrl?.startsWith('https:') ?? false,
+    openCodeAuthSource: environment.openCodeCredentials ? 'environment' : null,
+    lastOpenCodeError: lastError,
+    opencodeViaWsl: false,
+    // An agent that was not started from a program of the person's own has no program to name.
+    opencodeBinaryResolved: null,
+    opencodeBinarySource: null,
+    opencodeLaunchBinary: null,
+    opencodeLaunchWrapperType: null,
+    nodeBinaryResolved: null,
+    bunBinaryResolved: null,
+    ...history,
+  }
+}

@@ -1,0 +1,24 @@
+import { createHash, generateKeyPairSync, type JsonWebKey } from 'node:crypto'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { JsonFile } from '../storage/json-file'
+
+const signingKey = z.object({ kty: z.literal('EC'), crv: z.literal('P-256'), x: z.string(), y: z.string(), d: z.string() })
+type SigningKey = z.output<typeof signingKey>
+
+/** What tells this server from all others wherever it can be reached: its signing key, kept in the data folder. */
+export type ServerIdentity = { serverId: string; key: SigningKey }
+
+export async function openServerIdentity(dataDirectory: string): Promise<ServerIdentity> {
+  const file = await JsonFile.open<SigningKey | null>(join(dataDirectory, 'identity.json'), null, (raw) => signingKey.parse(raw))
+  if (file.value) return { serverId: thumbprint(file.value), key: file.value }
+  const key = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
+  file.value = key
+  await file.save()
+  return { serverId: thumbprint(key), key }
+}
+
+/** RFC 7638: the hash of the public key's members in the order of their names. */
+export function thumbprint({ crv, kty, x, y }: JsonWebKey): string {
+  return createHash('sha256').update(JSON.stringify({ crv, kty, x, y })).digest('base64url')
+}

@@ -1,0 +1,23 @@
+import { randomBytes } from 'node:crypto'
+import type { UrlToken } from '../../src/contract/access'
+import type { Caller } from '../services'
+
+const lifetime = 60 * 60_000
+
+/** Short-lived tokens for addresses that can't carry a header. They speak for the caller who asked for them. */
+export class UrlTokens {
+  readonly #callers = new Map<string, { caller: Caller; expiresAt: number }>()
+
+  mint(caller: Caller, now = Date.now()): UrlToken {
+    for (const [token, entry] of this.#callers) if (entry.expiresAt <= now) this.#callers.delete(token)
+    const token = randomBytes(32).toString('base64url')
+    const expiresAt = now + lifetime
+    this.#callers.set(token, { caller, expiresAt })
+    return { token, expiresAt }
+  }
+
+  find(token: string, now = Date.now()): Caller | null {
+    const entry = this.#callers.get(token)
+    return entry && entry.expiresAt > now ? entry.caller : null
+  }
+}

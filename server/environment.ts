@@ -1,0 +1,101 @@
+import { existsSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import manifest from '../package.json' with { type: 'json' }
+import { parseUrl } from './http/parse-url'
+import type { Environment } from './services'
+import { StartFailure } from './start-failure'
+
+type Variables = Record<string, string | undefined>
+
+/** Where the application's own pages come from when a shell of its own shows them. */
+const shellOrigins = ['morvalen-ui://app', 'capacitor://localhost', 'https://localhost']
+
+/** Reads the settings of the environment. A value that makes no sense ends the start with a sentence that names it. */
+export function readEnvironment(variables: Variables, programDirectory = dirname(fileURLToPath(import.meta.url))): Environment {
+  const openCode = readOpenCodeAddress(variables.OPENCODE_URL)
+  return {
+    host: variables.HOST?.trim() || '127.0.0.1',
+    port: readPort(variables.PORT),
+    dataDirectory: resolve(variables.MORVALEN_DATA_DIR || defaultDataDirectory(process.platform, variables)),
+    workingDirectory: process.cwd(),
+    openCodeUrl: openCode?.url ?? null,
+    openCodeCredentials: openCode?.credentials ?? null,
+    allowedOrigins: [...shellOrigins, ...readOrigins(variables.MORVALEN_ALLOWED_ORIGINS)],
+    themeRegistryUrl: readThemeRegistry(variables.MORVALEN_THEME_REGISTRY),
+    uiPassword: variables.MORVALEN_UI_PASSWORD || null,
+    version: manifest.version,
+    ...findProgram(programDirectory),
+  }
+}
+
+function readPort(text: string | undefined): number {
+  if (!text?.trim()) return 4780
+  const port = Number(text)
+  if (Number.isInteger(port) && port >= 0 && port <= 65535) return port
+  throw new StartFailure(`PORT must be a number from 0 to 65535, not "${text}".`)
+}
+
+/** Takes user and password out of the address, so that no log and no answer can show them. */
+function readOpenCodeAddress(text: string | undefined): { url: string; credentials: Environment['openCodeCredentials'] } | null {
+  if (!text?.trim()) return null
+  const url = parseUrl(text.trim())
+  if (!url || !/^https?:$/.test(url.protocol)) {
+    throw new StartFailure('OPENCODE_URL must be an address such as http://localhost:4096.')
+  }
+  const credentials = url.username || url.password ? { user: decode(url.username), password: decode(url.password) } : null
+  return { url: `${url.origin}${url.pathname.replace(/\/+$/, '')}`, credentials }
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+function readOrigins(text = ''): string[] {
+  const parts = text.split(',').map((part) => part.trim())
+  return parts.filter((part) => part !== '').map((part) => {
+    const url = parseUrl(part)
+    if (url?.host) return `${url.protocol}//${url.host}`
+    throw new StartFailure(`MORVALEN_ALLOWED_ORIGINS must hold addresses such as https://example.org, not "${part}".`)
+  })
+}
+
+function readThemeRegistry(text: string | undefined): string | null {
+  if (!text?.trim()) return null
+  const url = parseUrl(text.trim())
+  if (url && /^https?:$/.test(url.protocol)) return url.href.replace(/\/+$/, '')
+  throw new StartFailure('MORVALEN_THEME_REGISTRY must be an address such as https://example.org.')
+}
+
+export function defaultDataDirectory(platform: NodeJS.Platform, variables: Variables): string {
+  const home = homedir()
+  if (platform === 'win32') return join(variables.LOCALAPPDATA || join(home, 'AppData', 'Local'), 'Morvalen')
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support', 'Morvalen')
+  const shared = variables.XDG_DATA_HOME
+  return join(shared && isAbsolute(shared) ? shared : join(home, '.local', 'share'), 'morvalen')
+}
+
+/** The built program has its agent beside it and its pages next door; in development both come from the sources. */
+function findProgram(programDirectory: string): Pick<Environment, 'pagesDirectory' | 'agentCommand'> {
+  const builtAgent = join(programDirectory, 'agent.js')
+  if (existsSync(builtAgent)) {
+    return {
+      pagesDirectory: join(programDirectory, '..', 'client'),
+      agentCommand: { command: process.execPath, arguments: [builtAgent] },
+    }
+  }
+  const loader = createRequire(join(programDirectory, 'main.ts')).resolve('tsx')
+  return {
+    pagesDirectory: null,
+    agentCommand: {
+      command: process.execPath,
+      arguments: ['--import', pathToFileURL(loader).href, join(programDirectory, 'agent', 'main.ts')],
+    },
+  }
+}

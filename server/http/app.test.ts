@@ -1,0 +1,224 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import { gunzipSync } from 'node:zlib'
+import { request as sendRaw } from 'node:http'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import { createAuthority } from '../access/authority'
+import type { Room, Services } from '../services'
+import { createApp } from './app'
+import { readJsonBody } from './body'
+import { requestDirectory } from './directory'
+import { HttpFailure } from './failure'
+import { listen, type Listener } from './listener'
+import { createOriginRules } from './origin-rules'
+import { createSocketTable, type SocketTable } from './socket-table'
+
+const warnings: string[] = []
+const log = { info: () => {}, warn: (_room: string, message: string) => void warnings.push(message) }
+const longList = Array.from({ length: 500 }, (_, index) => ({ index, name: `entry ${index}` }))
+let streamWasCancelled = false
+
+const openRoom: Room = ({ http }) => {
+  http.get('/open', (context) => context.json({ open: true }))
+}
+
+const room: Room = ({ http, socket }) => {
+  http.get('/api/list', (context) => context.json(longList))
+  http.post('/api/change', async (context) => context.json({ received: await readJsonBody(context.req.raw, 64) }))
+  http.get('/api/directory', (context) => context.json({ directory: requestDirectory(context.req.raw) }))
+  http.get('/api/refused', () => {
+    throw new HttpFailure(409, 'This name is taken.', { code: 'taken' })
+  })
+  http.get('/api/broken/:grant', () => {
+    throw new Error('secret detail')
+  })
+  http.get('/api/event', () => {
+    const body = new ReadableStream({ start: (stream) => stream.enqueue('data: {}\n\n'), cancel: () => void (streamWasCancelled = true) })
+    return new Response(body.pipeThrough(new TextEncoderStream()), { headers: { 'content-type': 'text/event-stream' } })
+  })
+  socket('/api/rooms/:id/ws', (client, { url }) => {
+    client.on('message', (text) => client.send(`${url.pathname} heard ${text}`))
+  })
+}
+
+let listener: Listener
+let sockets: SocketTable
+const at = (path: string) => `http://127.0.0.1:${listener.port}${path}`
+
+beforeAll(async () => {
+  listener = await listen('127.0.0.1', 0)
+  const authority = createAuthority(() => false)
+  const rules = createOriginRules(['morvalen-ui://app', 'https://desk.example'], '127.0.0.1', 'workshop')
+  sockets = createSocketTable(rules, authority, log, 50)
+  const services = { environment: { port: listener.port }, authority, log } as unknown as Services
+  listener.serve(createApp(services, rules, { open: [openRoom], guarded: [room] }, sockets.add), sockets)
+})
+afterAll(async () => {
+  await sockets.close()
+  await listener.close()
+})
+
+/** fetch() sends neither a Host nor an Origin of one's own. */
+async function send(method: string, path: string, headers: Record<string, string>) {
+  const request = sendRaw(at(path), { method, headers }).end()
+  const [response] = await once(request, 'response')
+  const chunks: Buffer[] = await response.toArray()
+  return { status: response.statusCode as number, headers: response.headers, body: Buffer.concat(chunks) }
+}
+
+describe('who may call', () => {
+  it.each([
+    ['127.0.0.1:4780', 200],
+    ['[::1]:4780', 200],
+    ['localhost:4780', 200],
+    ['LOCALHOST', 200],
+    ['workshop', 200],
+    ['workshop.local:4780', 200],
+    ['desk.example', 200],
+    ['192.168.1.20:4780', 200],
+    ['evil.example:4780', 403],
+    ['localhost.evil.example', 403],
+    ['127.0.0.1.evil.example', 403],
+    ['app', 403],
+  ])('a request to Host %s gets %i', async (host, status) => {
+    expect((await send('GET', '/open', { host })).status).toBe(status)
+  })
+
+  it.each([
+    ['a page of this server', { host: 'localhost:4780', origin: 'http://localhost:4780' }, 200],
+    ['a page of this server behind a proxy', { host: 'desk.example', origin: 'https://desk.example' }, 200],
+    ['an allowed shell', { host: 'localhost:4780', origin: 'morvalen-ui://app' }, 200],
+    ['a program that names no origin', { host: 'localhost:4780' }, 200],
+    ['a page of another port', { host: 'localhost:4780', origin: 'http://localhost:3000' }, 403],
+    ['a foreign page', { host: 'localhost:4780', origin: 'https://evil.example' }, 403],
+    ['a sandboxed page', { host: 'localhost:4780', origin: 'null' }, 403],
+  ])('a change by %s', async (_name, headers, status) => {
+    expect((await send('POST', '/api/change', headers)).status).toBe(status)
+    expect(await socketStatus('/api/rooms/7/ws', headers)).toBe(status === 200 ? 101 : status)
+  })
+
+  it('names allowed origins back, and only those', async () => {
+    const allowed = await send('GET', '/api/refused', { origin: 'morvalen-ui://app' })
+    expect(allowed.headers).toMatchObject({
+      'access-control-allow-origin': 'morvalen-ui://app',
+      'access-control-allow-credentials': 'true',
+      'access-control-expose-headers': 'content-length, content-range, etag',
+    })
+    const foreign = await send('GET', '/open', { origin: 'https://evil.example' })
+    expect(foreign.headers).not.toHaveProperty('access-control-allow-origin')
+    expect(foreign.headers.vary).toContain('Origin')
+  })
+
+  it('answers preflights without any authority', async () => {
+    const preflight = { 'access-control-request-method': 'PATCH', 'access-control-request-headers': 'authorization, x-own-header' }
+    const answer = await send('OPTIONS', '/api/change', { ...preflight, origin: 'morvalen-ui://app', authorization: 'Bearer unknown' })
+    expect(answer.status).toBe(204)
+    expect(answer.headers['access-control-allow-headers']).toBe('authorization, x-own-header')
+    expect(answer.headers['access-control-allow-methods']).toContain('PATCH')
+  })
+
+  it('refuses an unknown client token, but not at open calls', async () => {
+    const headers = { authorization: 'Bearer unknown' }
+    expect((await send('GET', '/api/list', headers)).status).toBe(401)
+    expect((await send('GET', '/api/nowhere', headers)).status).toBe(401)
+    expect((await send('GET', '/open', headers)).status).toBe(200)
+    expect(await socketStatus('/api/rooms/7/ws', headers)).toBe(401)
+  })
+})
+
+describe('answers', () => {
+  it.each([
+    ['/api/refused', 409, { error: 'This name is taken.', code: 'taken' }],
+    ['/api/nowhere', 404, { error: 'There is nothing at this address.' }],
+    ['/nowhere', 404, { error: 'There is nothing at this address.' }],
+    ['/api/broken/x', 500, { error: 'Something went wrong in the server.' }],
+  ])('%s tells its failure as JSON', async (path, status, body) => {
+    const response = await fetch(at(path))
+    expect(response.status).toBe(status)
+    expect(await response.json()).toEqual(body)
+  })
+
+  it('keeps what broke for the log, which names the call and not its address', async () => {
+    await fetch(at('/api/broken/secret-grant'))
+    expect(warnings).toContain('GET /api/broken/:grant failed')
+  })
+
+  it('refuses bodies that are too large or no JSON', async () => {
+    const post = (body: string) => fetch(at('/api/change'), { method: 'POST', body })
+    expect((await post(JSON.stringify('x'.repeat(64)))).status).toBe(413)
+    expect((await post('{')).status).toBe(400)
+    expect(await (await post('')).json()).toEqual({ received: {} })
+  })
+
+  it('packs long JSON on its way to other machines only', async () => {
+    const remote = await send('GET', '/api/list', { host: '127.0.0.1:1', 'accept-encoding': 'gzip, br' })
+    expect(remote.headers['content-encoding']).toBe('gzip')
+    expect(JSON.parse(gunzipSync(remote.body).toString())).toEqual(longList)
+    const local = await send('GET', '/api/list', { 'accept-encoding': 'gzip, br' })
+    expect(local.headers).not.toHaveProperty('content-encoding')
+    const short = await send('GET', '/open', { host: '127.0.0.1:1', 'accept-encoding': 'gzip' })
+    expect(short.body.toString()).toBe('{"open":true}')
+  })
+
+  it('tells a stream that its reader has gone', async () => {
+    const reader = new AbortController()
+    const response = await fetch(at('/api/event'), { signal: reader.signal })
+    await response.body?.getReader().read()
+    reader.abort()
+    await expect.poll(() => streamWasCancelled).toBe(true)
+  })
+
+  it('reads the folder from the query, then from the header in either form', async () => {
+    const cases: [string, Record<string, string>, string | null][] = [
+      ['', {}, null],
+      ['?directory=%2Fa%20b', { 'x-opencode-directory': '/other' }, '/a b'],
+      ['?location%5Bdirectory%5D=%2Fa', {}, '/a'],
+      ['', { 'x-opencode-directory': '/100%25 sure' }, '/100%25 sure'],
+      ['', { 'x-opencode-directory': '%2Fpr%C3%A4zise' }, '/präzise'],
+      ['', { 'x-opencode-directory': '/pr%C3%A4zise', 'x-opencode-directory-encoding': 'uri' }, '/präzise'],
+      ['', { 'x-opencode-directory': 'C:\\work' }, 'C:\\work'],
+    ]
+    for (const [query, headers, directory] of cases) {
+      const { body } = await send('GET', `/api/directory${query}`, headers)
+      expect(JSON.parse(body.toString())).toEqual({ directory })
+    }
+  })
+})
+
+describe('sockets', () => {
+  it('reach the handler of their path', async () => {
+    const socket = new WebSocket(at('/api/rooms/7/ws?mv_url_token=old'))
+    await once(socket, 'open')
+    socket.send('hello')
+    const [answer] = await once(socket, 'message')
+    expect(String(answer)).toBe('/api/rooms/7/ws heard hello')
+    socket.close()
+  })
+
+  it('are dropped when their window is gone without a word', async () => {
+    const socket = new WebSocket(at('/api/rooms/7/ws'), { autoPong: false })
+    const [code] = await once(socket, 'close')
+    expect(code).toBe(1006)
+  })
+
+  it('are refused with an answer where there is none, and for other protocols', async () => {
+    expect(await socketStatus('/api/rooms/7/other', {})).toBe(404)
+    const raw = connect(listener.port, '127.0.0.1')
+    raw.write('GET /open HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: h2c\r\n\r\n')
+    const [head] = await once(raw, 'data')
+    expect(String(head)).toMatch(/^HTTP\/1.1 400/)
+    await once(raw, 'close')
+  })
+})
+
+async function socketStatus(path: string, headers: Record<string, string>): Promise<number> {
+  const socket = new WebSocket(at(path), { headers })
+  socket.on('error', () => {})
+  const status = await Promise.race([
+    once(socket, 'open').then(() => 101),
+    once(socket, 'unexpected-response').then(([, response]) => response.statusCode as number),
+  ])
+  socket.terminate()
+  return status
+}

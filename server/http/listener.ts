@@ -1,0 +1,81 @@
+import { getRequestListener, type HttpBindings } from '@hono/node-server'
+import type { Hono } from 'hono'
+import { once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
+import { StartFailure } from '../start-failure'
+import { HttpFailure } from './failure'
+import type { SocketTable } from './socket-table'
+
+/** How long answers that are being written may go on when the server ends. */
+const farewell = 3_000
+
+export type Listener = {
+  port: number
+  /** Hands over what answers. Requests that came before wait for it. */
+  serve(app: Hono, sockets: SocketTable): void
+  close(): Promise<void>
+}
+
+/** Takes the port before anything else is started, so that a second server with the same port touches nothing. */
+export async function listen(host: string, port: number): Promise<Listener> {
+  const { promise: program, resolve: serve } = promiseOf<{ app: Hono; sockets: SocketTable }>()
+  const running = new Set<ServerResponse>()
+  /** Event streams among them, which never end by themselves. */
+  const endless = new WeakSet<ServerResponse>()
+
+  const answer = async (request: Request, bindings: HttpBindings) => {
+    const { outgoing } = bindings
+    running.add(outgoing)
+    outgoing.once('close', () => running.delete(outgoing))
+    const response = await (await program).app.fetch(request, bindings)
+    if (response.headers.get('content-type')?.startsWith('text/event-stream')) endless.add(outgoing)
+    return response
+  }
+  const listener = getRequestListener((request, bindings) => answer(request, bindings as HttpBindings), {
+    errorHandler: () => new HttpFailure(400, 'The request is not valid.').toResponse(),
+  })
+  // An upload over a slow link may take hours, only its headers have to come soon.
+  const server = createServer({ keepAliveTimeout: 60_000, headersTimeout: 60_000, requestTimeout: 0 }, listener)
+  server.on('upgrade', (request, socket, head) => {
+    // A link that breaks before it is a web socket concerns nobody.
+    socket.on('error', () => {})
+    void program.then(({ sockets }) => sockets.upgrade(request, socket, head))
+  })
+
+  server.listen(port, host)
+  await once(server, 'listening').catch((error: NodeJS.ErrnoException) => {
+    throw new StartFailure(describeListenError(error, host, port))
+  })
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    serve: (app, sockets) => serve({ app, sockets }),
+    async close() {
+      const closed = once(server, 'close')
+      server.close()
+      for (const response of running) if (endless.has(response)) response.destroy()
+      const written = Promise.all([...running].map((response) => new Promise((resolve) => response.once('close', resolve))))
+      await Promise.race([written, wait(farewell, undefined, { ref: false })])
+      // Browsers also keep connections on which they never asked for anything.
+      server.closeAllConnections()
+      await closed
+    },
+  }
+}
+
+function promiseOf<Value>(): { promise: Promise<Value>; resolve: (value: Value) => void } {
+  let resolve: (value: Value) => void = () => {}
+  const promise = new Promise<Value>((settle) => (resolve = settle))
+  return { promise, resolve }
+}
+
+function describeListenError(error: NodeJS.ErrnoException, host: string, port: number): string {
+  if (error.code === 'EADDRINUSE') {
+    return `Port ${port} is already in use. Stop the program that uses it (another Morvalen?), or choose another port with PORT.`
+  }
+  if (error.code === 'EACCES') return `This user may not listen on port ${port}. Choose a port above 1023 with PORT.`
+  if (error.code === 'EADDRNOTAVAIL' || error.code === 'ENOTFOUND') return `HOST "${host}" is not an address of this machine.`
+  return `The server cannot listen on ${host}:${port} (${error.code ?? error.message}).`
+}

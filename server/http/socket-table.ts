@@ -1,0 +1,109 @@
+import type { IncomingMessage } from 'node:http'
+import { STATUS_CODES } from 'node:http'
+import type { Duplex } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import { WebSocketServer, type WebSocket } from 'ws'
+import type { Authority, Caller, Log, SocketHandler } from '../services'
+import { defaultBodyLimit } from './body'
+import { HttpFailure } from './failure'
+import type { OriginRules } from './origin-rules'
+import { parseUrl } from './parse-url'
+
+const pingInterval = 30_000
+/** How long a window may take to answer the goodbye. */
+const farewell = 1_000
+
+export type SocketTable = {
+  /** A path may have parts that stand for any text: `/api/guests/:id/surface/ws`. */
+  add(path: string, handler: SocketHandler): void
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>
+  /** Tells every window that the server goes, so that it comes back by itself. */
+  close(): Promise<void>
+}
+
+export function createSocketTable(rules: OriginRules, authority: Authority, log: Log, interval = pingInterval): SocketTable {
+  const server = new WebSocketServer({ noServer: true, maxPayload: defaultBodyLimit, clientTracking: true })
+  const handlers: { path: RegExp; handler: SocketHandler }[] = []
+  const silent = new WeakSet<WebSocket>()
+
+  // A window that vanished without a word (a sleeping phone, a pulled cable) is noticed by its missing pong.
+  const timer = setInterval(() => {
+    for (const socket of server.clients) {
+      if (silent.has(socket)) socket.terminate()
+      silent.add(socket)
+      socket.ping()
+    }
+  }, interval)
+  timer.unref()
+
+  function open(socket: WebSocket, handler: SocketHandler, url: URL, caller: Caller): void {
+    socket.on('pong', () => silent.delete(socket))
+    socket.on('error', (error) => log.warn('sockets', `${url.pathname} failed`, error))
+    try {
+      handler(socket, { url, caller })
+    } catch (error) {
+      log.warn('sockets', `${url.pathname} could not be opened`, error)
+      socket.close(1011)
+    }
+  }
+
+  /** The handler and who asks for it; throws when the request may not have one. */
+  async function admit(request: IncomingMessage): Promise<{ handler: SocketHandler; url: URL; caller: Caller }> {
+    const { host = null, origin = null } = request.headers as { host?: string; origin?: string }
+    if (!rules.isKnownHost(host)) throw new HttpFailure(403, 'This server is not known by that name.')
+    if (!rules.mayChange(origin, host)) throw new HttpFailure(403, 'Pages of this origin may not open a socket here.')
+    if (request.headers.upgrade?.toLowerCase() !== 'websocket') throw new HttpFailure(400, 'Only web sockets can be opened here.')
+
+    const url = parseUrl(`http://${host}${request.url}`)
+    if (!url) throw new HttpFailure(400, 'The address is not valid.')
+    const caller = await authority.identify(new Request(url, { headers: readHeaders(request) }), { allowUrlToken: true })
+    if (!caller) throw new HttpFailure(401, 'Sign in first.')
+    const handler = handlers.find((entry) => entry.path.test(url.pathname))?.handler
+    if (!handler) throw new HttpFailure(404, 'There is no socket at this address.')
+    return { handler, url, caller }
+  }
+
+  return {
+    add(path, handler) {
+      handlers.push({ path: new RegExp(`^${path.replace(/:[a-z]+/gi, '[^/]+')}$`), handler })
+    },
+    async upgrade(request, socket, head) {
+      try {
+        const { handler, url, caller } = await admit(request)
+        server.handleUpgrade(request, socket, head, (opened) => open(opened, handler, url, caller))
+      } catch (error) {
+        const failure = error instanceof HttpFailure ? error : new HttpFailure(500, 'Something went wrong in the server.')
+        if (failure !== error) log.warn('sockets', 'An upgrade failed', error)
+        refuse(socket, failure)
+      }
+    },
+    async close() {
+      clearInterval(timer)
+      for (const socket of server.clients) socket.close(1001)
+      const closed = Promise.all([...server.clients].map((socket) => new Promise((resolve) => socket.once('close', resolve))))
+      await Promise.race([closed, wait(farewell, undefined, { ref: false })])
+      for (const socket of server.clients) socket.terminate()
+    },
+  }
+}
+
+function readHeaders(request: IncomingMessage): Headers {
+  const headers = new Headers()
+  for (const name of ['authorization', 'cookie', 'host', 'origin']) {
+    const value = request.headers[name]
+    if (typeof value === 'string') headers.set(name, value)
+  }
+  return headers
+}
+
+function refuse(socket: Duplex, failure: HttpFailure): void {
+  const body = JSON.stringify({ error: failure.message, ...failure.fields })
+  const head = [
+    `HTTP/1.1 ${failure.status} ${STATUS_CODES[failure.status]}`,
+    'Connection: close',
+    'Content-Type: application/json',
+    `Content-Length: ${Buffer.byteLength(body)}`,
+  ]
+  socket.once('finish', () => socket.destroy())
+  socket.end(`${head.join('\r\n')}\r\n\r\n${body}`)
+}

@@ -1,0 +1,17 @@
+import type { Log } from './services'
+
+/** Writes to the terminal. Callers pass no addresses with tokens, no headers and no contents. */
+export const terminalLog: Log = {
+  info: (room, message) => console.log(`${time()} ${room}: ${message}`),
+  warn: (room, message, error) => console.warn(`${time()} ${room}: ${message}${describe(error)}`),
+}
+
+function time(): string {
+  return new Date().toTimeString().slice(0, 8)
+}
+
+function describe(error: unknown): string {
+  if (error === undefined) return ''
+  if (!(error instanceof Error)) return `: ${String(error)}`
+  return `\n  ${error.stack ?? error.message}${error.cause === undefined ? '' : `\n  because${describe(error.cause)}`}`
+}

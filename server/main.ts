@@ -1,0 +1,44 @@
+import { isIP } from 'node:net'
+import { readEnvironment } from './environment'
+import { terminalLog } from './log'
+import { startServer } from './start'
+import { StartFailure } from './start-failure'
+
+/** A person who ends the server does not wait longer than this. */
+const longestFarewell = 10_000
+/** One Ctrl+C can arrive twice, from the terminal and from npm. Only a later one means "at once". */
+const echo = 1_000
+
+async function main(): Promise<void> {
+  const environment = readEnvironment(process.env)
+  const server = await startServer(environment)
+  // In development the pages, and so the address to open, are another program's.
+  if (environment.pagesDirectory !== null) console.log(`\n  ${server.address}\n`)
+  if (!isLoopback(environment.host)) {
+    terminalLog.warn('access', 'Other machines can reach this server, and no password protects it. Unset HOST to keep it to this machine.')
+  }
+
+  let endingSince: number | null = null
+  const end = () => {
+    if (endingSince !== null && performance.now() - endingSince > echo) process.exit(1)
+    if (endingSince !== null) return
+    endingSince = performance.now()
+    setTimeout(() => process.exit(1), longestFarewell).unref()
+    void server.close().then(() => process.exit(0))
+  }
+  process.on('SIGINT', end)
+  process.on('SIGTERM', end)
+  process.on('SIGHUP', end)
+}
+
+function isLoopback(host: string): boolean {
+  return host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
+}
+
+// One failed errand in the background is no reason to end the work of all others.
+process.on('unhandledRejection', (reason) => terminalLog.warn('server', 'Something failed unnoticed', reason))
+
+main().catch((error) => {
+  console.error(error instanceof StartFailure ? error.message : error)
+  process.exit(1)
+})

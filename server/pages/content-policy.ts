@@ -1,0 +1,32 @@
+import { createHash } from 'node:crypto'
+
+const anywhere = '* data: blob:'
+
+/**
+ * What a page may load and run. Of the scripts written into the page exactly these run: their hashes are taken from
+ * the page itself. Connections go anywhere, because a window can work with any server the person adds.
+ */
+export function contentPolicyFor(page: string): string {
+  const rules = {
+    'default-src': "'self'",
+    'script-src': ["'self'", "'wasm-unsafe-eval'", ...inlineScriptHashes(page)].join(' '),
+    'worker-src': "'self' blob:",
+    'style-src': "'self' 'unsafe-inline'",
+    'font-src': "'self' data: http: https:",
+    'img-src': anywhere,
+    'media-src': anywhere,
+    'frame-src': anywhere,
+    'connect-src': "'self' data: blob: http: https: ws: wss:",
+    'object-src': "'none'",
+    'base-uri': "'self'",
+    'form-action': "'self'",
+    'frame-ancestors': "'self'",
+  }
+  return Object.entries(rules).map(([name, sources]) => `${name} ${sources}`).join('; ')
+}
+
+function inlineScriptHashes(page: string): string[] {
+  const scripts = [...page.matchAll(/<script\b([^>]*)>([\s\S]*?)<\/script\s*>/gi)]
+  const inline = scripts.filter(([, attributes = '']) => !/\ssrc\s*=/i.test(attributes))
+  return inline.map(([, , text = '']) => `'sha256-${createHash('sha256').update(text).digest('base64')}'`)
+}

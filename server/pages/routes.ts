@@ -1,0 +1,56 @@
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import { contentPolicyFor } from './content-policy'
+import { answerWithFile } from './static-file'
+
+const oneYear = 'public, max-age=31536000, immutable'
+const askEachTime = 'no-cache'
+
+/** The built pages with all they load, and the fonts of the installed font packages. */
+export const pagesRoom: Room = ({ http }, { environment }) => {
+  http.get('/npm/*', async (context) => {
+    const path = findFont(context.req.path)
+    const headers = { 'access-control-allow-origin': '*', 'cache-control': 'public, max-age=604800' }
+    return (path && (await answerWithFile(path, context.req.raw, headers))) || noSuchFile()
+  })
+
+  const folder = environment.pagesDirectory
+  if (folder === null) return
+
+  const answerWithPage = async (name: string, request: Request) => {
+    const page = await readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
+    const headers = { 'cache-control': askEachTime, 'content-security-policy': contentPolicyFor(page), 'referrer-policy': 'same-origin' }
+    return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
+  }
+
+  http.get('/', (context) => answerWithPage('index.html', context.req.raw))
+  http.get('/:name{[\\w-]+\\.html}', (context) => answerWithPage(context.req.param('name'), context.req.raw))
+
+  // Names below /assets carry a hash of their content.
+  http.get('/assets/:name{\\w[\\w.~-]*}', async (context) => {
+    const path = join(folder, 'assets', context.req.param('name'))
+    return (await answerWithFile(path, context.req.raw, { 'cache-control': oneYear })) ?? noSuchFile()
+  })
+  http.get('/:name{\\w[\\w-]*\\.\\w+}', async (context) => {
+    const path = join(folder, context.req.param('name'))
+    return (await answerWithFile(path, context.req.raw, { 'cache-control': askEachTime })) ?? noSuchFile()
+  })
+}
+
+function noSuchFile(): never {
+  throw new HttpFailure(404, 'There is nothing at this address.')
+}
+
+/** `/npm/@fontsource/inter/files/inter-latin-400-normal.woff2`: the layout of the public services for npm's files. */
+function findFont(path: string): string | null {
+  const file = /^\/npm\/(?:@|%40)fontsource(?:\/|%2f)([\w-]+\/files\/[\w-]+\.woff2)$/i.exec(path)?.[1]
+  if (!file) return null
+  try {
+    return createRequire(import.meta.url).resolve(`@fontsource/${file}`)
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,108 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { serverHealth, sessionAuth, systemInfo, urlToken } from '../src/contract/access'
+import { readEnvironment } from './environment'
+import { startServer, type RunningServer } from './start'
+
+const lines: string[] = []
+const log = { info: (...line: unknown[]) => void lines.push(line.join(' ')), warn: (...line: unknown[]) => void lines.push(line.join(' ')) }
+
+let folder: string
+let server: RunningServer
+// Nothing listens there: the server must work without OpenCode.
+const environment = (more: Record<string, string> = {}) =>
+  readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: 'http://ada:s3cret@127.0.0.1:9', ...more })
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'morvalen-start-'))
+  server = await startServer(environment(), log)
+})
+afterAll(async () => {
+  await server.close()
+  await rm(folder, { recursive: true })
+})
+
+const ask = async (path: string, init?: RequestInit) => {
+  const response = await fetch(server.address + path, init)
+  return { status: response.status, body: await response.json() }
+}
+
+describe('the server itself', () => {
+  it('answers although OpenCode is down, and names no credentials', async () => {
+    const { status, body } = await ask('/health')
+    expect(status).toBe(200)
+    expect(serverHealth.parse(body)).toMatchObject({ isOpenCodeReady: false, openCodeAuthSource: 'environment' })
+    expect((await ask('/api/info')).status).toBe(503)
+    expect(JSON.stringify(body) + lines.join()).not.toMatch(/s3cret|ada/)
+  })
+
+  it('tells more about OpenCode only to callers with authority', async () => {
+    const { body } = await ask('/health', { headers: { authorization: 'Bearer unknown' } })
+    expect(Object.keys(body).sort()).toEqual(['isOpenCodeReady', 'openCodeRunning', 'serverId'])
+  })
+
+  it('knows its port, its callers and URL tokens', async () => {
+    expect(systemInfo.parse((await ask('/api/system/info')).body).port).toBe(Number(new URL(server.address).port))
+    expect(sessionAuth.parse((await ask('/auth/session')).body)).toEqual({ authenticated: true, disabled: true })
+    expect(await ask('/auth/session', { headers: { authorization: 'Bearer unknown' } })).toMatchObject({ status: 401, body: { authenticated: false } })
+    const { expiresAt } = urlToken.parse((await ask('/auth/url-token', { method: 'POST' })).body)
+    expect(expiresAt).toBeGreaterThan(Date.now() + 50 * 60_000)
+    expect((await ask('/auth/url-token?scope=guest:notes', { method: 'POST' })).status).toBe(400)
+  })
+
+  it('keeps its identity over a restart', async () => {
+    const { serverId } = server.services
+    await server.close()
+    server = await startServer(environment(), log)
+    expect(server.services.serverId).toBe(serverId)
+  })
+
+  it('closes at once although streams are open', async () => {
+    const stream = await fetch(`${server.address}/api/morvalen/events`)
+    expect(stream.status).toBe(200)
+    const begin = performance.now()
+    await server.close()
+    expect(performance.now() - begin).toBeLessThan(1_500)
+    await stream.text().catch(() => {})
+    server = await startServer(environment(), log)
+  })
+})
+
+describe('a server that cannot start', () => {
+  it('says that the port is taken, and touches no data', async () => {
+    const { port } = new URL(server.address)
+    const second = startServer(environment({ PORT: port, MORVALEN_DATA_DIR: join(folder, 'second') }), log)
+    await expect(second).rejects.toThrow(`Port ${port} is already in use.`)
+    await expect(readFile(join(folder, 'second', 'identity.json'))).rejects.toThrow('ENOENT')
+  })
+
+  it('says that another server uses the data folder', async () => {
+    await expect(startServer(environment(), log)).rejects.toThrow(`Morvalen already runs at ${server.address}`)
+  })
+
+  it('says that the data folder cannot be written', async () => {
+    await writeFile(join(folder, 'file'), '')
+    await expect(startServer(environment({ MORVALEN_DATA_DIR: join(folder, 'file', 'data') }), log)).rejects.toThrow(/data folder .* cannot be written/)
+  })
+
+  it('does not stand open when a password was set', async () => {
+    await expect(startServer(environment({ MORVALEN_UI_PASSWORD: 'open sesame' }), log)).rejects.toThrow('MORVALEN_UI_PASSWORD is set.')
+    await ask('/api/config/settings', {
+      method: 'PUT',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ desktopUiPassword: 'open sesame' }),
+    })
+    expect((await ask('/api/config/settings')).status).toBe(401)
+    await expect(startServer(environment(), log)).rejects.toThrow('The settings hold a password.')
+  })
+
+  it.each([
+    [{ PORT: 'http' }, 'PORT must be a number'],
+    [{ OPENCODE_URL: 'localhost:4096' }, 'OPENCODE_URL must be an address'],
+    [{ MORVALEN_ALLOWED_ORIGINS: 'https://a.example, *' }, 'MORVALEN_ALLOWED_ORIGINS must hold addresses'],
+  ])('names the value that makes no sense: %o', (variables, message) => {
+    expect(() => environment(variables)).toThrow(message)
+  })
+})

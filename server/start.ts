@@ -1,0 +1,115 @@
+import { access, constants, mkdir } from 'node:fs/promises'
+import { isIP } from 'node:net'
+import { createAuthority } from './access/authority'
+import { openServerIdentity } from './access/server-identity'
+import { createNoticeHub } from './events/notice-hub'
+import { createWorkspace } from './files/workspace'
+import { createApp } from './http/app'
+import { listen } from './http/listener'
+import { createOriginRules } from './http/origin-rules'
+import { createSocketTable } from './http/socket-table'
+import { terminalLog } from './log'
+import { createOpenCodeLink } from './opencode/link'
+import { createMessageStream } from './opencode/message-stream'
+import { rooms } from './rooms'
+import type { Environment, Log, Services, SettingsFile } from './services'
+import { openSessionBook } from './sessions/session-book'
+import { openSettingsFile } from './settings/settings-file'
+import { StartFailure } from './start-failure'
+import { claimFolder } from './storage/claim-folder'
+
+export type RunningServer = {
+  /** Where a browser on this machine finds it. */
+  address: string
+  services: Services
+  /** Ends everything that was started. */
+  close(): Promise<void>
+}
+
+/** Starts the whole server. Rejects with a StartFailure when the person at the terminal can do something about it. */
+export async function startServer(environment: Environment, log: Log = terminalLog): Promise<RunningServer> {
+  // The port comes first: a second server with the same one must not touch the first one's data.
+  const listener = await listen(environment.host, environment.port)
+  const address = `http://${nameForBrowsers(environment.host)}:${listener.port}`
+  try {
+    const { services, close } = await openServices({ ...environment, port: listener.port }, address, log)
+    const rules = createOriginRules(environment.allowedOrigins, environment.host)
+    const sockets = createSocketTable(rules, services.authority, log)
+    listener.serve(createApp(services, rules, rooms, sockets.add), sockets)
+    return {
+      address,
+      services,
+      async close() {
+        await Promise.all([sockets.close(), listener.close()])
+        await close()
+      },
+    }
+  } catch (error) {
+    await listener.close()
+    throw error
+  }
+}
+
+type OpenServices = { services: Services; close(): Promise<void> }
+
+async function openServices(environment: Environment, address: string, log: Log): Promise<OpenServices> {
+  const { dataDirectory } = environment
+  await prepareDataDirectory(dataDirectory)
+  const settings = await openSettingsFile(dataDirectory, log)
+  refuseUnusablePassword(environment, settings)
+  const { serverId } = await openServerIdentity(dataDirectory)
+  const folder = await claimFolder(dataDirectory, address, serverId)
+
+  const openCode = createOpenCodeLink({ environment, log })
+  const stream = createMessageStream(openCode)
+  const close = async () => {
+    stream.close()
+    await openCode.close()
+    await folder.release()
+  }
+  try {
+    const sessions = await openSessionBook(dataDirectory, stream, log)
+    const services: Services = {
+      environment,
+      serverId,
+      log,
+      authority: createAuthority(() => hasStoredPassword(settings)),
+      settings,
+      workspace: createWorkspace({ environment, settings, sessions }),
+      sessions,
+      openCode,
+      stream,
+      notices: createNoticeHub(),
+    }
+    return { services, close }
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
+
+async function prepareDataDirectory(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true, mode: 0o700 })
+    await access(path, constants.W_OK)
+  } catch {
+    throw new StartFailure(`The data folder ${path} cannot be written. Choose another one with MORVALEN_DATA_DIR.`)
+  }
+}
+
+/** There is no way to sign in yet. Who set a password expects a closed door, so the server stays closed altogether. */
+function refuseUnusablePassword(environment: Environment, settings: SettingsFile): void {
+  const remedy = 'This version cannot ask for a password, so it does not start.'
+  if (environment.uiPassword !== null) throw new StartFailure(`MORVALEN_UI_PASSWORD is set. ${remedy} Unset it to start without one.`)
+  if (!hasStoredPassword(settings)) return
+  throw new StartFailure(`The settings hold a password. ${remedy} Remove "desktopUiPassword" from settings.json in the data folder.`)
+}
+
+function hasStoredPassword(settings: SettingsFile): boolean {
+  return Boolean(settings.read().desktopUiPassword)
+}
+
+function nameForBrowsers(host: string): string {
+  if (['127.0.0.1', '::1', '0.0.0.0', '::'].includes(host)) return 'localhost'
+  return isIP(host) === 6 ? `[${host}]` : host
+}
