@@ -3,7 +3,10 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import { directoryStatsRequestSchema, type DirectoryEntryRecord, type DirectoryStatsAnswer } from '../../src/contract/files'
+import {
+  directoryStatsRequestSchema, type DirectoryEntryRecord, type DirectoryListingAnswer, type DirectoryStatsAnswer,
+  type NestedRepositoriesAnswer,
+} from '../../src/contract/files'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
@@ -24,7 +27,7 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
       const folder = named ? readPath(named) : (readDirectory(context.req.raw) ?? homedir())
       const entries = await listFolder(folder)
       const shown = context.req.query('respectGitignore') === 'true' ? await withoutIgnored(folder, entries) : entries
-      return answerJson({ directory: writePath(folder), entries: shown })
+      return answerJson({ directory: writePath(folder), entries: shown } satisfies DirectoryListingAnswer)
     }),
   )
 
@@ -40,8 +43,8 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
     '/api/fs/git-dirs',
     fileCall(async (context) => {
       const root = await findSearchedFolder(workspace, context.req.query('path') ?? context.req.raw)
-      const repositories = await findRepositories(root)
-      return answerJson({ repositories: repositories.map((path) => ({ path: writePath(path) })) })
+      const repositories = (await findRepositories(root)).map((path) => ({ path: writePath(path) }))
+      return answerJson({ repositories } satisfies NestedRepositoriesAnswer)
     }),
   )
 }

@@ -1,7 +1,7 @@
 import type { Hono } from 'hono'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, relative, sep } from 'node:path'
-import { filePathRequestSchema } from '../../src/contract/files'
+import { filePathRequestSchema, type PreviewGrantAnswer } from '../../src/contract/files'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
@@ -25,7 +25,7 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
       const named = context.req.query('directory')
       const folder = named ? await findInWorkspace(workspace, readPath(named)) : dirname(file)
       if (!isBelow(file, folder)) throw refusal('outside-workspace')
-      return answerJson({ grant: previewGrants.issue(folder).grant })
+      return answerJson({ grant: previewGrants.issue(folder).grant } satisfies PreviewGrantAnswer)
     }),
   )
 }

@@ -2,7 +2,7 @@ import type { Hono } from 'hono'
 import type { Stats } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
-import { fileLimits } from '../../src/contract/files'
+import { fileLimits, type FileStatAnswer } from '../../src/contract/files'
 import type { Workspace } from '../services'
 import { findReadableFile } from './access'
 import { answerJson, fileCall, isMissing, refusal } from './calls'
@@ -19,7 +19,8 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
       const path = readPath(context.req.query('path'))
       try {
         const stats = (await statQuickly(path)) ?? (await stat(await findReadableFile(workspace, context)))
-        return answerJson({ path: writePath(path), isFile: stats.isFile(), size: stats.size, mtimeMs: stats.mtimeMs })
+        const { size, mtimeMs } = stats
+        return answerJson({ path: writePath(path), isFile: stats.isFile(), size, mtimeMs } satisfies FileStatAnswer)
       } catch (error) {
         if (context.req.query('optional') === 'true' && isMissing(error)) return answerJson({ exists: false })
         throw error
@@ -51,9 +52,12 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
       const place = await findReadableFile(workspace, context)
       const name = basename(readPath(context.req.query('path')))
       const file = await openRegularFile(place)
+      const type = await readMediaType(file, name)
       return serveFile(context.req.raw, file, {
-        'content-type': await readMediaType(file, name),
+        'content-type': type,
         'x-content-type-options': 'nosniff',
+        // A foreign page could run a program of the workspace as its own script, and so read what stands in it.
+        ...(/^(image|audio|video|font)\//.test(type) ? {} : { 'cross-origin-resource-policy': 'same-origin' }),
         // A page of the workspace must not act as a page of ours.
         'content-security-policy': 'sandbox',
         ...(context.req.query('download') === 'true' ? { 'content-disposition': attachmentNamed(name) } : {}),

@@ -3,7 +3,8 @@ import { lstat, mkdir, rename, rm, stat, type FileHandle } from 'node:fs/promise
 import { homedir } from 'node:os'
 import { dirname, parse } from 'node:path'
 import {
-  directoryCreateRequestSchema, fileLimits, filePathRequestSchema, fileRenameRequestSchema, fileWriteRequestSchema,
+  directoryCreateRequestSchema, type FileChangeAnswer, fileLimits, filePathRequestSchema, fileRenameRequestSchema,
+  fileWriteRequestSchema,
 } from '../../src/contract/files'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
@@ -32,7 +33,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       if ((await find(path)) !== place) throw refusal('outside-workspace')
     }
     await putFile(place, fill, { overwrite, check })
-    return answerJson({ success: true, path: writePath(path) })
+    return answerChange(path)
   }
   const followLinks = (path: string) => findInWorkspace(workspace, path)
 
@@ -63,7 +64,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       const { path: named, allowOutsideWorkspace } = await readBody(context.req.raw, directoryCreateRequestSchema)
       const path = readPath(named)
       await makeFolder(allowOutsideWorkspace ? path : await findInWorkspace(workspace, path))
-      return answerJson({ success: true, path: writePath(path) })
+      return answerChange(path)
     }),
   )
 
@@ -77,7 +78,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       if (from === to) await lstat(from)
       else if (await isOtherSpelling(from, to)) await rename(from, to)
       else await moveToFreeName(from, to)
-      return answerJson({ success: true, path: writePath(path) })
+      return answerChange(path)
     }),
   )
 
@@ -100,6 +101,10 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       throw new HttpFailure(403, 'This folder is a project or holds one. It cannot be deleted here.')
     }
   }
+}
+
+function answerChange(path: string): Response {
+  return answerJson({ success: true, path: writePath(path) } satisfies FileChangeAnswer)
 }
 
 /** With its parents. One that exists is fine, a file of this name is not. */

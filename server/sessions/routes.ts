@@ -38,8 +38,7 @@ export const sessionsRoom: Room = ({ http }, services) => {
       const worktree = projects.get(session.projectID)
       return book.complete(worktree === undefined ? session : { ...session, project: { id: session.projectID, worktree } })
     })
-    for (const session of restored) {
-      const { directory } = session.location
+    for (const { location: { directory }, fork: _fork, ...session } of restored) {
       const info = { ...session, title: session.title ?? '', directory }
       stream.publish({ type: 'session.created', properties: { info } }, directory)
       const status = activity.activityOf(session.id) === 'idle' ? 'idle' : 'busy'

@@ -1,0 +1,80 @@
+import { defaultBodyLimit } from '../http/body'
+import { requestDirectory } from '../http/directory'
+import { HttpFailure } from '../http/failure'
+import type { OpenCodeLink, Workspace } from '../services'
+
+/** All others stay behind: a window's headers may hold its login, or the keys to a network it comes through. */
+const passedOnHeaders = [
+  'accept', 'content-type', 'if-match', 'if-modified-since', 'if-none-match', 'if-range', 'range',
+  'x-opencode-ticket', 'x-opencode-workspace',
+]
+
+/** What these say is for this server to say, or was said to it. */
+const keptBackHeaders = /^(access-control-.*|date|server|set-cookie|vary|www-authenticate)$/
+
+/** Without a directory these answer for the folder the server works in, which may have changed since OpenCode started. */
+const answersForDirectory = /^\/api\/(agent|command|config|location|model|provider)(\/|$)/
+
+/** Hands a window's requests on to OpenCode, with the server's own credentials in place of the window's. */
+export class Proxy {
+  readonly #openCode: OpenCodeLink
+  readonly #workspace: Workspace
+
+  constructor(openCode: OpenCodeLink, workspace: Workspace) {
+    this.#openCode = openCode
+    this.#workspace = workspace
+  }
+
+  /** `body` is JSON that replaces the request's own. */
+  async passOn(request: Request, body?: string): Promise<Response> {
+    const { pathname, searchParams, search } = new URL(request.url)
+    const headers = new Headers()
+    for (const name of passedOnHeaders) {
+      const value = request.headers.get(name)
+      if (value !== null) headers.set(name, value)
+    }
+    if (body !== undefined) headers.set('content-type', 'application/json')
+    const answer = await this.#openCode.request(pathname + withoutToken(search, searchParams), {
+      method: request.method,
+      headers,
+      body: body ?? (await readWholeBody(request)),
+      signal: request.signal,
+      directory: this.#directoryOf(request, pathname),
+    })
+    if (answer.status === 404 && !isJson(answer)) {
+      await answer.body?.cancel()
+      throw new HttpFailure(404, 'There is nothing at this address.')
+    }
+    const passedBack = [...answer.headers].filter(([name]) => !keptBackHeaders.test(name))
+    return new Response(answer.body, { status: answer.status, headers: passedBack })
+  }
+
+  #directoryOf(request: Request, path: string): string | undefined {
+    return requestDirectory(request) ?? (answersForDirectory.test(path) ? this.#workspace.currentDirectory() : undefined)
+  }
+}
+
+export function isJson(answer: Response): boolean {
+  return /\bjson\b/.test(answer.headers.get('content-type') ?? '')
+}
+
+function withoutToken(search: string, parameters: URLSearchParams): string {
+  if (!parameters.has('mv_url_token')) return search
+  parameters.delete('mv_url_token')
+  return parameters.size > 0 ? `?${parameters}` : ''
+}
+
+/** A request reaches OpenCode only when all of it has arrived: half a prompt must never run. */
+async function readWholeBody(request: Request): Promise<Uint8Array<ArrayBuffer> | undefined> {
+  if (request.method === 'GET' || request.method === 'HEAD' || !request.body) return undefined
+  const tooLarge = () => new HttpFailure(413, `The request is larger than ${defaultBodyLimit / 1024 / 1024} MB.`)
+  if (Number(request.headers.get('content-length') ?? 0) > defaultBodyLimit) throw tooLarge()
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of request.body) {
+    size += chunk.byteLength
+    if (size > defaultBodyLimit) throw tooLarge()
+    chunks.push(chunk)
+  }
+  return size > 0 ? Buffer.concat(chunks) : undefined
+}

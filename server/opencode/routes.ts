@@ -1,0 +1,74 @@
+import {
+  eventStreamPath, longestHealthWait, messageStreamPath, type OpenCodeCompatibility, type SessionDiff,
+} from '../../src/contract/opencode'
+import { requestDirectory } from '../http/directory'
+import { HttpFailure } from '../http/failure'
+import type { OpenCodeLink, Room, Services } from '../services'
+import type { WindowStream } from './message-stream'
+import { Proxy } from './proxy'
+import { enterSessionCalls } from './session-calls'
+import { readSessionDiff } from './session-diff'
+import { initializeRepository } from './vcs-init'
+
+const longestHealthCheck = 3_000
+const fresh = { 'cache-control': 'no-store' }
+
+/** The message stream, and every call that goes on to OpenCode. It takes whatever no other room knows, so it comes last. */
+export const openCodeRoom: Room = (routes, services) => {
+  const { http, socket } = routes
+  const { openCode, workspace } = services
+  // The other rooms only publish; the windows are this room's business.
+  const stream = services.stream as WindowStream
+  const proxy = new Proxy(openCode, workspace)
+
+  socket(messageStreamPath, (window, { url }) => stream.follow(window, url.searchParams.get('lastEventId')))
+  http.get(eventStreamPath, () => {
+    const headers = { 'content-type': 'text/event-stream', 'cache-control': 'no-store', 'x-accel-buffering': 'no' }
+    return new Response(stream.open(), { headers })
+  })
+
+  http.get('/api/opencode/health', async (context) => {
+    const wait = Math.min(Number(context.req.query('wait')) || 0, longestHealthWait)
+    if (wait > 0) await openCode.waitUntilReady(wait)
+    return context.json({ healthy: await checkHealth(openCode) }, 200, fresh)
+  })
+  http.get('/api/opencode/compatibility', (context) => context.json(describeCompatibility(services), 200, fresh))
+
+  http.get('/api/session/:id/diff', async ({ req }) => {
+    const { from, to, context } = req.query()
+    const lines = Math.trunc(Number(context))
+    const range = { from, to, context: context && lines >= 0 ? lines : undefined }
+    return Response.json({ data: await readSessionDiff(openCode, req.param('id'), range) } satisfies SessionDiff, { headers: fresh })
+  })
+  http.post('/api/vcs/init', async ({ req }) => {
+    const directory = requestDirectory(req.raw) ?? workspace.currentDirectory()
+    await initializeRepository(directory, services)
+    return openCode.request('/api/vcs', { directory })
+  })
+
+  enterSessionCalls(routes, services, proxy)
+  http.all('/api/morvalen/*', (context) => context.notFound())
+  http.all('/api/*', ({ req }) => proxy.passOn(req.raw))
+}
+
+/** Rejects with the status that tells a window that the process behind the server can't be reached. */
+async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
+  const { running, ready } = openCode.state()
+  if (running && !ready) return false
+  try {
+    const response = await openCode.request('/api/health', { signal: AbortSignal.timeout(longestHealthCheck) })
+    return response.ok && ((await response.json()) as { healthy: boolean }).healthy
+  } catch (error) {
+    const isTooSlow = (error as Error).name === 'TimeoutError'
+    throw isTooSlow ? new HttpFailure(504, 'OpenCode takes too long to answer.') : new HttpFailure(502, 'OpenCode is not running.')
+  }
+}
+
+function describeCompatibility({ environment, openCode }: Services): OpenCodeCompatibility {
+  const { ready, version, history } = openCode.state()
+  const found = { version: version ?? undefined, canInstall: false }
+  if (environment.openCodeUrl === null) return { state: 'compatible', installation: 'bundled', ...found }
+  const isTooOld = history?.lastOpenCodeHealthFailure?.class === 'incompatible'
+  const state = ready ? 'compatible' : isTooOld ? 'incompatible' : 'unavailable'
+  return { state, installation: 'external', ...found, minimumVersion: '2.0.0' }
+}

@@ -1,0 +1,89 @@
+import type { SessionInfo, SessionMessagesResponse, SessionsResponse } from '@opencode-ai/client'
+import { z } from 'zod'
+import { partShellsHeader, type SessionAdditions } from '../../src/contract/opencode'
+import { readBody } from '../http/body'
+import type { Routes, Services } from '../services'
+import { leaveOutOutputs } from './part-shells'
+import { ProjectRoots } from './project-roots'
+import { isJson, type Proxy } from './proxy'
+
+const newSession = z.looseObject({ metadata: z.record(z.string(), z.unknown()).optional() })
+
+/** OpenCode's calls about sessions whose answers carry something of this server's, or that it has to know of. */
+export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }: Services, proxy: Proxy): void {
+  const projects = new ProjectRoots(openCode)
+
+  async function complete(records: SessionInfo[]): Promise<(SessionInfo & SessionAdditions)[]> {
+    await projects.learn(records.map((session) => session.projectID))
+    return records.map((record) => {
+      const worktree = projects.get(record.projectID)
+      const session = { ...record, metadata: {}, ...(worktree !== undefined && { project: { id: record.projectID, worktree } }) }
+      return sessions.complete(session)
+    })
+  }
+
+  /** Answers with one completed session record. Whatever else OpenCode says stays as it is. */
+  async function completeOne(answer: Response): Promise<Response> {
+    return changeAnswer(answer, async (body: { data?: Partial<SessionInfo> }) => {
+      if (typeof body.data?.id !== 'string') return body
+      const [data] = await complete([body.data as SessionInfo])
+      return { ...body, data }
+    })
+  }
+
+  /** A new session without its metadata would be another one than was asked for: it goes again when they can't be kept. */
+  async function keepMetadata(answer: Response, metadata: Record<string, unknown>): Promise<void> {
+    if (!answer.ok || Object.keys(metadata).length === 0) return
+    const { data } = (await answer.clone().json()) as { data: SessionInfo }
+    try {
+      await sessions.patchMetadata(data.id, metadata)
+    } catch (error) {
+      await openCode.request(`/api/session/${encodeURIComponent(data.id)}`, { method: 'DELETE' }).catch((failure: unknown) => {
+        log.warn('opencode', 'A session that could not be set up could not be removed again', failure)
+      })
+      throw error
+    }
+  }
+
+  http.get('/api/session', async ({ req }) =>
+    changeAnswer(await proxy.passOn(req.raw), async (page: SessionsResponse) => ({ ...page, data: await complete(page.data) })),
+  )
+
+  http.post('/api/session', async ({ req }) => {
+    const { metadata = {}, ...input } = await readBody(req.raw, newSession)
+    const answer = await proxy.passOn(req.raw, JSON.stringify(input))
+    await keepMetadata(answer, metadata)
+    return completeOne(answer)
+  })
+
+  http.post('/api/session/:id/fork', async ({ req }) => {
+    const answer = await proxy.passOn(req.raw)
+    await keepMetadata(answer, sessions.metadata(req.param('id')))
+    return completeOne(answer)
+  })
+
+  http.post('/api/session/import', async ({ req }) => completeOne(await proxy.passOn(req.raw)))
+  http.get('/api/session/:id', async ({ req }) => completeOne(await proxy.passOn(req.raw)))
+
+  http.delete('/api/session/:id', async ({ req }) => {
+    const answer = await proxy.passOn(req.raw)
+    if (answer.ok || answer.status === 404) await sessions.forget(req.param('id'))
+    return answer
+  })
+
+  http.get('/api/session/:id/message', async ({ req }) => {
+    const answer = await proxy.passOn(req.raw)
+    if (req.header(partShellsHeader) !== '1') return answer
+    return changeAnswer(answer, (page: SessionMessagesResponse) => ({ ...page, data: leaveOutOutputs(page.data) }))
+  })
+}
+
+/** Failures pass as they are. */
+async function changeAnswer<Body>(answer: Response, change: (body: Body) => unknown): Promise<Response> {
+  if (!answer.ok || !isJson(answer)) return answer
+  const body = JSON.stringify(await change((await answer.json()) as Body))
+  const headers = new Headers(answer.headers)
+  headers.delete('content-length')
+  headers.delete('etag')
+  return new Response(body, { status: answer.status, headers })
+}

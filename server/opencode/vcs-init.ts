@@ -1,0 +1,27 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { gitEnvironment } from '../files/git'
+import { HttpFailure } from '../http/failure'
+import type { Services } from '../services'
+
+const run = promisify(execFile)
+
+/** Makes a folder a git repository; one that is one already stays as it is. */
+export async function initializeRepository(directory: string, { openCode, workspace }: Services): Promise<void> {
+  if (!(await workspace.contains(directory))) throw refuse(403, 'ForbiddenError', 'This folder does not belong to any project.')
+  try {
+    await run('git', ['init', '--quiet'], { cwd: directory, env: gitEnvironment(), timeout: 30_000, windowsHide: true })
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    throw isMissing
+      ? refuse(501, 'UnknownError', 'Git is not installed on this machine, or the folder is gone.')
+      : refuse(500, 'UnknownError', 'Git could not make this folder a repository.')
+  }
+  // OpenCode remembers what it found in a folder; it has to look again.
+  await openCode.request('/api/debug/location', { method: 'DELETE', directory })
+}
+
+/** The form of OpenCode's own errors, in which callers read this call's. */
+function refuse(status: number, tag: string, message: string): HttpFailure {
+  return new HttpFailure(status, message, { _tag: tag, message })
+}

@@ -1,0 +1,139 @@
+import type { FileDiffInfo, V2Event } from '@opencode-ai/client'
+import { z } from 'zod'
+import type { PageNotice } from './sessions'
+
+// What the server adds to OpenCode's published API, and the message stream.
+
+// ---- calls
+
+/** GET /api/opencode/health. The server holds the answer for at most this many ms while OpenCode starts. */
+export const openCodeHealth = z.object({ healthy: z.boolean() })
+export const longestHealthWait = 30_000
+
+/** GET /api/opencode/compatibility */
+export const openCodeCompatibility = z.object({
+  state: z.enum(['compatible', 'incompatible', 'unavailable']),
+  installation: z.enum(['bundled', 'external', 'local']),
+  version: z.string().optional(),
+  minimumVersion: z.string().optional(),
+  canInstall: z.boolean(),
+  binary: z.string().optional(),
+})
+export type OpenCodeCompatibility = z.output<typeof openCodeCompatibility>
+
+/** What every session record has beside OpenCode's own fields: list, get, create and fork. */
+export type SessionAdditions = {
+  metadata: Record<string, unknown>
+  project?: { id: string; worktree: string }
+}
+
+/** GET /api/session/{id}/diff: one record a file. */
+export type SessionDiff = { data: FileDiffInfo[] }
+
+// ---- part shells
+
+/** Named in GET /api/version by a server that leaves long outputs out of message pages when asked to. */
+export const partShellsCapability = 'message-part-shells'
+/** Set to "1" on GET /api/session/{id}/message to ask for it. */
+export const partShellsHeader = 'x-morvalen-part-shells'
+/** Tools whose output is not kept once their call has ended; whoever needs it reads the whole message again. */
+export const bulkyTools: ReadonlySet<string> = new Set([
+  'read', 'grep', 'glob', 'webfetch', 'websearch', 'codesearch', 'shell', 'execute', 'skill',
+])
+/** The key in the metadata of a call's state that tells how long the left out output was. */
+export const leftOutOutputKey = 'morvalenOutput'
+export type LeftOutOutput = { chars: number }
+
+// ---- message stream
+
+/** The web socket's path; its query holds `mv_url_token` and, after a first connection, `lastEventId`. */
+export const messageStreamPath = '/api/morvalen/message-stream/ws'
+/** The same events as server-sent events, without frames and without replay. */
+export const eventStreamPath = '/api/event'
+
+/** One text message of the web socket. */
+export const streamFrame = z.discriminatedUnion('type', [
+  /** The first frame. `replayReset`: events were missed, everything has to be read again. */
+  z.object({ type: z.literal('ready'), replayReset: z.boolean().optional() }),
+  z.object({
+    type: z.literal('event'),
+    eventId: z.string().optional(),
+    directory: z.string().optional(),
+    payload: z.unknown(),
+  }),
+  z.object({ type: z.literal('heartbeat') }),
+  /** Much waits in the socket: the window is to take its time. */
+  z.object({ type: z.literal('backpressure') }),
+  /** A refusal; the socket closes behind it. */
+  z.object({ type: z.literal('error'), message: z.string().optional() }),
+])
+export type StreamFrame = z.output<typeof streamFrame>
+
+/** Close codes of the web socket. */
+export const streamClosed = { serverEnds: 1001, eventsMissed: 1012, tooSlow: 1013 } as const
+
+/** Why the user is notified. */
+export type NoticeKind = 'completion' | 'subtask' | 'error' | 'question' | 'plugin' | 'opencode-restart-interrupted'
+
+type SessionStatusChange =
+  | { sessionID: string; status: 'idle' | 'busy' }
+  | { sessionID: string; status: 'retry'; metadata: { attempt: number; message: string; next: number } }
+
+/** The properties of the server's own events on the message stream, by type. */
+export type ServerEvents = {
+  /** The server's view changed without an event of OpenCode. */
+  'morvalen:session-status': SessionStatusChange
+  'morvalen:session-archived': { sessionID: string; archivedAt: number }
+  /** All of the session's metadata. */
+  'morvalen:session-metadata': { sessionID: string; metadata: Record<string, unknown> }
+  'morvalen:notification': {
+    kind: NoticeKind
+    title?: string
+    body?: string
+    tag?: string
+    sessionId?: string
+    directory?: string
+    showWhenFocused?: boolean
+    requireHidden?: boolean
+    desktopNotificationDelivered?: boolean
+    desktopStdoutActive?: boolean
+  }
+  'morvalen:permission-auto-accept.updated': {
+    modes: Record<string, 'ask' | 'safety' | 'auto'>
+    revision: number
+    spaceId?: string
+  }
+  /** An automatic mode did not accept this request. */
+  'morvalen:permission-auto-accept.left-for-user': {
+    sessionID: string
+    requestID: string
+    directory?: string
+    message?: string
+  }
+  'morvalen:page-waiting': PageNotice
+  'morvalen:page-settled': PageNotice
+  'morvalen:space-progress': {
+    spaceId: string
+    step: 'image' | 'create' | 'copy' | 'start' | 'ready' | 'failed' | null
+    state: 'preparing' | 'running' | 'exited' | 'failed' | 'unreachable' | 'missing'
+    failure: { code: string; message: string } | null
+  }
+  'morvalen:space-stream': { spaceId: string; status: 'connected' | 'disconnected' }
+  'morvalen:space-setup': { spaceId: string }
+  'morvalen:space-permission-stream': { spaceId: string }
+  /** Only in server-sent events, every 10 s; the web socket has a frame for it. */
+  'morvalen:heartbeat': Record<string, never>
+}
+
+/** Events that already have the form in which the application handles OpenCode's: they are taken as they are. */
+export type TranslatedEvents = {
+  /** OpenCode dropped what it kept of this directory. */
+  'location.shutdown': Record<string, never>
+  /** A session came back from the archive. */
+  'session.created': { info: Record<string, unknown> }
+}
+
+type EventsOf<Map> = { [Type in keyof Map]: { type: Type; properties: Map[Type] } }[keyof Map]
+
+/** What travels on the stream: OpenCode's events as it sends them have `data`, all others `properties`. */
+export type StreamPayload = V2Event | EventsOf<ServerEvents> | EventsOf<TranslatedEvents>
