@@ -18,6 +18,7 @@ export async function copyTextToClipboard(text: string): Promise<CopyResult> {
 /** The old way, which web views allow where they refuse the clipboard interface. */
 function copyThroughTextArea(text: string): boolean {
   if (typeof document === 'undefined' || !document.body) return false
+  const focused = document.activeElement as HTMLElement | null
   const area = document.createElement('textarea')
   area.value = text
   area.readOnly = true
@@ -31,6 +32,8 @@ function copyThroughTextArea(text: string): boolean {
     return false
   } finally {
     area.remove()
+    // Who copies while typing goes on typing.
+    focused?.focus({ preventScroll: true })
   }
 }
 

@@ -99,6 +99,8 @@ export function setRuntimeEndpoint(endpoint: RuntimeEndpoint): void {
   const clientToken = endpoint.clientToken?.trim() || null
   const headers = endpoint.requestHeaders ?? {}
   const isSameServer = apiBaseUrl === previous.apiBaseUrl && runtimeKey === previous.runtimeKey
+  // Where there is no relay this throws, and then nobody must hear of a switch.
+  const relayTunnel = endpoint.relay ? openRelayTunnel(endpoint.relay) : null
   const notice: RuntimeSwitchNotice = {
     runtimeKey,
     previousRuntimeKey: previous.runtimeKey,
@@ -106,7 +108,6 @@ export function setRuntimeEndpoint(endpoint: RuntimeEndpoint): void {
     previousApiBaseUrl: previous.apiBaseUrl,
   }
   announce('morvalen:runtime-will-change', notice)
-  const relayTunnel = endpoint.relay ? openRelayTunnel(endpoint.relay) : null
 
   // The token opens the old server's streams: it must be gone before an address of the new one is built.
   if (!isSameServer || clientToken !== previous.clientToken) clearRuntimeUrlToken()

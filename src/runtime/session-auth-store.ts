@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { observeRequests, runtimeFetch } from './request'
+import { captureRuntime } from './runtime-guard'
 
 export type SessionAuth = {
   /** "reauthenticating": the person asked to sign in again, and the check runs. */
@@ -25,8 +26,10 @@ let checking = false
 export async function checkSessionAuth(): Promise<void> {
   if (checking) return
   checking = true
+  const runtime = captureRuntime()
   try {
     const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include' })
+    if (!runtime.isCurrent()) return
     const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
     if (status === 401) markExpired()
     else if (ok && state === 'expired') markAuthenticated()

@@ -86,6 +86,9 @@ function send(event: string, payload?: unknown): void {
 // ---- its commands
 
 const commands: Record<string, (args: CommandArguments) => unknown> = {
+  // A browser has no menus to translate and no frame to colour.
+  desktop_set_locale: () => null,
+  desktop_set_theme: () => null,
   desktop_get_mini_chat_global_shortcut: () => miniChatShortcut(),
   desktop_set_mini_chat_global_shortcut({ combo }) {
     writeState('miniChatShortcut', typeof combo === 'string' ? combo : null)

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createFakeServer, location } from './test-server'
+import { createFakeServer, heldAnswer, location } from './test-server'
 import { deriveHomeDirectory } from './home-directory'
 
 afterEach(() => {
@@ -71,6 +71,19 @@ test('a listing that fails tells why, and a new folder shows in the next one', a
   expect(await client.createDirectory('/a/b')).toEqual({ success: true, path: '/a/b' })
   await client.listLocalDirectory('/a')
   expect(calls()).toHaveLength(6)
+})
+
+test('a listing that began before a folder was made does not hide that folder', async () => {
+  const old = heldAnswer({ directory: '/a', entries: [] })
+  const { client, answers } = createFakeServer({ 'GET /api/fs/list': old.answer, 'POST /api/fs/mkdir': { success: true } })
+  const before = client.listLocalDirectory('/a')
+  await client.createDirectory('/a/b')
+  const entries = [{ name: 'b', path: '/a/b', isDirectory: true, isFile: false, isSymbolicLink: false }]
+  answers['GET /api/fs/list'] = { directory: '/a', entries }
+  expect(await client.listLocalDirectory('/a')).toEqual(entries)
+  old.release()
+  expect(await before).toEqual([])
+  expect(await client.listLocalDirectory('/a')).toEqual(entries)
 })
 
 test('many folders are asked for together, and each caller gets its own answer', async () => {

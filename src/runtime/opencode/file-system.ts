@@ -24,11 +24,16 @@ export function createFileSystemOperations(core: ClientCore) {
   const { clientFor, resolveDirectory } = core
   const listings = new SharedRequests<DirectoryEntryRecord[]>()
   const listingCache = new Map<string, { entries: DirectoryEntryRecord[]; expiresAt: number }>()
+  let listingGeneration = 0
 
-  core.onReconnect(() => {
+  /** What is on its way still answers those who wait for it, and nobody else. */
+  function forgetListings(): void {
+    listingGeneration += 1
     listings.clear()
     listingCache.clear()
-  })
+  }
+
+  core.onReconnect(forgetListings)
 
   async function loadListing(path: string, respectGitignore: boolean): Promise<DirectoryEntryRecord[]> {
     const query = { path: path || undefined, respectGitignore: respectGitignore || undefined }
@@ -88,12 +93,11 @@ export function createFileSystemOperations(core: ClientCore) {
       const key = `${folder}|${respectGitignore ? 1 : 0}`
       const cached = listingCache.get(key)
       if (cached && cached.expiresAt > Date.now()) return cached.entries
-      const client = core.getSdkClient()
       return listings.share(key, async () => {
+        const generation = listingGeneration
         try {
           const entries = await loadListing(folder, respectGitignore)
-          const isSameServer = client === core.getSdkClient()
-          if (isSameServer) listingCache.set(key, { entries, expiresAt: Date.now() + listingCacheTime })
+          if (generation === listingGeneration) listingCache.set(key, { entries, expiresAt: Date.now() + listingCacheTime })
           return entries
         } catch (error) {
           console.error('Failed to list directory contents:', error)
@@ -114,7 +118,7 @@ export function createFileSystemOperations(core: ClientCore) {
             'Failed to create directory',
           )
       // The new folder must show in the next listing of the one it lies in.
-      listingCache.clear()
+      forgetListings()
       return { success: answer.success !== false, path: typeof answer.path === 'string' ? answer.path : path }
     },
 

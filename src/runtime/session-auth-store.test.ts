@@ -1,0 +1,39 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setRuntimeEndpoint } from './endpoint'
+import { runtimeFetch } from './request'
+import { SessionAuthState, watchSessionAuth } from './session-auth-store'
+
+let answerCheck: () => Promise<number>
+
+watchSessionAuth()
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', async (address: string) => {
+    const isCheck = address.endsWith('/auth/session')
+    return new Response('{}', { status: isCheck ? await answerCheck() : 401 })
+  })
+  setRuntimeEndpoint({ apiBaseUrl: 'https://one.test' })
+})
+
+afterEach(() => vi.unstubAllGlobals())
+
+const state = () => SessionAuthState.getState().state
+
+test('a refused call makes the window ask whether its session is over, and whether it is valid again', async () => {
+  answerCheck = async () => 401
+  await runtimeFetch('/api/config')
+  await vi.waitFor(() => expect(state()).toBe('expired'))
+  answerCheck = async () => 200
+  await runtimeFetch('/api/config')
+  await vi.waitFor(() => expect(state()).toBe('ok'))
+})
+
+test('the refusal of a server that the window has left says nothing about the next one', async () => {
+  let refuse = (_status: number) => {}
+  answerCheck = () => new Promise((resolve) => (refuse = resolve))
+  await runtimeFetch('/api/config')
+  setRuntimeEndpoint({ apiBaseUrl: 'https://two.test' })
+  refuse(401)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(state()).toBe('ok')
+})
