@@ -53,6 +53,7 @@ test('going back closes the topmost dialog only; a press beside it closes a dial
   await page.getByRole('button', { name: 'Rename session' }).click()
   await page.getByRole('button', { name: 'Suggest a name' }).click()
   await page.getByRole('button', { name: /Go back/ }).click()
+  await expect(page.getByRole('dialog')).toHaveCount(1)
   await expect(page.getByRole('dialog')).toHaveAccessibleName('Rename session')
   await page.mouse.click(5, 5)
   await expect(page.getByRole('dialog')).toBeHidden()
@@ -132,6 +133,17 @@ test('a toast takes the place of the one with its id, and its action is reached 
   await expect(toasts.filter({ hasText: 'Restored' })).toBeVisible()
 })
 
+test('a toast can be answered while a dialog is open, which stays', async ({ page, openGallery }) => {
+  await openGallery({ page: 'dialogs' })
+  await page.getByRole('button', { name: 'Choose folders' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Choose folders' })
+  await expect(dialog).toBeFocused()
+  await dialog.getByRole('button', { name: 'Clear' }).click()
+  await expect(dialog.getByRole('checkbox', { name: 'src' })).not.toBeChecked()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(dialog.getByRole('checkbox', { name: 'src' })).toBeChecked()
+})
+
 test('a view that fails is replaced alone and can be tried again', async ({ page, openGallery }) => {
   await openGallery({ page: 'notices' })
   await page.getByRole('button', { name: 'Break it' }).click()
@@ -152,4 +164,9 @@ test('Arabic turns the page round, icons that point included', async ({ page, op
   await openGallery({ page: 'icons', locale: 'ar' })
   const scaleOf = (name: string) => page.locator(`svg:has([href="#mv-${name}"])`).last().evaluate((icon) => getComputedStyle(icon).scale)
   expect([await scaleOf('arrow-right'), await scaleOf('arrow-up')]).toEqual(['-1 1', 'none'])
+
+  // The choice is kept, and the next page begins with it.
+  await page.goto('http://gallery.localhost/gallery.html?page=dialogs')
+  await page.getByRole('button', { name: 'Follow an app link' }).click()
+  await expect(page.getByRole('button', { name: 'إلغاء' })).toBeFocused()
 })

@@ -6,10 +6,15 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { ProjectRoots } from '../opencode/project-roots'
 import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
+import { projectIconsRoom } from './project-icons'
 import { SessionActivityView } from './session-activity'
 import type { SessionArchive } from './session-book'
+import { sessionFoldersRoom } from './session-folders'
+import { sessionKnowledgeRoom } from './session-knowledge'
 
-export const sessionsRoom: Room = ({ http }, services) => {
+export const sessionsRoom: Room = (routes, services) => {
+  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, projectIconsRoom]) room(routes, services)
+  const { http } = routes
   const { openCode, stream, log } = services
   // The other rooms know less of the book than the room it belongs to.
   const book = services.sessions as SessionArchive

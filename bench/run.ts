@@ -1,0 +1,18 @@
+import { type Measurement, printFigure } from './figure'
+import { stopAll } from './processes'
+
+// `npm run bench` prints all figures, `npm run bench ground` those of one file. It never fails a build; it tells.
+const files: Record<string, () => Promise<{ figures: Measurement }>> = {
+  ground: () => import('./ground'),
+}
+
+const wanted = process.argv.slice(2)
+try {
+  for (const [name, load] of Object.entries(files)) {
+    if (wanted.length > 0 && !wanted.includes(name)) continue
+    const { figures } = await load()
+    for (const figure of await figures()) printFigure(figure)
+  }
+} finally {
+  await stopAll()
+}

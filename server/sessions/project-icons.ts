@@ -1,0 +1,135 @@
+import { createHash } from 'node:crypto'
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  discoverProjectIconRequest, maxProjectIconBytes, projectIconRequest, projectIconTypes, projectIdForPath,
+} from '../../src/contract/projects'
+import { readSetting } from '../../src/contract/settings'
+import { normalizePath } from '../../src/lib/paths'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room, SettingsFile } from '../services'
+import { settingsAnswer } from '../settings/settings-answer'
+import { writeFileSafely } from '../storage/json-file'
+import { findProjectIcon } from './find-icon'
+import { iconTypeOf, tintDrawing } from './icon-image'
+
+type IconImage = { source: 'custom' | 'discovered'; updatedAt: number }
+
+/** The images that stand for projects: chosen by the user, or found in the project. */
+export const projectIconsRoom: Room = ({ http }, services) => {
+  const { environment, settings } = services
+  const path = '/api/projects/:projectId/icon'
+  const fileOf = (projectId: string) => {
+    return join(environment.dataDirectory, 'project-icons', createHash('sha256').update(projectId).digest('hex'))
+  }
+
+  let lastChange: Promise<unknown> = Promise.resolve()
+  /** One change after the other: each writes the whole list of projects. */
+  const change = async (projectId: string, update: () => Promise<IconImage | null>) => {
+    const run = lastChange.then(async () => {
+      const iconImage = await update()
+      const projects = readProjects(settings).map((project) => (idOf(project) === projectId ? { ...project, iconImage } : project))
+      await settings.change({ projects })
+    })
+    lastChange = run.catch(() => {})
+    await run
+    return answer({ settings: settingsAnswer(services) })
+  }
+
+  http.get(path, async (context) => {
+    const projectId = context.req.param('projectId')
+    const image = await readFile(fileOf(projectId)).catch(() => null)
+    const project = findProject(settings, projectId)
+    if (!image || !project?.iconImage) throw new HttpFailure(404, 'This project has no icon.')
+    const type = iconTypeOf(image) ?? 'application/octet-stream'
+    const color = context.req.query('color') ?? ''
+    const isTinted = type === 'image/svg+xml' && project.iconImage.source === 'discovered' && /^#[0-9a-f]{3,8}$/i.test(color)
+    return new Response(isTinted ? tintDrawing(image.toString('utf8'), color) : new Uint8Array(image), {
+      headers: {
+        'content-type': type,
+        'cache-control': 'private, no-cache',
+        'x-content-type-options': 'nosniff',
+        // Drawings may carry scripts. Opened by themselves they must not run any.
+        'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox",
+      },
+    })
+  })
+
+  http.put(path, async (context) => {
+    const image = readImage((await readBody(context.req.raw, projectIconRequest)).dataUrl)
+    const { id } = await waitForProject(settings, context.req.param('projectId'))
+    return change(id, async () => {
+      await writeFileSafely(fileOf(id), image)
+      return { source: 'custom', updatedAt: Date.now() }
+    })
+  })
+
+  http.delete(path, async (context) => {
+    const { id } = await waitForProject(settings, context.req.param('projectId'))
+    return change(id, async () => {
+      await rm(fileOf(id), { force: true })
+      return null
+    })
+  })
+
+  http.post(`${path}/discover`, async (context) => {
+    const { force } = await readBody(context.req.raw, discoverProjectIconRequest)
+    const { id, path: folder, iconImage } = await waitForProject(settings, context.req.param('projectId'))
+    if (iconImage?.source === 'custom' && !force) return answer({ skipped: true })
+    const image = await findProjectIcon(folder)
+    if (!image) return answer({ reason: 'The project has no favicon or logo.' })
+    return change(id, async () => {
+      await writeFileSafely(fileOf(id), image)
+      return { source: 'discovered', updatedAt: Date.now() }
+    })
+  })
+}
+
+function answer(body: object): Response {
+  return Response.json(body, { headers: { 'cache-control': 'no-store' } })
+}
+
+/** The picture in a data: address. Its bytes must be what it says they are. */
+function readImage(dataUrl: string): Buffer {
+  const [, type, content = ''] = /^data:([a-z/+]+);base64,([a-z0-9+/=]*)$/i.exec(dataUrl) ?? []
+  if (!projectIconTypes.some((known) => known === type)) throw new HttpFailure(400, 'Only PNG, JPEG, and SVG are supported')
+  const image = Buffer.from(content, 'base64')
+  if (image.length > maxProjectIconBytes) throw new HttpFailure(413, 'Icon exceeds size limit (5 MB)')
+  if (image.length === 0 || iconTypeOf(image) !== type) throw new HttpFailure(400, 'The file is not an image of the type that it claims to be.')
+  return image
+}
+
+// ---- projects of the settings
+
+const readProjects = (settings: SettingsFile) => readSetting(settings.read(), 'projects') ?? []
+
+/** Ids follow from paths; what is stored as id is not looked at. */
+const idOf = ({ path }: { path: string }) => projectIdForPath(normalizePath(path))
+
+function findProject(settings: SettingsFile, projectId: string) {
+  const project = readProjects(settings).find((known) => idOf(known) === projectId)
+  return project && { ...project, id: projectId }
+}
+
+const settingsDelay = 2_000
+
+/** A project that a window has just added comes with its next settings, a moment later. */
+async function waitForProject(settings: SettingsFile, projectId: string) {
+  if (!findProject(settings, projectId)) {
+    await new Promise<void>((resolve) => {
+      const timer = setTimeout(finish, settingsDelay)
+      const forget = settings.onChange(() => {
+        if (findProject(settings, projectId)) finish()
+      })
+      function finish() {
+        clearTimeout(timer)
+        forget()
+        resolve()
+      }
+    })
+  }
+  const project = findProject(settings, projectId)
+  if (!project) throw new HttpFailure(404, 'There is no such project.')
+  return project
+}

@@ -1,0 +1,47 @@
+import { Hono } from 'hono'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openDemonstration, type TestDemonstration } from '../agent/runs/test-demonstration'
+import type { Services } from '../services'
+import { sessionKnowledgeRoom } from './session-knowledge'
+
+let agent: TestDemonstration
+
+beforeAll(async () => {
+  agent = await openDemonstration()
+})
+afterAll(() => agent.close())
+
+test('brings the agent what the user pinned and how they like their answers, and writes only changes', async () => {
+  const { session, messages } = await agent.play('Remember the milk')
+  const other = await agent.play('Forget this')
+  const pins = [{ id: messages.find(({ type }) => type === 'user')!.id }, { id: 'msg_gone' }, { id: other.messages[0]!.id }]
+  let metadata: object = {}
+  let settings: Record<string, unknown> = {}
+  const request = vi.fn((path: string, init?: RequestInit) => fetch(agent.url + path, init))
+  const http = new Hono()
+  sessionKnowledgeRoom({ http, socket: () => {} }, {
+    openCode: { request }, sessions: { metadata: () => metadata }, settings: { read: () => settings },
+  } as unknown as Services)
+  const synchronize = async () => {
+    request.mockClear()
+    const body = JSON.stringify({ directory: agent.project, sessionId: session.id })
+    expect((await http.request('/api/session-knowledge/sync', { method: 'POST', body })).status).toBe(204)
+    const changes = request.mock.calls.flatMap(([, init]) => (init?.method ? init.method : []))
+    const entries = await agent.client.session.instructions.entry.list({ sessionID: session.id })
+    return [changes.sort(), Object.fromEntries(entries.map(({ key, value }) => [key, value]))]
+  }
+
+  expect(await synchronize()).toEqual([[], {}])
+  metadata = { morvalen: { context_obligatory_messages: pins } }
+  settings = { responseStyleEnabled: true, responseStylePreset: 'custom', responseStyleCustomInstructions: ' In verse ' }
+  const entries = { 'morvalen.pinned-messages': 'User: Remember the milk', 'morvalen.response-style': 'In verse' }
+  expect(await synchronize()).toEqual([['PUT', 'PUT'], entries])
+  expect(await synchronize()).toEqual([[], entries])
+  settings = {}
+  expect(await synchronize()).toEqual([['DELETE'], { 'morvalen.pinned-messages': 'User: Remember the milk' }])
+
+  const long = await agent.play('ä'.repeat(20_000), session)
+  metadata = { morvalen: { context_obligatory_messages: [...pins, { id: long.messages.findLast(({ type }) => type === 'user')!.id }] } }
+  const [, { 'morvalen.pinned-messages': text }] = (await synchronize()) as [unknown, Record<string, string>]
+  expect(text).toMatch(/^User: Remember the milk\n\n---\n\nUser: ä+…$/)
+})

@@ -1,0 +1,6 @@
+import type { Dictionary } from '../translate'
+
+export const dialog: Dictionary = {
+  'dialog.common.actions.cancel': 'إلغاء',
+  'dialog.common.actions.close': 'إغلاق',
+}

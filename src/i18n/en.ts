@@ -1,0 +1,28 @@
+import { chat } from './en/chat'
+import { common } from './en/common'
+import { dialog } from './en/dialog'
+import { errorBoundary } from './en/error-boundary'
+import { numberInput } from './en/number-input'
+import { projects } from './en/projects'
+import { sessions } from './en/sessions'
+import { settings } from './en/settings'
+import { sortableTabsStrip } from './en/sortable-tabs-strip'
+import { spaces } from './en/spaces'
+import { textarea } from './en/textarea'
+import { worktree } from './en/worktree'
+
+/** Every text of the application in English, by key. A new area of keys joins here. */
+export const english = {
+  ...chat,
+  ...common,
+  ...dialog,
+  ...errorBoundary,
+  ...numberInput,
+  ...projects,
+  ...sessions,
+  ...settings,
+  ...sortableTabsStrip,
+  ...spaces,
+  ...textarea,
+  ...worktree,
+}

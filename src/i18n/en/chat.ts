@@ -1,0 +1,16 @@
+export const chat = {
+  'chat.appLink.confirm.title': 'Open this link in another app?',
+  'chat.appLink.confirm.description': 'The app that handles {scheme} links will open it.',
+  'chat.appLink.confirm.descriptionPlain': 'Another app on this device will open it.',
+  'chat.appLink.confirm.cancel': 'Cancel',
+  'chat.appLink.confirm.trustAndOpen': 'Always open these',
+  'chat.appLink.confirm.open': 'Open',
+
+  'chat.toast.opencodeRestartInterrupted.title': 'OpenCode was restarted',
+  'chat.toast.opencodeRestartInterrupted.description': 'The agent was at work and has stopped. Tell it to go on when you are ready.',
+  'chat.toast.opencodeRestartInterrupted.openSession': 'Open session',
+  'chat.toast.permission.title': 'Permission needed',
+  'chat.toast.permission.description': 'Agent needs your approval',
+  'chat.toast.form.description': 'Agent has a question for you',
+  'chat.toast.openSession': 'Open session',
+} as const

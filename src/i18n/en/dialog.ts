@@ -1,0 +1,4 @@
+export const dialog = {
+  'dialog.common.actions.cancel': 'Cancel',
+  'dialog.common.actions.close': 'Close',
+} as const

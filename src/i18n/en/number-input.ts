@@ -1,0 +1,4 @@
+export const numberInput = {
+  'numberInput.actions.decreaseAria': 'Decrease',
+  'numberInput.actions.increaseAria': 'Increase',
+} as const

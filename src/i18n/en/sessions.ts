@@ -1,0 +1,14 @@
+export const sessions = {
+  'sessions.sidebar.session.restore.error': 'The session could not be restored',
+  'sessions.sidebar.session.restore.relocatedTitle': 'The session moved to its project',
+  'sessions.sidebar.session.restore.relocatedDescription': 'Its folder no longer exists. It now works in {project}.',
+  'sessions.sidebar.session.restore.relocateFailed': 'The session could not be moved to its project',
+
+  'sessions.sidebar.session.menuHint.aiRename': 'Finds a title from the conversation',
+  'sessions.aiRename.unsupported': 'Not available here',
+  'sessions.aiRename.generating': 'A title is being written',
+  'sessions.aiRename.noSmallModel': 'No small model is available for this',
+  'sessions.aiRename.checking': 'Reading the conversation',
+  'sessions.aiRename.noCompletedTurns': 'Needs at least one finished answer',
+  'sessions.aiRename.failed': 'No title could be written',
+} as const

@@ -1,0 +1,3 @@
+export const textarea = {
+  'textarea.resizeHandleAria': 'Change the height of the field',
+} as const

@@ -1,0 +1,57 @@
+import { DirectionProvider } from '@base-ui/react/direction-provider'
+import { createContext, use, useContext, useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react'
+import { invokeDesktopCommand } from '../runtime/desktop-bridge'
+import { initialTexts, useI18nStore } from './i18n-store'
+import { languageLabelKeys, supportedLocales, textDirectionForLocale, type Locale, type TextDirection } from './locales'
+import { translate, type Translate } from './translate'
+
+export type LocaleContextValue = {
+  locale: Locale
+  direction: TextDirection
+  locales: typeof supportedLocales
+  setLocale: (locale: Locale) => void
+  /** A language's name in the current language. */
+  label: (locale: Locale) => string
+  t: Translate
+}
+
+const firstLocale = useI18nStore.getState().locale
+
+const LocaleContext = createContext<LocaleContextValue | null>(null)
+
+/** Surrounds everything else of a page: whatever shows a text lies inside it. */
+export function LocaleProvider({ children }: { children: ReactNode }) {
+  // The first screen waits for its language, instead of showing English for a moment.
+  if (firstLocale !== 'en') use(initialTexts)
+  const locale = useI18nStore((state) => state.locale)
+  const dictionary = useI18nStore((state) => state.dictionary)
+  const setLocale = useI18nStore((state) => state.setLocale)
+  const direction = textDirectionForLocale(locale)
+
+  useLayoutEffect(() => {
+    document.documentElement.lang = locale
+    document.documentElement.dir = direction
+  }, [locale, direction])
+
+  useEffect(() => {
+    // Only the desktop shell has menus of its own to translate.
+    invokeDesktopCommand('desktop_set_locale', { locale }).catch(() => {})
+  }, [locale])
+
+  const value = useMemo<LocaleContextValue>(() => {
+    const t: Translate = (key, params) => translate(dictionary, key, params)
+    return { locale, direction, locales: supportedLocales, setLocale, label: (named) => t(languageLabelKeys[named]), t }
+  }, [locale, direction, dictionary, setLocale])
+
+  return (
+    <LocaleContext value={value}>
+      <DirectionProvider direction={direction}>{children}</DirectionProvider>
+    </LocaleContext>
+  )
+}
+
+export function useI18n(): LocaleContextValue {
+  const value = useContext(LocaleContext)
+  if (!value) throw new Error('useI18n needs a LocaleProvider around it')
+  return value
+}

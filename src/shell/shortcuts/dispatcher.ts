@@ -1,0 +1,132 @@
+import { isImeComposing } from '../../ui/ime-composing'
+import type { ShortcutActionRegistry, ShortcutHandler } from './action-registry'
+import { chordText, parseShortcutBinding, type ShortcutChord } from './binding'
+import { matchesChord } from './matching'
+
+/** How long the first chord of two waits for the second, in milliseconds. */
+export const chordTimeout = 3000
+
+const modifierKeys = new Set(['alt', 'altgraph', 'control', 'meta', 'shift'])
+
+export type ShortcutDispatcherOptions = {
+  registry: ShortcutActionRegistry
+  /** The binding of an action as it is now; the user may have changed it since the last key press. */
+  getBinding: (id: string) => string
+  now?: () => number
+  timeoutMs?: number
+}
+
+type Candidate = { chords: ShortcutChord[]; handler: ShortcutHandler }
+
+/** The first chord of two, waiting for the second. */
+type Prefix = { chord: string; target: EventTarget | null; expiresAt: number; suspensionVersion: number }
+
+/** Turns key presses into actions. */
+export class ShortcutDispatcher {
+  private readonly options: Required<ShortcutDispatcherOptions>
+  private prefix: Prefix | null = null
+  private readonly capturedPrefixEvents = new WeakSet<KeyboardEvent>()
+
+  constructor(options: ShortcutDispatcherOptions) {
+    this.options = { now: () => Date.now(), timeoutMs: chordTimeout, ...options }
+  }
+
+  /** Answers whether the key press was used, be it only as the first chord of two. */
+  dispatch(event: KeyboardEvent): boolean {
+    if (event.repeat || isImeComposing(event) || isModifierKey(event)) return false
+    if (event.key === 'Escape' && this.handleEscape()) return true
+
+    const candidates = this.candidates()
+    const seconds = this.secondChords(event, candidates)
+    this.clear()
+    if (seconds.length > 0) return invokeFirst(seconds, event)
+
+    const singles = candidates.filter(({ chords: [only, second] }) => !second && only && matchesChord(event, only))
+    return invokeFirst(singles, event) || this.startPrefix(event, candidates)
+  }
+
+  /**
+   * Takes a key press before the page sees it, while a first chord waits: the second chord is often a plain letter, which the
+   * page would type. The same event arrives again later; `consumeCapturedPrefixEvent` then knows it.
+   */
+  dispatchActivePrefix(event: KeyboardEvent): boolean {
+    this.capturedPrefixEvents.add(event)
+    if (!isImeComposing(event)) return this.dispatch(event)
+    // With an input method switched on, the second chord arrives as composing, and there is nothing to be composed yet.
+    if (event.repeat || isModifierKey(event) || !this.hasActivePrefix()) return false
+    const seconds = this.secondChords(event, this.candidates())
+    this.clear()
+    return invokeFirst(seconds, event)
+  }
+
+  consumeCapturedPrefixEvent(event: KeyboardEvent): boolean {
+    return this.capturedPrefixEvents.delete(event)
+  }
+
+  /** Whether a first chord waits for its second. A menu that opened since then, even if it closed again, has ended that. */
+  hasActivePrefix(): boolean {
+    const { registry, now } = this.options
+    if (!this.prefix) return false
+    if (now() < this.prefix.expiresAt && registry.getSuspensionVersion() === this.prefix.suspensionVersion) return true
+    this.clear()
+    return false
+  }
+
+  /** The element that got the waiting chord. */
+  getActivePrefixTarget(): EventTarget | null {
+    return this.hasActivePrefix() ? (this.prefix?.target ?? null) : null
+  }
+
+  /** Answers whether there was a chord to give up. */
+  handleEscape(): boolean {
+    const wasActive = this.hasActivePrefix()
+    this.clear()
+    return wasActive
+  }
+
+  handleBlur(): void {
+    this.clear()
+  }
+
+  clear(): void {
+    this.prefix = null
+  }
+
+  private candidates(): Candidate[] {
+    const { registry, getBinding } = this.options
+    return registry.actionIds().flatMap((id) => {
+      const handler = registry.get(id)
+      const chords = parseShortcutBinding(getBinding(id))
+      return handler && chords?.every(({ key }) => key !== '') ? [{ chords, handler }] : []
+    })
+  }
+
+  private secondChords(event: KeyboardEvent, candidates: Candidate[]): Candidate[] {
+    if (!this.hasActivePrefix()) return []
+    const waiting = this.prefix?.chord
+    return candidates.filter(({ chords: [first, second] }) => {
+      return first && second && chordText(first) === waiting && matchesChord(event, second)
+    })
+  }
+
+  private startPrefix(event: KeyboardEvent, candidates: Candidate[]): boolean {
+    const { registry, now, timeoutMs } = this.options
+    const [first] = candidates.find(({ chords: [start, second] }) => start && second && matchesChord(event, start))?.chords ?? []
+    if (!first) return false
+    this.prefix = {
+      chord: chordText(first),
+      target: event.target,
+      expiresAt: now() + timeoutMs,
+      suspensionVersion: registry.getSuspensionVersion(),
+    }
+    return true
+  }
+}
+
+function isModifierKey({ key }: KeyboardEvent): boolean {
+  return modifierKeys.has(key.toLowerCase())
+}
+
+function invokeFirst(candidates: Candidate[], event: KeyboardEvent): boolean {
+  return candidates.some(({ handler }) => handler(event) !== false)
+}

@@ -1,0 +1,45 @@
+import { isUnassignedShortcut, parseShortcutBinding, type ShortcutChord, type ShortcutModifier } from './binding'
+import { isApplePlatform } from './platform-keys'
+
+const appleModifiers: [ShortcutModifier, string][] = [['ctrl', '⌃'], ['alt', '⌥'], ['shift', '⇧'], ['mod', '⌘']]
+const otherModifiers: [ShortcutModifier, string][] = [['mod', 'Ctrl'], ['ctrl', 'Ctrl'], ['super', 'Meta'], ['shift', 'Shift'], ['alt', 'Alt']]
+
+const keyLabels: Record<string, string> = {
+  comma: ',',
+  plus: '+',
+  escape: 'Esc',
+  arrowleft: '←',
+  arrowright: '→',
+  arrowup: '↑',
+  arrowdown: '↓',
+  pageup: 'Page Up',
+  pagedown: 'Page Down',
+}
+
+const appleKeyLabels: Record<string, string> = { enter: '↩', backspace: '⌫', delete: '⌦', tab: '⇥' }
+
+/** A binding as this system writes it, "Ctrl+K T" or "⌘K T"; the fallback for an action without one. */
+export function formatShortcutBinding(binding: string, fallback = ''): string {
+  if (isUnassignedShortcut(binding)) return fallback
+  const chords = parseShortcutBinding(binding)
+  return chords ? isolate(chords.map(isApplePlatform() ? formatAppleChord : formatChord).join(' ')) : fallback
+}
+
+function formatAppleChord({ modifiers, key }: ShortcutChord): string {
+  return appleModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, sign]) => sign).join('') + (appleKeyLabels[key] ?? formatKey(key))
+}
+
+function formatChord({ modifiers, key }: ShortcutChord): string {
+  const names = otherModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, name]) => name)
+  return [...new Set(names), formatKey(key)].filter(Boolean).join('+')
+}
+
+function formatKey(key: string): string {
+  return keyLabels[key] ?? key.charAt(0).toUpperCase() + key.slice(1)
+}
+
+/** In a text that runs from right to left the signs would change places, so there the label stands for itself. */
+function isolate(label: string): string {
+  const isRightToLeft = typeof document !== 'undefined' && document.documentElement.dir === 'rtl'
+  return isRightToLeft ? `\u2066${label}\u2069` : label
+}

@@ -1,0 +1,43 @@
+import { Checkbox as BaseCheckbox } from '@base-ui/react/checkbox'
+import { memo } from 'react'
+import { mergeClassNames } from './class-names'
+import { Icon } from './icon'
+
+type CheckboxProps = {
+  checked: boolean
+  onChange: (checked: boolean) => void
+  disabled?: boolean
+  /** Some of what it stands for is chosen, some not. */
+  indeterminate?: boolean
+  ariaLabel?: string
+  className?: string
+  iconClassName?: string
+}
+
+export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
+  const { checked, onChange, disabled = false, indeterminate = false, ariaLabel, className, iconClassName } = props
+  const isActive = checked || indeterminate
+  return (
+    // A row that toggles on click must not undo what a click on its box has just done.
+    <span className="contents" onClick={(event) => event.stopPropagation()}>
+      <BaseCheckbox.Root
+        checked={checked}
+        onCheckedChange={(next) => onChange(Boolean(next))}
+        disabled={disabled}
+        indeterminate={indeterminate}
+        aria-label={ariaLabel}
+        className={mergeClassNames(
+          'grid size-3.5 shrink-0 place-items-center rounded-sm border border-muted-foreground/50 bg-elevated text-foreground',
+          'hover:border-muted-foreground',
+          isActive && 'border-primary bg-primary text-primary-foreground hover:border-primary',
+          'data-disabled:pointer-events-none data-disabled:opacity-50',
+          className,
+        )}
+      >
+        <BaseCheckbox.Indicator keepMounted className={mergeClassNames('grid data-unchecked:invisible', iconClassName)}>
+          <Icon name={indeterminate ? 'subtract' : 'check'} className="size-[10px]" />
+        </BaseCheckbox.Indicator>
+      </BaseCheckbox.Root>
+    </span>
+  )
+})

@@ -1,0 +1,42 @@
+import { getRuntimeApis } from '../runtime/apis'
+import { getDesktopBridge } from '../runtime/desktop-bridge'
+import { confirmAppLink } from './app-links'
+
+/** These run code in the page or read what lies on the computer; they never leave the application. */
+const refusedProtocols = new Set(['javascript:', 'data:', 'blob:', 'vbscript:', 'file:'])
+
+const webProtocols = new Set(['http:', 'https:'])
+
+/**
+ * Opens an address outside the application, through whichever host shows this page, and says whether that was done.
+ * Addresses of other applications open only when the person agrees.
+ */
+export async function openExternalLink(text: string): Promise<boolean> {
+  if (typeof window === 'undefined' || !URL.canParse(text.trim())) return false
+  const { href, protocol } = new URL(text.trim())
+  if (refusedProtocols.has(protocol)) return false
+  const isWebAddress = webProtocols.has(protocol)
+  if (!isWebAddress && protocol !== 'mailto:' && !(await confirmAppLink(href))) return false
+
+  const apis = getRuntimeApis()
+  if (apis?.runtime.isVSCode && apis.vscode) return succeeds(apis.vscode.openExternalUrl(href))
+  const desktop = getDesktopBridge()
+  if (desktop) {
+    if (await succeeds(desktop.openExternal(href))) return true
+    // For anything else a browser window would stay empty.
+    if (!isWebAddress) return false
+  }
+  try {
+    window.open(href, '_blank', 'noopener,noreferrer')
+    return true
+  } catch {
+    return false
+  }
+}
+
+function succeeds(opening: Promise<void>): Promise<boolean> {
+  return opening.then(
+    () => true,
+    () => false,
+  )
+}

@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { fitNumber } from './number-input'
+
+test.each([
+  [0.1 + 0.2, { min: 0, max: 1, step: 0.1 }, 0.3],
+  [120_500, { min: 1000, max: 1e8, step: 50_000 }, 120_500],
+  [1, { min: 1000, max: 1e8, step: 50_000 }, 1000],
+  [2.5, { min: -Infinity, max: Infinity, step: 1 }, 3],
+  [0.9, { min: 0, max: 0.95, step: 1 }, 0.95],
+])('%d within %o is %d', (number, limits, expected) => {
+  expect(fitNumber(number, limits)).toBe(expected)
+})

@@ -1,0 +1,7 @@
+const inputsWithoutText = new Set(['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'range', 'reset', 'submit'])
+
+/** Whether what an event happened in is being typed into: a text field, a text area or editable content. */
+export function isTextEntryTarget(target: EventTarget | null): boolean {
+  if (target instanceof HTMLInputElement) return !inputsWithoutText.has(target.type)
+  return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable)
+}

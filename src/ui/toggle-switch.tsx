@@ -1,0 +1,35 @@
+import { Switch as BaseSwitch } from '@base-ui/react/switch'
+import type { Ref } from 'react'
+import { mergeClassNames, type WithClassName } from './class-names'
+import { Icon } from './icon'
+
+type ToggleSwitchProps = WithClassName<BaseSwitch.Root.Props> & {
+  ref?: Ref<HTMLElement>
+  /** What was switched is still being done. Pass `disabled` too while it must not be switched again. */
+  loading?: boolean
+}
+
+export function ToggleSwitch({ loading = false, className, ...props }: ToggleSwitchProps) {
+  return (
+    <BaseSwitch.Root
+      data-slot="switch"
+      aria-busy={loading || undefined}
+      className={mergeClassNames(
+        'inline-flex h-[20px] w-[36px] shrink-0 items-center rounded-full bg-border p-[2px] transition-colors data-checked:bg-primary',
+        'data-disabled:pointer-events-none data-disabled:opacity-50',
+        className,
+      )}
+      {...props}
+    >
+      <BaseSwitch.Thumb
+        className={mergeClassNames(
+          'grid size-4 place-items-center rounded-full bg-muted-foreground transition-transform ease-out',
+          'data-checked:translate-x-4 data-checked:bg-primary-foreground rtl:data-checked:-translate-x-4',
+          loading && 'bg-warning text-warning-foreground data-checked:bg-warning',
+        )}
+      >
+        {loading && <Icon name="loader" className="size-3 animate-spin" />}
+      </BaseSwitch.Thumb>
+    </BaseSwitch.Root>
+  )
+}
