@@ -1,4 +1,5 @@
 import { accessRoom, entranceRoom } from './access/routes'
+import { configRoom } from './config/routes'
 import { eventsRoom } from './events/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import type { RoomTable } from './http/app'
@@ -11,5 +12,5 @@ import { themesRoom } from './themes/routes'
 export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
-  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, openCodeRoom],
+  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, openCodeRoom],
 }

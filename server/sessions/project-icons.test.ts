@@ -38,7 +38,10 @@ async function call(id: string, method: string, body?: object, query = '') {
   return { status: response.status, headers: response.headers, text: await response.text() }
 }
 const discover = async (id: string, force = false) => JSON.parse((await call(id, 'POST', { force }, '/discover')).text)
-const iconOf = (id: string) => (settings.read().projects as { id: string; iconImage?: unknown }[]).find((project) => project.id === id)?.iconImage
+const iconOf = (id: string) => {
+  const projects = settings.read().projects as { id: string; iconImage?: unknown }[]
+  return projects.find((project) => project.id === id)?.iconImage
+}
 
 test('keeps the image that the user chose, until they remove it', async () => {
   const project = await makeProject('app', { 'logo.png': png })
@@ -70,7 +73,8 @@ test.each([
 })
 
 test('finds the icons of projects that were just added, all of them', async () => {
-  const projects = await Promise.all(['a', 'b', 'c'].map((name) => makeProject(name, { 'public/Favicon.SVG': svg, 'public/logo.png': png })))
+  const files = { 'public/Favicon.SVG': svg, 'public/logo.png': png }
+  const projects = await Promise.all(['a', 'b', 'c'].map((name) => makeProject(name, files)))
   const discoveries = projects.map(({ id }) => discover(id))
   await settings.change({ projects })
   await Promise.all(discoveries)
@@ -89,7 +93,11 @@ test('looks at nothing outside of the project, and at nothing that is no image',
 
 test.each([
   ['no colour', '<svg><path d=""/></svg>', '<svg color="#123" fill="#123"><path d=""/></svg>'],
-  ['one colour', '<svg fill="none"><path stroke="#000"/><g style="fill: #000"/></svg>', '<svg color="#123" fill="none"><path stroke="#123"/><g style="fill: #123"/></svg>'],
+  [
+    'one colour',
+    '<svg fill="none"><path stroke="#000"/><g style="fill: #000"/></svg>',
+    '<svg color="#123" fill="none"><path stroke="#123"/><g style="fill: #123"/></svg>',
+  ],
   ['several colours', '<svg><path fill="red"/><path fill="#00f"/></svg>', '<svg><path fill="red"/><path fill="#00f"/></svg>'],
 ])('a drawing of %s', (_colors, drawing, expected) => {
   expect(tintDrawing(drawing, '#123')).toBe(expected)

@@ -92,11 +92,12 @@ function answer(body: object): Response {
 
 /** The picture in a data: address. Its bytes must be what it says they are. */
 function readImage(dataUrl: string): Buffer {
-  const [, type, content = ''] = /^data:([a-z/+]+);base64,([a-z0-9+/=]*)$/i.exec(dataUrl) ?? []
+  const comma = dataUrl.indexOf(',')
+  const type = /^data:([^;]+);base64$/i.exec(dataUrl.slice(0, comma))?.[1]
   if (!projectIconTypes.some((known) => known === type)) throw new HttpFailure(400, 'Only PNG, JPEG, and SVG are supported')
-  const image = Buffer.from(content, 'base64')
+  const image = Buffer.from(dataUrl.slice(comma + 1), 'base64')
   if (image.length > maxProjectIconBytes) throw new HttpFailure(413, 'Icon exceeds size limit (5 MB)')
-  if (image.length === 0 || iconTypeOf(image) !== type) throw new HttpFailure(400, 'The file is not an image of the type that it claims to be.')
+  if (iconTypeOf(image) !== type) throw new HttpFailure(400, 'The file is not an image of the type that it claims to be.')
   return image
 }
 

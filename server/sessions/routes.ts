@@ -6,6 +6,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { ProjectRoots } from '../opencode/project-roots'
 import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
+import { imageGrantsRoom } from './image-grants'
 import { projectIconsRoom } from './project-icons'
 import { SessionActivityView } from './session-activity'
 import type { SessionArchive } from './session-book'
@@ -13,7 +14,7 @@ import { sessionFoldersRoom } from './session-folders'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 export const sessionsRoom: Room = (routes, services) => {
-  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, projectIconsRoom]) room(routes, services)
+  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, projectIconsRoom, imageGrantsRoom]) room(routes, services)
   const { http } = routes
   const { openCode, stream, log } = services
   // The other rooms know less of the book than the room it belongs to.

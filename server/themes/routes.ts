@@ -4,7 +4,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { ThemeCatalog } from './theme-catalog'
-import { ThemeFolder, themeTooLarge } from './theme-folder'
+import { ThemeFolder } from './theme-folder'
 
 /** What goes round the theme in the body of a request. */
 const wrapping = 1024
@@ -17,7 +17,8 @@ export const themesRoom: Room = ({ http }, { environment, log }) => {
 
   http.post('/api/config/themes', async (context) => {
     const { theme } = await readBody(context.req.raw, themeAnswer, themeSizeLimit + wrapping).catch((error: unknown) => {
-      throw error instanceof HttpFailure && error.status === 413 ? themeTooLarge() : error
+      const isTooLarge = error instanceof HttpFailure && error.status === 413
+      throw isTooLarge ? new HttpFailure(413, `A theme may have at most ${themeSizeLimit / 1024} KB.`) : error
     })
     return answer({ theme: await themes.add(theme) })
   })

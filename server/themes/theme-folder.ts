@@ -1,6 +1,6 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type ThemeDefinition, themeDefinition, themeSizeLimit } from '../../src/contract/themes'
+import { type ThemeDefinition, themeDefinition } from '../../src/contract/themes'
 import { HttpFailure } from '../http/failure'
 import { writeFileSafely } from '../storage/json-file'
 
@@ -28,9 +28,7 @@ export class ThemeFolder {
       }
       const id = findFreeId(theme, new Set(await this.#ids()))
       const saved = { ...theme, metadata: { ...theme.metadata, id } }
-      const text = JSON.stringify(saved, null, 2) + '\n'
-      if (Buffer.byteLength(text) > themeSizeLimit) throw themeTooLarge()
-      await writeFileSafely(this.#path(id), text)
+      await writeFileSafely(this.#path(id), JSON.stringify(saved, null, 2) + '\n')
       return saved
     })
   }
@@ -71,10 +69,6 @@ export class ThemeFolder {
     this.#changes = done.catch(() => {})
     return done
   }
-}
-
-export function themeTooLarge(): HttpFailure {
-  return new HttpFailure(413, `A theme may have at most ${themeSizeLimit / 1024} KB.`)
 }
 
 function isSameTheme({ metadata: one }: ThemeDefinition, { metadata: other }: ThemeDefinition): boolean {

@@ -2,12 +2,14 @@ import { chat } from './en/chat'
 import { common } from './en/common'
 import { dialog } from './en/dialog'
 import { errorBoundary } from './en/error-boundary'
+import { markdownRenderer } from './en/markdown-renderer'
 import { numberInput } from './en/number-input'
 import { projects } from './en/projects'
 import { sessions } from './en/sessions'
 import { settings } from './en/settings'
 import { sortableTabsStrip } from './en/sortable-tabs-strip'
 import { spaces } from './en/spaces'
+import { terminalView } from './en/terminal-view'
 import { textarea } from './en/textarea'
 import { worktree } from './en/worktree'
 
@@ -17,12 +19,14 @@ export const english = {
   ...common,
   ...dialog,
   ...errorBoundary,
+  ...markdownRenderer,
   ...numberInput,
   ...projects,
   ...sessions,
   ...settings,
   ...sortableTabsStrip,
   ...spaces,
+  ...terminalView,
   ...textarea,
   ...worktree,
 }

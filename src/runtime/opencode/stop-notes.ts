@@ -9,7 +9,7 @@ import { getSubagentChildSessionId } from './tool-call-readers'
 export type StopNote = { text: string; description: string; metadata: Record<string, unknown> }
 
 const stoppedSubagentKey = 'morvalenStoppedSubagent'
-const stoppedShellsKey = 'morvalenStoppedShells'
+export const stoppedShellsKey = 'morvalenStoppedShells'
 
 export function buildSubagentStoppedNote(childSessionID: string, description?: string): StopNote {
   const subagent = description ? `the subagent "${description}"` : 'a subagent'

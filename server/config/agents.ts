@@ -1,0 +1,190 @@
+import type { AgentInfo, ModelRef } from '@opencode-ai/client'
+import type { Context } from 'hono'
+import {
+  type AgentConfig, type AgentConfigAnswer, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
+  type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent,
+} from '../../src/contract/config'
+import { answerJson, fileCall } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { OpenCodeLink, Room } from '../services'
+import { readOpenCodeData } from './ask-opencode'
+import {
+  addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, listDefinitions,
+  removeDefinition, toChanges,
+} from './definitions'
+import { isRecord, recordAt, type Values, withValue } from './differences'
+import { documentFor, editDocument, readDocuments } from './documents'
+import { formatModel } from './model-text'
+import { checkName } from './names'
+import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
+import { answerChange, type Written } from './take-effect'
+
+const kind: DefinitionKind = { folder: 'agents', textField: 'system' }
+
+/** Agents that come with OpenCode. Hidden ones need no mention: without a file an agent counts as built in anyway. */
+const builtInAgents = new Set(['build', 'plan', 'general', 'explore'])
+
+export const agentsRoom: Room = ({ http }, services) => {
+  const { openCode, workspace } = services
+  const path = '/api/config/agents/:name'
+  const readName = (context: Context) => checkName(context.req.param('name') ?? '')
+
+  http.get(path, fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, workspace)
+    return answerJson(describeOrigin(await findDefinitions(kind, places, readName(context)), readName(context)))
+  }))
+
+  http.get(`${path}/config`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const name = readName(context)
+    const [definition] = await findDefinitions(kind, target.places, name)
+    const answer: AgentConfigAnswer = definition
+      ? { scope: definition.scope, config: readConfig(definition.fields) }
+      : { scope: null, config: await readDefaults(openCode, target, name) }
+    return answerJson(answer)
+  }))
+
+  http.get(`${path}/permissions`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const name = readName(context)
+    const [[definition], documents, info] = await Promise.all([
+      findDefinitions(kind, target.places, name),
+      readDocuments(target.places),
+      readOpenCodeData<AgentInfo>(openCode, agentPath(name), target.directory),
+    ])
+    return answerJson({
+      global: documents.toReversed().flatMap(({ config }) => readRules(config.permissions)),
+      agent: readRules(definition?.fields.permissions),
+      effective: info.permissions,
+    } satisfies AgentPermissionsAnswer)
+  }))
+
+  http.get('/api/config/disabled-agents', fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, workspace)
+    return answerJson(listDisabled(await listDefinitions(kind, places)))
+  }))
+
+  http.post(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope = 'user', ...config } = await readBody(context.req.raw, newAgent)
+    return write(target, readName(context), async (name, definitions) => {
+      if (definitions.length > 0 || builtInAgents.has(name)) throw new HttpFailure(409, `There is an agent "${name}" already.`)
+      const place = placeFor(target, scope)
+      await addDefinition(kind, place, name, readChanges(config))
+      return { scope, path: place.folder }
+    })
+  }))
+
+  http.patch(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { disabled, ...patch } = await readBody(context.req.raw, agentPatch)
+    return write(target, readName(context), async (name, definitions) => {
+      if (disabled === null || disabled === false) await enable(name, definitions)
+      const changes = { ...readChanges(patch, definitions[0]?.fields), ...(disabled && { disabled }) }
+      const [definition] = definitions
+      if (Object.keys(changes).length === 0) return definition ?? { scope: 'user', path: userPlace().folder }
+      if (definition) await editDefinition(kind, definition, changes)
+      // Answers an error for an agent that nobody knows.
+      else if (!builtInAgents.has(name)) await readDefaults(openCode, target, name)
+      return definition ?? overrideBuiltIn(name, changes)
+    })
+  }))
+
+  http.delete(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope } = await readBody(context.req.raw, agentRemoval)
+    return write(target, readName(context), async (name, definitions) => {
+      if (builtInAgents.has(name)) throw new HttpFailure(400, `"${name}" is a built-in agent and not deletable.`)
+      const removed = definitions.filter((definition) => definition.scope === (scope ?? definitions[0]?.scope))
+      const [first] = removed
+      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+      for (const definition of removed) await removeDefinition(kind, definition)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+    })
+  }))
+
+  type Change = (name: string, definitions: Definition[]) => Promise<Written>
+
+  function write(target: ConfigTarget, name: string, change: Change): Promise<Response> {
+    return answerChange(services, target, { event: 'agent.updated' }, async () => {
+      return change(name, await findDefinitions(kind, target.places, name))
+    })
+  }
+}
+
+function agentPath(name: string): string {
+  return `/api/agent/${encodeURIComponent(name)}`
+}
+
+// ---- reading
+
+function describeOrigin(definitions: Definition[], name: string): AgentOriginAnswer {
+  const describe = (form: Definition['form']) => {
+    const definition = definitions.find((candidate) => candidate.form === form)
+    return definition ? { exists: true, scope: definition.scope, path: definition.path } : { exists: false }
+  }
+  return {
+    scope: definitions[0]?.scope,
+    sources: { md: describe('md'), json: describe('json') },
+    isBuiltIn: definitions.length === 0 || builtInAgents.has(name),
+  }
+}
+
+function readRules(value: unknown): AgentPermissionRule[] {
+  return Array.isArray(value) ? (value as AgentPermissionRule[]) : []
+}
+
+/** The fields that the application knows, as they are written. */
+function readConfig({ mode, description, model, system, steps, color, hidden, permissions, request }: Values): AgentConfig {
+  return { mode, description, model: formatModel(model), system, steps, color, hidden, permissions, request } as AgentConfig
+}
+
+async function readDefaults(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<AgentConfig> {
+  const { id: _id, name: _name, model, ...info } = await readOpenCodeData<AgentInfo>(openCode, agentPath(name), directory)
+  return readConfig({ ...info, model: model && formatAgentModel(model) })
+}
+
+function formatAgentModel({ providerID, id, variant }: ModelRef): string | undefined {
+  return formatModel({ providerID, model: id, variant })
+}
+
+function listDisabled(definitions: Definition[]): DisabledAgentsAnswer {
+  const names = [...new Set(definitions.map(({ name }) => name))]
+  const agents = names.flatMap((name) => {
+    const all = definitions.filter((definition) => definition.name === name)
+    const deciding = all.find(({ fields }) => typeof fields.disabled === 'boolean')
+    if (deciding?.fields.disabled !== true) return []
+    const description = all.map(({ fields }) => fields.description).find((text) => typeof text === 'string')
+    return [{ name, scope: deciding.scope, path: deciding.path, description }]
+  })
+  return { agents }
+}
+
+// ---- changing
+
+function readChanges({ request, ...patch }: Values, present: Values = {}): Values {
+  if (!isRecord(request)) return toChanges({ ...patch, ...(request === null && { request }) }, present)
+  const old = recordAt(present, 'request')
+  // Of the body a form knows these two; whatever else is written there stays.
+  const { temperature: _temperature, top_p: _topP, ...otherBody } = recordAt(old, 'body')
+  const body = request.body === undefined ? old.body : { ...otherBody, ...(request.body as Values) }
+  const parts = Object.entries({ ...old, ...request, body }).filter(([, part]) => Object.keys(part ?? {}).length > 0)
+  return toChanges({ ...patch, request: parts.length > 0 ? Object.fromEntries(parts) : undefined }, present)
+}
+
+/** Takes away every word that switches it off, and what is left empty by that. */
+async function enable(name: string, definitions: Definition[]): Promise<void> {
+  for (const definition of definitions.filter(({ fields }) => fields.disabled === true)) {
+    const isNothingElse = definition.form === 'json' && Object.keys(definition.fields).length === 1
+    if (isNothingElse) await removeDefinition(kind, definition)
+    else await editDefinition(kind, definition, { disabled: undefined })
+  }
+}
+
+/** OpenCode lays an entry over the agent that it has itself: only what differs is written. */
+async function overrideBuiltIn(name: string, changes: Values): Promise<Written> {
+  const path = await documentFor(userPlace(), (config) => 'agents' in config)
+  await editDocument(path, (config) => withValue(config, ['agents', name], changes))
+  return { scope: 'user', path }
+}

@@ -1,0 +1,28 @@
+import { HttpFailure } from '../http/failure'
+import type { OpenCodeLink } from '../services'
+
+type Question = { directory?: string | null; method?: string; body?: object; signal?: AbortSignal }
+
+const longestAnswer = 10_000
+
+/** OpenCode's answer to one of its own calls. Rejects with a sentence for the user. */
+export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, question: Question = {}): Promise<Answer> {
+  const { directory, method, body, signal = AbortSignal.timeout(longestAnswer) } = question
+  const response = await openCode.request(path, {
+    method,
+    signal,
+    directory: directory ?? undefined,
+    ...(body && { body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
+  })
+  if (!response.ok) {
+    const { message } = (await response.json().catch(() => null)) as { message?: unknown } ?? {}
+    const reason = typeof message === 'string' && message
+    throw new HttpFailure(502, reason || `OpenCode refused with status ${response.status}.`)
+  }
+  return response.status === 204 ? (undefined as Answer) : ((await response.json()) as Answer)
+}
+
+/** The same for lists and records that come with their location. */
+export async function readOpenCodeData<Data>(openCode: OpenCodeLink, path: string, directory: string | null): Promise<Data> {
+  return (await askOpenCode<{ data: Data }>(openCode, path, { directory })).data
+}

@@ -1,0 +1,96 @@
+import type { CommandInfo } from '@opencode-ai/client'
+import type { Context } from 'hono'
+import { type CommandConfig, type CommandConfigAnswer, commandPatch, newCommand } from '../../src/contract/config'
+import { answerJson, fileCall } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { OpenCodeLink, Room } from '../services'
+import { readOpenCodeData } from './ask-opencode'
+import {
+  addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, removeDefinition, toChanges,
+} from './definitions'
+import type { Values } from './differences'
+import { formatModel } from './model-text'
+import { checkName } from './names'
+import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
+import { answerChange, type Written } from './take-effect'
+
+const kind: DefinitionKind = { folder: 'commands', textField: 'template' }
+
+/** They come with OpenCode. The user's own version replaces them, and deleting that brings them back. */
+const builtInCommands = new Set(['init', 'review'])
+
+export const commandsRoom: Room = ({ http }, services) => {
+  const { openCode, workspace } = services
+  const path = '/api/config/commands/:name'
+  const readName = (context: Context) => checkName(context.req.param('name') ?? '')
+
+  http.get(`${path}/config`, fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, workspace)
+    const [definition] = await findDefinitions(kind, places, readName(context))
+    if (!definition) throw new HttpFailure(404, 'No file defines this command.')
+    const { scope, path: file } = definition
+    return answerJson({ config: readConfig(definition.fields), scope, path: file, legacy: false } satisfies CommandConfigAnswer)
+  }))
+
+  http.post(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope = 'user', ...config } = await readBody(context.req.raw, newCommand)
+    return write(target, readName(context), async (name, definition) => {
+      if (definition) throw new HttpFailure(409, `There is a command "${name}" already.`)
+      const place = placeFor(target, scope)
+      await addDefinition(kind, place, name, toFields(config))
+      return { scope, path: place.folder }
+    })
+  }))
+
+  http.patch(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const patch = await readBody(context.req.raw, commandPatch)
+    return write(target, readName(context), async (name, definition) => {
+      if (definition) {
+        await editDefinition(kind, definition, toFields(patch, definition.fields))
+        return definition
+      }
+      if (!builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
+      const place = userPlace()
+      await addDefinition(kind, place, name, toFields({ ...(await readBuiltIn(openCode, target, name)), ...patch }))
+      return { scope: 'user', path: place.folder }
+    })
+  }))
+
+  http.delete(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    return write(target, readName(context), async (name, definition) => {
+      if (definition) await removeDefinition(kind, definition)
+      else if (!builtInCommands.has(name)) throw new HttpFailure(404, `The command "${name}" was not found.`)
+      const { scope } = definition ?? userPlace()
+      return { scope, path: placeFor(target, scope).folder }
+    })
+  }))
+
+  type Change = (name: string, definition?: Definition) => Promise<Written>
+
+  function write(target: ConfigTarget, name: string, change: Change): Promise<Response> {
+    return answerChange(services, target, { event: 'command.updated' }, async () => {
+      const [definition] = await findDefinitions(kind, target.places, name)
+      return change(name, definition)
+    })
+  }
+}
+
+async function readBuiltIn(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<CommandConfig> {
+  const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
+  const { template, description, agent, model, subtask } = commands.find((command) => command.name === name) ?? { template: '' }
+  return { template, description, agent, model: model && formatModel({ ...model, model: model.id }), subagent: subtask }
+}
+
+// ---- the fields of a file
+
+function readConfig({ template, description, agent, model, subtask }: Values): CommandConfig {
+  return { template, description, agent, model: formatModel(model), subagent: subtask } as CommandConfig
+}
+
+function toFields({ subagent, ...config }: Values, present?: Values): Values {
+  return toChanges({ ...config, ...(subagent !== undefined && { subtask: subagent }) }, present)
+}

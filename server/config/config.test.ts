@@ -1,0 +1,225 @@
+import { rename } from 'node:fs/promises'
+import { chmodSync, existsSync, readdirSync, statSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { openTestRoom, type TestRoom } from './test-room'
+
+vi.mock('node:fs/promises', { spy: true })
+
+let room: TestRoom
+beforeEach(() => void (room = openTestRoom()))
+afterEach(() => {
+  vi.resetAllMocks()
+  room.close()
+})
+
+const userDocument = 'config/opencode/opencode.json'
+const server = { scope: 'user', type: 'local', command: ['files'] }
+
+describe('files with errors', () => {
+  test.each([
+    ['a document', userDocument, '{\n  "mcp": {,}\n}', 'POST', '/api/config/mcp/files', server, /opencode\.json has an error in line 2/],
+    ['a document that is a list', userDocument, '[]', 'PUT', '/api/config/warming', { enabled: true }, /opencode\.json does not hold an object/],
+    ['an agent', 'project/.opencode/agents/a.md', '---\nmode: x\n b: [\n---\n', 'PATCH', '/api/config/agents/a', { steps: 1 }, /agents\/a\.md have an error in line \d/],
+    ['a skill file that is no text', 'project/.opencode/skills/a/x.txt', new Uint8Array([0xff, 0xfe, 0x00]), 'PUT', '/api/config/skills/a/files/x.txt', { content: 'x' }, /x\.txt is not a text file/],
+  ])('are named and never overwritten: %s', async (_name, path, content, method, call, body, message) => {
+    room.put('project/.opencode/skills/a/SKILL.md', '---\nname: a\n---\n')
+    room.put(path, content)
+    const before = room.read(path)
+    const answer = await room.call(method, call, body)
+    expect(answer).toMatchObject({ status: 409, body: { error: expect.stringMatching(message) } })
+    expect(room.read(path)).toBe(before)
+  })
+
+  test('do not hide the others', async () => {
+    room.put('project/.opencode/agents/broken.md', '---\nmode: [\n---\n')
+    room.put('project/.opencode/agents/off.md', '---\ndisabled: true\ndescription: Off\n---\n')
+    const { body } = await room.call('GET', '/api/config/disabled-agents')
+    expect(body.agents).toMatchObject([{ name: 'off', scope: 'project', description: 'Off' }])
+  })
+})
+
+describe('names from outside', () => {
+  const hostile = ['..', '../x', 'a/../../x', '/etc/x', 'a//b', 'a\\b', 'a\0b', '__proto__', ' ']
+  const calls: [method: string, path: string, body: object][] = [
+    ['POST', '/api/config/agents/%', { mode: 'all', scope: 'project' }],
+    ['POST', '/api/config/commands/%', { template: 'x' }],
+    ['POST', '/api/config/skills/%', { description: 'x' }],
+    ['POST', '/api/config/snippets/%', { content: 'x' }],
+    ['POST', '/api/config/mcp/%', server],
+    ['PUT', '/api/config/skills/a/files/%', { content: 'x' }],
+    ['PUT', '/api/magic-prompts/%', { text: 'x' }],
+  ]
+  test.each(calls)('%s %s keeps to its folder', async (method, path, body) => {
+    room.put('project/.opencode/skills/a/SKILL.md', '---\nname: a\n---\n')
+    const listFiles = () => readdirSync(room.disk, { recursive: true, encoding: 'utf8' }).filter((path) => statSync(join(room.disk, path)).isFile())
+    const before = listFiles()
+    for (const name of hostile) {
+      const { status } = await room.call(method, path.replace('%', () => encodeURIComponent(name)), body)
+      // Some addresses lose such a segment before they arrive, and lead nowhere.
+      expect([400, 404], name).toContain(status)
+    }
+    expect(listFiles()).toEqual(before)
+  })
+
+  test('a link that leads out of its folder is not followed', async () => {
+    room.put('secret/key.md', 'Secret')
+    room.put('project/.opencode/skills/a/SKILL.md', '---\nname: a\n---\n')
+    room.put('project/.opencode/agents/own.md', 'Own')
+    symlinkSync(join(room.disk, 'secret'), join(room.project, '.opencode/skills/a/out'))
+    symlinkSync(join(room.disk, 'secret/key.md'), join(room.project, '.opencode/agents/linked.md'))
+    for (const [method, path, body] of [
+      ['GET', '/api/config/skills/a/files/out%2Fkey.md'], ['PUT', '/api/config/skills/a/files/out%2Fkey.md', { content: 'x' }],
+      ['GET', '/api/config/agents/linked/config'], ['PATCH', '/api/config/agents/linked', { system: 'x' }],
+    ] as const) {
+      expect(await room.call(method, path, body)).toMatchObject({ status: 400 })
+    }
+    expect(room.read('secret/key.md')).toBe('Secret')
+  })
+
+  test('a folder that nobody works in is refused', async () => {
+    expect((await room.call('POST', '/api/config/agents/a', { mode: 'all', scope: 'project' }, '/etc')).status).toBe(403)
+  })
+})
+
+describe('several writers', () => {
+  test('changes that come at once all count', async () => {
+    const names = Array.from({ length: 20 }, (_, index) => `server-${index}`)
+    const answers = await Promise.all(names.map((name) => room.call('POST', `/api/config/mcp/${name}`, server)))
+    expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]))
+    expect(Object.keys(JSON.parse(room.read(userDocument)).mcp.servers).toSorted()).toEqual(names.toSorted())
+  })
+
+  test('what an editor saves in the same moment stays', async () => {
+    room.put(userDocument, '{}')
+    const { rename: real } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
+    vi.mocked(rename).mockImplementation(real)
+    const { open } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
+    vi.mocked((await import('node:fs/promises')).open).mockImplementationOnce(async (...args) => {
+      room.put(userDocument, '{\n  // Mine\n  "theme": "dark"\n}\n')
+      return open(...args)
+    })
+    await room.call('PUT', '/api/config/warming', { enabled: true })
+    expect(room.read(userDocument)).toBe('{\n  // Mine\n  "theme": "dark",\n  "warming": true\n}\n')
+  })
+
+  test('the instructions are replaced only when the caller has seen them', async () => {
+    const path = '/api/behavior/agents-md'
+    expect((await room.call('PUT', path, { content: 'One\r\n', expectedContent: null })).status).toBe(204)
+    for (const expectedContent of [null, 'One\n', '']) {
+      expect((await room.call('PUT', path, { content: 'Two', expectedContent })).status).toBe(409)
+    }
+    expect((await room.call('GET', path)).body).toMatchObject({ exists: true, content: 'One\r\n' })
+    expect((await room.call('PUT', path, { content: '', expectedContent: 'One\r\n' })).status).toBe(204)
+    expect((await room.call('GET', path)).body).toMatchObject({ exists: true, content: '' })
+  })
+
+  test('a write that fails says so, loses nothing and leaves nothing behind', async () => {
+    room.put(userDocument, '{ "theme": "dark" }')
+    vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
+    expect(await room.call('POST', '/api/config/mcp/files', server)).toMatchObject({ status: 507, body: { error: 'The disk is full.' } })
+    expect(room.read(userDocument)).toBe('{ "theme": "dark" }')
+    expect(readdirSync(room.userConfig)).toEqual(['opencode.json'])
+  })
+
+  test.skipIf(process.platform === 'win32')('files keep their rights, links their place, and new documents are private', async () => {
+    room.put('dotfiles/opencode.json', '{}')
+    chmodSync(join(room.disk, 'dotfiles/opencode.json'), 0o640)
+    room.put('config/opencode/AGENTS.md', '')
+    symlinkSync(join(room.disk, 'dotfiles/opencode.json'), join(room.userConfig, 'opencode.json'))
+    await room.call('POST', '/api/config/mcp/files', server)
+    expect(room.read('dotfiles/opencode.json')).toContain('files')
+    expect(statSync(join(room.disk, 'dotfiles/opencode.json')).mode & 0o777).toBe(0o640)
+    await room.call('POST', '/api/config/mcp/other', { ...server, scope: 'project' })
+    expect(statSync(join(room.project, 'opencode.json')).mode & 0o777).toBe(0o600)
+  })
+})
+
+describe('single catalogues', () => {
+  test('an MCP server keeps what no form knows, also when it moves to the project', async () => {
+    room.put(userDocument, '{ "mcp": { "servers": { "files": { "type": "local", "command": ["a"], "cwd": "/x", "timeout": { "startup": 5 } } } } }')
+    const record = { scope: 'project', type: 'remote', url: 'https://example.com', command: [], oauth: {}, disabled: false, timeout: null, protocol: null }
+    expect((await room.call('PATCH', '/api/config/mcp/files', record)).status).toBe(200)
+    expect(JSON.parse(room.read('project/opencode.json')).mcp.servers).toEqual({ files: { type: 'remote', url: 'https://example.com', cwd: '/x', oauth: {} } })
+    expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({})
+    expect((await room.call('GET', '/api/config/mcp')).body).toMatchObject([{ name: 'files', scope: 'project', oauth: {} }])
+  })
+
+  test('a provider keeps what the form cannot show, and is on again', async () => {
+    room.openCode['/api/provider'] = []
+    await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
+    room.put(userDocument, JSON.stringify({
+      ...JSON.parse(room.read(userDocument)),
+      providers: { mill: { body: { a: 1 }, settings: { timeout: 3 }, models: { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} } } },
+    }))
+    const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models: { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } } }
+    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config })
+    expect(JSON.parse(room.read(userDocument))).toEqual({
+      experimental: { policies: [] },
+      providers: {
+        mill: {
+          name: 'Mill', package: 'p', body: { a: 1 }, settings: { timeout: 3, baseURL: 'http://x' },
+          models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
+        },
+      },
+    })
+  })
+
+  test('a plugin keeps its id when its version changes', async () => {
+    await room.call('POST', '/api/config/plugins/entry', { spec: 'one@1.0.0' })
+    await room.call('POST', '/api/config/plugins/entry', { spec: './own.ts', options: { a: 1 } })
+    const list = async () => (await room.call('GET', '/api/config/plugins')).body as unknown as { entries: { id: string; spec: string; sourcePath?: string }[] }
+    const [one, own] = (await list()).entries
+    expect(own).toMatchObject({ options: { a: 1 }, parsedKind: 'path', sourcePath: join(room.userConfig, 'own.ts') })
+    await room.call('PATCH', `/api/config/plugins/entry/${one!.id}`, { spec: 'one@2.0.0' })
+    expect((await list()).entries).toMatchObject([{ id: one!.id, spec: 'one@2.0.0' }, { id: own!.id }])
+    await room.call('DELETE', `/api/config/plugins/entry/${one!.id}`)
+    expect(JSON.parse(room.read(userDocument)).plugins).toEqual([{ package: './own.ts', options: { a: 1 } }])
+    expect((await room.call('POST', '/api/config/plugins/file', { fileName: 'run.sh', content: '', scope: 'user' })).status).toBe(400)
+  })
+
+  test('a skill moves and changes its name with its files, but never over another one', async () => {
+    const draft = { description: 'Lints', instructions: 'Do it', scope: 'project', supportingFiles: [{ path: 'scripts/run.sh', content: 'x' }] }
+    expect((await room.call('POST', '/api/config/skills/lint', draft)).status).toBe(200)
+    expect((await room.call('POST', '/api/config/skills/lint', draft)).status).toBe(409)
+    await room.call('POST', '/api/config/skills/fix', { description: 'Fixes', scope: 'user', source: 'agents' })
+    expect((await room.call('PATCH', '/api/config/skills/lint', { renameTo: 'fix' })).status).toBe(409)
+    expect((await room.call('PATCH', '/api/config/skills/lint', { renameTo: 'check' })).status).toBe(200)
+    const target = (folder: string) => ({ targetPath: join(room.disk, folder, 'SKILL.md') })
+    expect((await room.call('PATCH', '/api/config/skills/check', target('elsewhere/check'))).status).toBe(400)
+    expect((await room.call('PATCH', '/api/config/skills/check', target('.agents/skills/fix'))).status).toBe(409)
+    expect((await room.call('PATCH', '/api/config/skills/check', target('.agents/skills/tools/check'))).status).toBe(200)
+    expect((await room.call('GET', '/api/config/skills/check')).body).toMatchObject({
+      scope: 'user', source: 'agents', sources: { md: { instructions: 'Do it', supportingFiles: [{ path: 'scripts/run.sh' }] } },
+    })
+    expect((await room.call('GET', '/api/config/skills')).body).toMatchObject({ openCodeSkillsUnavailable: true, skills: [{ name: 'fix' }, { name: 'check' }] })
+    expect((await room.call('DELETE', '/api/config/skills/check/files/SKILL.md')).status).toBe(400)
+    expect((await room.call('DELETE', '/api/config/skills/check')).status).toBe(200)
+    expect(existsSync(join(room.disk, '.agents/skills/tools/check'))).toBe(false)
+  })
+
+  test('snippets are put in wherever they are named', async () => {
+    const add = (name: string, content: string, more = {}) => room.call('POST', `/api/config/snippets/${name}`, { content, ...more })
+    await add('fix', 'Fix it, #tone.', { aliases: ['f'] })
+    await add('fix-all', 'Fix all')
+    await add('tone', 'politely')
+    await add('tone', 'briefly', { scope: 'project' })
+    await add('loop', 'again #loop', { description: 'Names itself' })
+    expect((await add('fix', 'x')).status).toBe(409)
+    const expand = async (text: string, directory?: null) => (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
+    expect(await expand('#f #fix-all #fix-later #fixed #unknown $& https://x.y/a#fix')).toBe(
+      'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix')
+    expect(await expand('#tone #loop', null)).toBe('politely again #loop')
+    expect((await room.call('PATCH', '/api/config/snippets/loop', { description: '', content: '  a\n  b' })).status).toBe(204)
+    expect((await room.call('GET', '/api/config/snippets')).body).toContainEqual({
+      name: 'loop', content: '  a\n  b', aliases: [], scope: 'global', source: 'global', filePath: join(room.userConfig, 'snippets/loop.md'),
+    })
+  })
+
+  test('a file stays as it was written when a form sends what it says already', async () => {
+    const written = '---\nmode:   all\n---\nHelp.'
+    room.put('project/.opencode/agents/help.md', written)
+    await room.call('PATCH', '/api/config/agents/help', { mode: 'all', system: 'Help.', hidden: false, steps: null, permissions: [] })
+    expect(room.read('project/.opencode/agents/help.md')).toBe(written)
+  })
+})

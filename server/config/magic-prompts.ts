@@ -1,0 +1,51 @@
+import { join } from 'node:path'
+import { magicPrompt, type MagicPromptsAnswer } from '../../src/contract/config'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import type { Room } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { isRecord } from './differences'
+import { checkName } from './names'
+import { inTurn } from './text-file'
+
+type Overrides = MagicPromptsAnswer['overrides']
+
+/** The user's own texts in place of the application's built-in prompts. */
+export const magicPromptsRoom: Room = ({ http }, { environment }) => {
+  let opening: Promise<JsonFile<Overrides>> | null = null
+  const path = join(environment.dataDirectory, 'magic-prompts.json')
+  const openFile = () => (opening ??= JsonFile.open<Overrides>(path, {}, readOverrides))
+
+  const answer = async (change?: (overrides: Overrides) => Overrides) => {
+    const file = await openFile()
+    if (change) await inTurn(() => save(file, change))
+    return answerJson({ version: 1, overrides: file.value } satisfies MagicPromptsAnswer)
+  }
+
+  http.get('/api/magic-prompts', () => answer())
+  http.delete('/api/magic-prompts', () => answer(() => ({})))
+
+  http.put('/api/magic-prompts/:id', async (context) => {
+    const id = checkName(context.req.param('id'))
+    const { text } = await readBody(context.req.raw, magicPrompt)
+    return answer((overrides) => ({ ...overrides, [id]: text }))
+  })
+  http.delete('/api/magic-prompts/:id', (context) => answer((overrides) => {
+    return Object.fromEntries(Object.entries(overrides).filter(([id]) => id !== context.req.param('id')))
+  }))
+}
+
+/** A change that could not be written does not count. */
+async function save(file: JsonFile<Overrides>, change: (overrides: Overrides) => Overrides): Promise<void> {
+  const before = file.value
+  file.value = change(before)
+  await file.save().catch((error) => {
+    file.value = before
+    throw error
+  })
+}
+
+function readOverrides(raw: unknown): Overrides {
+  if (!isRecord(raw)) throw new Error('The prompts are not an object.')
+  return Object.fromEntries(Object.entries(raw).filter((entry): entry is [string, string] => typeof entry[1] === 'string'))
+}

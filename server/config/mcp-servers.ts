@@ -1,0 +1,115 @@
+import type { Context } from 'hono'
+import { type McpListAnswer, type McpRecord, mcpRecord } from '../../src/contract/config'
+import { answerJson, fileCall } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import { recordAt, type Values, withValue } from './differences'
+import { type ConfigDocument, documentFor, editDocument, readDocuments } from './documents'
+import { checkName } from './names'
+import { type ConfigTarget, placeFor, readTarget } from './places'
+import { answerChange, type Written } from './take-effect'
+
+const place = ['mcp', 'servers']
+
+/** Its answers hold whatever the user wrote, keys too: the form edits them. Nothing of it is ever logged. */
+export const mcpServersRoom: Room = ({ http }, services) => {
+  const { workspace } = services
+  const path = '/api/config/mcp/:name'
+
+  http.get('/api/config/mcp', fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, workspace)
+    return answerJson(listServers(await readDocuments(places)))
+  }))
+
+  http.post(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const record = await readBody(context.req.raw, mcpRecord)
+    return write(target, context, async (name, held) => {
+      if (held) throw new HttpFailure(409, `There is an MCP server "${name}" already.`)
+      return save(target, name, record, {})
+    })
+  }))
+
+  http.patch(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const record = await readBody(context.req.raw, mcpRecord)
+    return write(target, context, async (name, held) => {
+      if (!held) throw unknownServer(name)
+      const server = recordAt(held.config, ...place, name)
+      if (held.scope !== record.scope) {
+        const moved = await save(target, name, record, server)
+        await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
+        return moved
+      }
+      await editDocument(held.path, (config) => {
+        return withValue(config, [...place, name], toServer(record, recordAt(config, ...place, name)))
+      })
+      return held
+    })
+  }))
+
+  http.delete(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    return write(target, context, async (name, held) => {
+      if (!held) throw unknownServer(name)
+      await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
+      return held
+    })
+  }))
+
+  type Change = (name: string, held?: ConfigDocument) => Promise<Written>
+
+  async function write(target: ConfigTarget, context: Context, change: Change): Promise<Response> {
+    const name = checkName(context.req.param('name') ?? '')
+    return answerChange(services, target, { event: 'mcp.status.changed', data: { server: name } }, async () => {
+      const documents = await readDocuments(target.places)
+      return change(name, documents.find(({ config }) => Object.hasOwn(recordAt(config, ...place), name)))
+    })
+  }
+}
+
+function unknownServer(name: string): HttpFailure {
+  return new HttpFailure(404, `There is no MCP server "${name}" in the configuration.`)
+}
+
+/** Of servers with one name the first counts. */
+function listServers(documents: ConfigDocument[]): McpListAnswer {
+  const servers = new Map<string, McpListAnswer[number]>()
+  for (const { scope, config } of documents.toReversed()) {
+    for (const [name, server] of Object.entries(recordAt(config, ...place))) {
+      servers.set(name, { ...(server as McpRecord), name, scope })
+    }
+  }
+  return [...servers.values()]
+}
+
+async function save(target: ConfigTarget, name: string, record: McpRecord, present: Values): Promise<Written> {
+  const path = await documentFor(placeFor(target, record.scope), (config) => 'mcp' in config)
+  await editDocument(path, (config) => withValue(config, [...place, name], toServer(record, present)))
+  return { scope: record.scope, path }
+}
+
+const ofOtherType: Record<McpRecord['type'], Partial<Record<keyof McpRecord, undefined>>> = {
+  local: { url: undefined, headers: undefined, oauth: undefined },
+  remote: { command: undefined },
+}
+
+/** What is written: the whole record, and whatever stands there that no form knows. */
+function toServer({ scope: _scope, ...record }: McpRecord, present: Values): Values {
+  if (record.type === 'local' && !record.command?.length) throw new HttpFailure(400, 'The command of the server is missing.')
+  if (record.type === 'remote' && !record.url) throw new HttpFailure(400, 'The address of the server is missing.')
+  const sent = Object.entries({ ...record, ...ofOtherType[record.type] })
+  const fields = sent.map(([field, value]) => {
+    const isNone = value === null || (!(field in present) && saysNothing(field, value))
+    return [field, isNone ? undefined : value]
+  })
+  const known = Object.keys(mcpRecord.shape).map((field) => [field, undefined])
+  return { ...present, ...Object.fromEntries([...known, ...fields]) }
+}
+
+/** Not so with "oauth": there nothing means on, and false means off. */
+function saysNothing(field: string, value: unknown): boolean {
+  if (field === 'disabled') return value === false
+  return (field === 'environment' || field === 'headers') && Object.keys(value ?? {}).length === 0
+}

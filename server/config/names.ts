@@ -1,0 +1,23 @@
+import { join } from 'node:path'
+import { isBelow, resolveLinks } from '../files/paths'
+import { HttpFailure } from '../http/failure'
+
+/** Control characters, and what means something in a path of this machine. */
+const forbidden = process.platform === 'win32' ? /[\p{Cc}\\:*?"<>|]/u : /[\p{Cc}\\]/u
+
+/** A name as it came with a request. It becomes the name of a file, "/" in it leads into subfolders. */
+export function checkName(name: string): string {
+  const parts = name.split('/')
+  const isPlain = parts.every((part) => part !== '' && part !== '.' && part !== '..' && part === part.trim())
+  // A key of this name would disappear in the object that holds it.
+  if (!isPlain || forbidden.test(name) || parts.includes('__proto__')) throw new HttpFailure(400, 'This name cannot be used.')
+  return name
+}
+
+/** The path below `folder`. A link on the way that leads out of the folder is refused. */
+export async function pathInside(folder: string, name: string): Promise<string> {
+  const path = join(folder, checkName(name))
+  const [place, root] = await Promise.all([resolveLinks(path), resolveLinks(folder)])
+  if (!isBelow(place, root)) throw new HttpFailure(400, `${path} leads out of its folder.`)
+  return path
+}

@@ -1,0 +1,45 @@
+import { warmingChoice, webSearchChoice } from '../../src/contract/config'
+import { answerJson, fileCall } from '../files/calls'
+import { readBody } from '../http/body'
+import type { Room } from '../services'
+import { isRecord } from './differences'
+import { documentFor, editDocument, readDocuments } from './documents'
+import { readTarget, userPlace } from './places'
+import { type ConfigChange, takeEffect } from './take-effect'
+import { inTurn } from './text-file'
+
+/** Single values in the user's configuration: web search and the warming of sessions. */
+export const openCodeSwitchesRoom: Room = ({ http }, services) => {
+  http.get('/api/config/websearch', fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, services.workspace)
+    const projects = places.filter(({ scope }) => scope === 'project')
+    for (const place of projects) {
+      const isSet = (await readDocuments([place])).some(({ config }) => config.websearch !== undefined)
+      if (isSet) return answerJson({ projectPath: place.root })
+    }
+    return answerJson({ projectPath: null })
+  }))
+
+  http.put('/api/config/websearch', fileCall(async (context) => {
+    const { selection } = await readBody(context.req.raw, webSearchChoice)
+    const value = selection === null ? undefined : selection === false ? false : { provider: selection }
+    await set('websearch', () => value, 'websearch.updated')
+    return new Response(null, { status: 204 })
+  }))
+
+  http.put('/api/config/warming', fileCall(async (context) => {
+    const { enabled } = await readBody(context.req.raw, warmingChoice)
+    // An object holds the user's own times and prompt.
+    await set('warming', (present) => (enabled && isRecord(present) ? present : enabled), 'config.updated')
+    return answerJson({ enabled })
+  }))
+
+  async function set(key: string, choose: (present: unknown) => unknown, event: ConfigChange['event']): Promise<void> {
+    const path = await inTurn(async () => {
+      const document = await documentFor(userPlace(), (config) => key in config)
+      await editDocument(document, (config) => ({ ...config, [key]: choose(config[key]) }))
+      return document
+    })
+    await takeEffect(services, { event, directory: null, path })
+  }
+}

@@ -1,0 +1,259 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { Context } from 'hono'
+import {
+  type ConfigScope, newPluginEntry, newPluginFile, pluginEntryPatch, pluginFile, type PluginFileAnswer, type PluginListAnswer,
+} from '../../src/contract/config'
+import { answerJson, fileCall } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { isRecord, type Values } from './differences'
+import { type ConfigDocument, documentFor, editDocument, readDocuments } from './documents'
+import { checkName, pathInside } from './names'
+import { type ConfigPlace, type ConfigTarget, placeFor, readTarget } from './places'
+import { PluginRegistry } from './plugin-registry'
+import { answerChange, type Written } from './take-effect'
+import { editText, readText } from './text-file'
+
+type Entry = PluginListAnswer['entries'][number] & { document: string; index: number }
+type File = PluginListAnswer['files'][number]
+
+const scriptName = /^[\w][\w.-]*\.[cm]?[jt]sx?$/i
+
+export const pluginsRoom: Room = ({ http }, services) => {
+  const { environment, workspace } = services
+  const path = '/api/config/plugins'
+  const registry = new PluginRegistry()
+  const ids = new EntryIds(join(environment.dataDirectory, 'plugin-ids.json'))
+
+  const list = async ({ places }: ConfigTarget) => {
+    const entries = await listEntries(await readDocuments(places), ids)
+    return { entries, files: await listPluginFiles(places, new Set(entries.map(({ sourcePath }) => sourcePath))) }
+  }
+  const findEntry = async (target: ConfigTarget, context: Context): Promise<Entry> => {
+    const entry = (await list(target)).entries.find(({ id }) => id === context.req.param('id'))
+    if (!entry) throw new HttpFailure(404, 'This plugin is no longer in the configuration.')
+    return entry
+  }
+  const findFile = async (target: ConfigTarget, context: Context): Promise<File> => {
+    const file = (await list(target)).files.find(({ id, kind }) => id === context.req.param('id') && kind === 'file')
+    if (!file) throw new HttpFailure(404, 'This plugin file does not exist any more.')
+    await pathInside(dirname(file.absolutePath), file.fileName)
+    return file
+  }
+
+  http.get(path, fileCall(async (context) => {
+    const { entries, files } = await list(await readTarget(context.req.raw, workspace))
+    const listed = entries.map(({ document: _document, index: _index, ...entry }) => entry)
+    return answerJson({ entries: listed, files } satisfies PluginListAnswer)
+  }))
+
+  http.get(`${path}/registry`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { entries } = await list(target)
+    const results = await Promise.all(readSpecs(context.req.url).map((spec) => {
+      const entry = entries.find((candidate) => candidate.spec === spec)
+      const path = entry ? (entry.sourcePath ?? null) : findSourcePath(spec, target.places[0]!.root)
+      return registry.describe(spec, path, context.req.query('refresh') === 'true')
+    }))
+    return answerJson({ results })
+  }))
+
+  http.post(`${path}/entry`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { spec, options, scope = 'user' } = await readBody(context.req.raw, newPluginEntry)
+    return write(target, async () => {
+      if ((await list(target)).entries.some((entry) => entry.spec === spec && entry.scope === scope)) {
+        throw new HttpFailure(409, `The plugin "${spec}" is in the configuration already.`)
+      }
+      return addEntry(target, scope, writeEntry(spec, options ?? undefined))
+    })
+  }))
+
+  http.patch(`${path}/entry/:id`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const patch = await readBody(context.req.raw, pluginEntryPatch)
+    return write(target, async () => {
+      const entry = await findEntry(target, context)
+      const { spec = entry.spec, scope = entry.scope } = patch
+      const options = patch.options === undefined ? entry.options : (patch.options ?? undefined)
+      const changed = (present: unknown) => writeEntry(spec, options, present)
+      if (scope === entry.scope) {
+        await editEntries(entry.document, (entries) => entries.with(entry.index, changed(entries[entry.index])))
+        await ids.rename(entry.id, entry.document, spec)
+        return { scope, path: entry.document }
+      }
+      const moved = await addEntry(target, scope, changed(undefined))
+      await editEntries(entry.document, (entries) => entries.toSpliced(entry.index, 1))
+      await ids.rename(entry.id, moved.path, spec)
+      return moved
+    })
+  }))
+
+  http.delete(`${path}/entry/:id`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    return write(target, async () => {
+      const { document, index, scope } = await findEntry(target, context)
+      await editEntries(document, (entries) => entries.toSpliced(index, 1))
+      return { scope, path: document }
+    })
+  }))
+
+  // ---- files. OpenCode runs them.
+
+  http.post(`${path}/file`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { fileName, content, scope } = await readBody(context.req.raw, newPluginFile)
+    if (!scriptName.test(checkName(fileName))) throw new HttpFailure(400, 'The name of a plugin file ends like "my-plugin.ts".')
+    return write(target, async () => {
+      const folder = join(placeFor(target, scope).folder, 'plugins')
+      await editText(await pathInside(folder, fileName), (present) => {
+        if (present !== null) throw new HttpFailure(409, `There is a plugin file "${fileName}" already.`)
+        return content
+      })
+      return { scope, path: folder }
+    })
+  }))
+
+  http.get(`${path}/file/:id`, fileCall(async (context) => {
+    const { id, fileName, absolutePath } = await findFile(await readTarget(context.req.raw, workspace), context)
+    return answerJson({ id, fileName, content: (await readText(absolutePath)) ?? '' } satisfies PluginFileAnswer)
+  }))
+
+  http.put(`${path}/file/:id`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { content } = await readBody(context.req.raw, pluginFile)
+    return write(target, async () => {
+      const { scope, absolutePath } = await findFile(target, context)
+      await editText(absolutePath, () => content)
+      return { scope, path: absolutePath }
+    })
+  }))
+
+  http.delete(`${path}/file/:id`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    return write(target, async () => {
+      const { scope, absolutePath } = await findFile(target, context)
+      await rm(absolutePath)
+      return { scope, path: dirname(absolutePath) }
+    })
+  }))
+
+  function write(target: ConfigTarget, change: () => Promise<Written>): Promise<Response> {
+    return answerChange(services, target, { event: 'plugin.updated' }, change)
+  }
+}
+
+// ---- entries of the documents
+
+type Ids = Record<string, string>
+
+/** Entries have no names, and their texts change. So each gets an id when it is first seen, and keeps it. */
+class EntryIds {
+  #file: Promise<JsonFile<Ids>> | null = null
+
+  constructor(private readonly path: string) {}
+
+  async of(entries: readonly { document: string; spec: string }[]): Promise<string[]> {
+    const file = await this.#open()
+    const keys = entries.map(({ document, spec }) => entryKey(document, spec))
+    const unknown = keys.filter((key) => !(key in file.value))
+    if (unknown.length > 0) {
+      file.value = { ...file.value, ...Object.fromEntries(unknown.map((key) => [key, randomUUID()])) }
+      await file.save()
+    }
+    return keys.map((key) => file.value[key]!)
+  }
+
+  async rename(id: string, document: string, spec: string): Promise<void> {
+    const file = await this.#open()
+    const others = Object.entries(file.value).filter(([, held]) => held !== id)
+    file.value = { ...Object.fromEntries(others), [entryKey(document, spec)]: id }
+    await file.save()
+  }
+
+  #open() {
+    return (this.#file ??= JsonFile.open<Ids>(this.path, {}, (raw) => (isRecord(raw) ? (raw as Ids) : {})))
+  }
+}
+
+function entryKey(document: string, spec: string): string {
+  return JSON.stringify([document, spec])
+}
+
+async function listEntries(documents: ConfigDocument[], ids: EntryIds): Promise<Entry[]> {
+  const entries = documents.flatMap(({ scope, path: document, config }) => readEntries(config).flatMap((entry, index) => {
+    const { package: spec, options } = isRecord(entry) ? entry : { package: entry, options: undefined }
+    return typeof spec === 'string' ? [{ spec, options, scope, document, index }] : []
+  }))
+  const known = await ids.of(entries)
+  return entries.map((entry, index) => {
+    const sourcePath = findSourcePath(entry.spec, dirname(entry.document))
+    const kind = sourcePath === null ? { parsedKind: 'npm' as const } : { parsedKind: 'path' as const, sourcePath }
+    return { ...entry, ...kind, id: known[index]! }
+  })
+}
+
+function readEntries(config: Values): unknown[] {
+  return Array.isArray(config.plugins) ? config.plugins : []
+}
+
+async function editEntries(document: string, edit: (entries: unknown[]) => unknown[]): Promise<void> {
+  await editDocument(document, (config) => ({ ...config, plugins: edit(readEntries(config)) }))
+}
+
+async function addEntry(target: ConfigTarget, scope: ConfigScope, entry: unknown): Promise<Written> {
+  const path = await documentFor(placeFor(target, scope), (config) => 'plugins' in config)
+  await editEntries(path, (entries) => [...entries, entry])
+  return { scope, path }
+}
+
+/** In the form in which it stands there; what else an object says is kept. */
+function writeEntry(spec: string, options: unknown, present?: unknown): unknown {
+  if (isRecord(present)) return { ...present, package: spec, options }
+  return options === undefined ? spec : { package: spec, options }
+}
+
+/** Where a spec leads that names a file or folder; null for a package. */
+function findSourcePath(spec: string, base: string): string | null {
+  if (spec.startsWith('file:///') && URL.canParse(spec)) return fileURLToPath(spec)
+  if (spec.startsWith('~/')) return join(homedir(), spec.slice(2))
+  return isAbsolute(spec) || /^\.\.?[\\/]/.test(spec) ? resolve(base, spec) : null
+}
+
+/** They are encoded one by one: a comma within one is no separator. */
+function readSpecs(url: string): string[] {
+  const sent = /[?&]specs=([^&#]*)/.exec(url)?.[1] ?? ''
+  try {
+    return sent.split(',').filter(Boolean).map((spec) => decodeURIComponent(spec))
+  } catch {
+    throw new HttpFailure(400, 'The names of the plugins cannot be read.')
+  }
+}
+
+// ---- files in the plugins folders
+
+async function listPluginFiles(places: readonly ConfigPlace[], named: ReadonlySet<string | undefined>): Promise<File[]> {
+  const found = await Promise.all(places.map(async ({ scope, folder }) => {
+    const plugins = join(folder, 'plugins')
+    const names = (await readdir(plugins).catch(() => [])).sort()
+    return Promise.all(names.map(async (fileName): Promise<File[]> => {
+      const absolutePath = join(plugins, fileName)
+      const kind = await findKind(absolutePath)
+      if (!kind || named.has(absolutePath)) return []
+      return [{ id: createHash('sha256').update(absolutePath).digest('hex').slice(0, 32), fileName, absolutePath, kind, scope }]
+    }))
+  }))
+  return found.flat(2)
+}
+
+async function findKind(path: string): Promise<File['kind'] | null> {
+  const stats = await stat(path).catch(() => null)
+  if (stats?.isFile()) return scriptName.test(path.slice(dirname(path).length + 1)) ? 'file' : null
+  return stats?.isDirectory() && (await readFile(join(path, 'package.json')).catch(() => null)) ? 'package' : null
+}

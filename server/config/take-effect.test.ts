@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { OpenCodeEvent, Services } from '../services'
+import { takeEffect } from './take-effect'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const change = { event: 'agent.updated', directory: '/project', path: '/project/.opencode/agents/a.md' } as const
+
+function openServices(answers: Record<string, unknown>, openCodeUrl: string | null = 'http://opencode') {
+  const asked: string[] = []
+  const published: { type: string; data?: object }[] = []
+  let hear: (event: OpenCodeEvent) => void = () => {}
+  const services = {
+    environment: { openCodeUrl },
+    stream: { publish: (event: { type: string }) => void published.push(event) },
+    openCode: {
+      onEvent: (listener: typeof hear) => {
+        hear = listener
+        return () => (hear = () => {})
+      },
+      request: async (path: string, { method = 'GET', directory }: { method?: string; directory?: string }) => {
+        asked.push(`${method} ${path} ${directory}`)
+        if (method === 'DELETE') return new Response(null, { status: 204 })
+        return path in answers ? Response.json(answers[path]) : new Response('', { status: 500 })
+      },
+    },
+  } as unknown as Services
+  return { services, asked, published, tell: (type: string) => hear({ type, location: { directory: '/project' } } as OpenCodeEvent) }
+}
+
+test.each([
+  ['reads this folder', { '/api/config': [{ type: 'directory', path: '/project/.opencode' }] }, {}],
+  ['reads the files of another machine', { '/api/config': [{ type: 'directory', path: '/home/other' }] }, { requiresManualRestart: true }],
+  ['cannot be asked', {}, { requiresManualRestart: true }],
+])('an OpenCode that %s', async (_name, answers, expected) => {
+  const { services, asked } = openServices(answers)
+  expect(await takeEffect(services, change)).toEqual(expected)
+  expect(asked[0]).toBe('DELETE /api/debug/location /project')
+})
+
+test('a change for every folder reaches all that OpenCode has open', async () => {
+  const { services, asked } = openServices({ '/api/debug/location': [{ directory: '/a' }, { directory: '/b' }], '/api/config': [{ path: '/' }] })
+  expect(await takeEffect(services, { ...change, directory: null })).toEqual({})
+  expect(asked).toEqual(expect.arrayContaining(['DELETE /api/debug/location /a', 'DELETE /api/debug/location /b']))
+})
+
+test('the other windows hear of it once: from OpenCode, or else from here', async () => {
+  const { services, published, tell } = openServices({}, null)
+  await takeEffect(services, change)
+  tell('agent.updated')
+  vi.runAllTimers()
+  expect(published).toEqual([])
+  await takeEffect(services, change)
+  tell('command.updated')
+  vi.runAllTimers()
+  expect(published).toMatchObject([{ type: 'agent.updated', data: {}, location: { directory: '/project' } }])
+})

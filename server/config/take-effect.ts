@@ -1,0 +1,83 @@
+import type { ConfigEntry, LocationRef } from '@opencode-ai/client'
+import { randomUUID } from 'node:crypto'
+import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
+import { answerJson } from '../files/calls'
+import { isSameOrBelow, resolveLinks } from '../files/paths'
+import type { OpenCodeEvent, OpenCodeLink, Services } from '../services'
+import { askOpenCode } from './ask-opencode'
+import type { ConfigTarget } from './places'
+import { restartAgent } from './restart-agent'
+import { inTurn } from './text-file'
+
+export type ConfigChange = {
+  /** OpenCode's event for the list that was changed. */
+  event:
+    | 'agent.updated' | 'command.updated' | 'skill.updated' | 'mcp.status.changed' | 'plugin.updated'
+    | 'catalog.updated' | 'websearch.updated' | 'config.updated'
+  data?: Record<string, unknown>
+  /** Null: it concerns every folder. */
+  directory: string | null
+  /** The file or folder that was written. */
+  path: string
+}
+
+/** Which file or folder was written, and whose. */
+export type Written = { scope: ConfigScope; path: string }
+
+/** Carries out a change when it is its turn, and answers when it is in force. */
+export async function answerChange(
+  services: Services,
+  { directory }: ConfigTarget,
+  notice: Pick<ConfigChange, 'event' | 'data'>,
+  change: () => Promise<Written>,
+): Promise<Response> {
+  const { scope, path } = await inTurn(change)
+  return answerJson(await takeEffect(services, { ...notice, path, directory: scope === 'project' ? directory : null }))
+}
+
+/** Brings a saved change into force and tells the other windows of it. */
+export async function takeEffect(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
+  const { environment, openCode } = services
+  announce(services, change)
+  // So that tests can see how the application deals with an OpenCode that has to start anew.
+  const wanted = process.env.MORVALEN_CONFIG_WRITES
+  if (wanted === 'manual') return { requiresManualRestart: true }
+  if (wanted === 'reload' && change.event !== 'agent.updated') {
+    await restartAgent(services)
+    return { requiresReload: true }
+  }
+  // The demonstration agent reads the files whenever it is asked.
+  if (environment.openCodeUrl === null) return {}
+  return (await isTakenUp(openCode, change).catch(() => false)) ? {} : { requiresManualRestart: true }
+}
+
+/** Has OpenCode look at the files again. It may read those of another machine or user: then it will never know of this one. */
+async function isTakenUp(openCode: OpenCodeLink, { directory, path }: ConfigChange): Promise<boolean> {
+  const folders = directory === null ? await askOpenCode<LocationRef[]>(openCode, '/api/debug/location') : [{ directory }]
+  await Promise.all(folders.map((folder) => {
+    return askOpenCode(openCode, '/api/debug/location', { method: 'DELETE', directory: folder.directory })
+  }))
+  const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory })
+  const place = await resolveLinks(path)
+  const read = await Promise.all(entries.flatMap((entry) => (entry.path ? [resolveLinks(entry.path)] : [])))
+  return read.some((folder) => isSameOrBelow(place, folder))
+}
+
+const longestSilence = 1_000
+
+/** OpenCode tells of changed files itself, mostly. Only when it does not, this server does: windows read their lists once. */
+function announce({ openCode, stream }: Services, { event: type, data = {}, directory }: ConfigChange): void {
+  const forget = openCode.onEvent((event) => {
+    if (event.type !== type || (event.location?.directory ?? null) !== directory) return
+    clearTimeout(timer)
+    forget()
+  })
+  const timer = setTimeout(() => {
+    forget()
+    const location = directory === null ? {} : { location: { directory } }
+    const event: OpenCodeEvent = { id: `evt_${randomUUID()}`, created: Date.now(), type, data, ...location }
+    // Windows take it for one of OpenCode's own, which have `data` in place of `properties`.
+    stream.publish({ ...event, properties: {} }, directory ?? undefined)
+  }, longestSilence)
+  timer.unref()
+}

@@ -1,0 +1,109 @@
+import type { PermissionRequest, SessionInfo } from '@opencode-ai/client'
+import type { PermissionMode } from '../../src/contract/permissions'
+import type { OpenCodeEvent, Services } from '../services'
+import { SessionActivityView } from '../sessions/session-activity'
+import type { ModeBook } from './mode-book'
+
+const answerTime = 10_000
+
+type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'log'>
+
+/** Answers the agent's permission requests in the place of users who chose so. */
+export class AutomaticReplies {
+  readonly #services: Needs
+  readonly #book: Promise<ModeBook>
+  readonly #activity: SessionActivityView
+  /** A session keeps its parent for good. */
+  readonly #parents = new Map<string, string | null>()
+  /** By request: one decision after the other, since the mode may change meanwhile. */
+  readonly #decisions = new Map<string, Promise<void>>()
+  /** Requests that the check has left to the user: it would say the same again. */
+  readonly #checked = new Set<string>()
+
+  constructor(services: Needs, book: Promise<ModeBook>) {
+    this.#services = services
+    this.#book = book
+    this.#activity = new SessionActivityView(services.openCode, services.log)
+    services.openCode.onEvent((event) => this.#hear(event))
+  }
+
+  #hear({ type, data, location }: OpenCodeEvent): void {
+    if (type === 'permission.asked') void this.#consider(data as PermissionRequest, location?.directory)
+    // OpenCode's first word after every start of it or of this server: what it asked before may still wait.
+    else if (type === 'server.connected') void this.considerOpenRequests()
+    else if (type === 'permission.replied') this.#checked.delete(String(data.requestID))
+    else if (type === 'session.deleted') this.#parents.delete(String(data.sessionID))
+  }
+
+  /** Takes up the requests that wait already. Never rejects. */
+  async considerOpenRequests(): Promise<void> {
+    try {
+      if (!(await this.#book).isAnythingAutomatic) return
+      const { pending } = await this.#activity.statuses()
+      await Promise.all(Object.values(pending).flatMap(({ permissions }) => permissions.map((request) => this.#consider(request))))
+    } catch (error) {
+      this.#services.log.warn('permissions', 'The open permission requests could not be read', error)
+    }
+  }
+
+  #consider(request: PermissionRequest, directory?: string): Promise<void> {
+    const { id } = request
+    const decision = (this.#decisions.get(id) ?? Promise.resolve())
+      .then(() => this.#decide(request, directory))
+      .catch((error) => this.#services.log.warn('permissions', 'A permission request could not be answered for the user', error))
+      .finally(() => {
+        if (this.#decisions.get(id) === decision) this.#decisions.delete(id)
+      })
+    this.#decisions.set(id, decision)
+    return decision
+  }
+
+  async #decide(request: PermissionRequest, directory?: string): Promise<void> {
+    const { id: requestID, sessionID } = request
+    const mode = await this.#findMode(sessionID)
+    if (mode === 'ask' || (mode === 'safety' && this.#checked.has(requestID))) return
+    if (mode === 'auto' && (await this.#allow(request))) return
+    if (mode === 'safety') {
+      // There is no check yet: what can't be judged is the user's.
+      this.#checked.add(requestID)
+      this.#services.notices.publish('morvalen:routing.safety-skipped', { error: 'No safety check is available.' })
+    }
+    const left = { sessionID, requestID, ...(directory && { directory }) }
+    this.#services.stream.publish({ type: 'morvalen:permission-auto-accept.left-for-user', properties: left }, directory)
+  }
+
+  /** Answers false when the request still waits. */
+  async #allow({ id, sessionID }: PermissionRequest): Promise<boolean> {
+    const path = `/api/session/${encodeURIComponent(sessionID)}/permission/${encodeURIComponent(id)}/reply`
+    const reply = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ reply: 'once' }) }
+    const response = await this.#services.openCode
+      .request(path, { ...reply, signal: AbortSignal.timeout(answerTime) })
+      .catch((error) => this.#services.log.warn('permissions', 'A permission request could not be allowed', error))
+    // 404: a window was faster.
+    return response?.ok === true || response?.status === 404
+  }
+
+  /** The session's own mode, else that of the nearest session that it works for. */
+  async #findMode(sessionID: string): Promise<PermissionMode> {
+    const book = await this.#book
+    const visited = new Set<string>()
+    for (let id: string | null = sessionID; id && !visited.has(id); id = await this.#findParent(id)) {
+      const mode = book.modeOf('', id)
+      if (mode || !book.isAnythingAutomatic) return mode ?? 'ask'
+      visited.add(id)
+    }
+    return 'ask'
+  }
+
+  async #findParent(sessionID: string): Promise<string | null> {
+    const known = this.#parents.get(sessionID)
+    if (known !== undefined) return known
+    const response = await this.#services.openCode.request(`/api/session/${encodeURIComponent(sessionID)}`, {
+      signal: AbortSignal.timeout(answerTime),
+    })
+    if (!response.ok) return null
+    const { data } = (await response.json()) as { data: SessionInfo }
+    this.#parents.set(sessionID, data.parentID ?? null)
+    return data.parentID ?? null
+  }
+}

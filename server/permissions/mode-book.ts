@@ -1,0 +1,63 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import { type PermissionMode, permissionMode, type PermissionModes } from '../../src/contract/permissions'
+import { JsonFile } from '../storage/json-file'
+
+/** An isolated space has a table of its own; everything else shares the one without a name. */
+export type Scope = string
+
+export function scopeOf(directory: string | null | undefined): Scope {
+  return /^\/spaces\/([^/]+)/.exec(directory ?? '')?.[1] ?? ''
+}
+
+type Table = { revision: number; modes: Map<string, PermissionMode> }
+
+const storedTables = z.record(z.string(), z.object({ revision: z.number(), modes: z.record(z.string(), permissionMode) }))
+
+/** The modes that the user chose, on disk. */
+export class ModeBook {
+  readonly #tables: Map<Scope, Table>
+  #lastChange: Promise<unknown> = Promise.resolve()
+
+  private constructor(private readonly file: JsonFile<z.output<typeof storedTables>>) {
+    this.#tables = new Map(Object.entries(file.value).map(([scope, { revision, modes }]) => {
+      return [scope, { revision, modes: new Map(Object.entries(modes)) }]
+    }))
+  }
+
+  static async open(dataDirectory: string): Promise<ModeBook> {
+    return new ModeBook(await JsonFile.open(join(dataDirectory, 'permission-modes.json'), {}, (raw) => storedTables.parse(raw)))
+  }
+
+  table(scope: Scope): Required<PermissionModes> {
+    const { revision, modes } = this.#tables.get(scope) ?? { revision: 0, modes: new Map() }
+    return { revision, modes: Object.fromEntries(modes) }
+  }
+
+  /** Only the session's own choice. */
+  modeOf(scope: Scope, sessionID: string): PermissionMode | undefined {
+    return this.#tables.get(scope)?.modes.get(sessionID)
+  }
+
+  get isAnythingAutomatic(): boolean {
+    return [...this.#tables.values()].some(({ modes }) => [...modes.values()].some((mode) => mode !== 'ask'))
+  }
+
+  /** Null forgets the session. Answers whether anything changed, once that is on disk. */
+  change(scope: Scope, sessionID: string, mode: PermissionMode | null): Promise<boolean> {
+    const run = this.#lastChange.then(async () => {
+      const { revision, modes: held } = this.#tables.get(scope) ?? { revision: 0, modes: new Map() }
+      if (held.get(sessionID) === (mode ?? undefined)) return false
+      const modes = new Map(held)
+      if (mode) modes.set(sessionID, mode)
+      else modes.delete(sessionID)
+      const table = { revision: revision + 1, modes }
+      this.file.value = { ...this.file.value, [scope]: { revision: table.revision, modes: Object.fromEntries(modes) } }
+      await this.file.save()
+      this.#tables.set(scope, table)
+      return true
+    })
+    this.#lastChange = run.catch(() => {})
+    return run
+  }
+}

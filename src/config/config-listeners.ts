@@ -1,0 +1,52 @@
+import { opencodeClient } from '../runtime/opencode/client'
+import { recordStartupTrace } from '../runtime/startup-trace'
+import { useDirectoryStore } from '../sessions/directory-store'
+import { useUIStore } from '../shell/ui-store'
+import { activateDirectory } from './activate-directory'
+import { applyOpenCodeConfigDefaults } from './apply-defaults'
+import { hydrateFromCatalogCache } from './catalogue-freshness'
+import { dropStaleAutoSelection } from './choose-agent'
+import { noticeConcernsScope, subscribeConfigChange } from './config-changes'
+import { useConfigStore } from './config-store'
+import { subscribeDirectoryConfig } from './opencode-configs'
+import { directoryKeyOf } from './directory-key'
+import { invalidateAgentCache, loadAgents } from './load-agents'
+import { reloadProvidersEverywhere } from './reload-providers'
+import { useRoutingStore } from './routing-store'
+
+// What the configuration store follows, for as long as the page lives.
+
+export function installConfigListeners(): void {
+  hydrateFromCatalogCache(useConfigStore.getState().activeDirectoryKey)
+
+  subscribeConfigChange(async (notice) => {
+    opencodeClient.clearConfigCache()
+    const reloads: Promise<unknown>[] = []
+    if (noticeConcernsScope(notice, 'agents')) {
+      invalidateAgentCache()
+      reloads.push(loadAgents({ source: 'configChange:agents' }))
+    }
+    if (noticeConcernsScope(notice, 'providers')) reloads.push(reloadProvidersEverywhere('configChange:providers'))
+    await Promise.all(reloads)
+  })
+
+  subscribeDirectoryConfig((directory, config) => applyOpenCodeConfigDefaults(directory, 'syncConfig', config))
+
+  useDirectoryStore.subscribe(({ currentDirectory }, { currentDirectory: previous }) => {
+    const directoryKey = directoryKeyOf(currentDirectory)
+    if (directoryKey === directoryKeyOf(previous)) return
+    recordStartupTrace('directoryStore:changed', { previous, next: currentDirectory })
+    if (directoryKey) hydrateFromCatalogCache(directoryKey)
+    void activateDirectory(currentDirectory)
+  })
+
+  useRoutingStore.subscribe(dropStaleAutoSelection)
+  useUIStore.subscribe((state, previous) => {
+    if (state.routingFeatureAvailable !== previous.routingFeatureAvailable) dropStaleAutoSelection()
+  })
+  useConfigStore.subscribe((state, previous) => {
+    if (state.settingsDefaultsLoaded && !previous.settingsDefaultsLoaded) dropStaleAutoSelection()
+  })
+}
+
+if (typeof window !== 'undefined') installConfigListeners()

@@ -1,0 +1,34 @@
+import type { AgentRecord } from '../runtime/opencode/records'
+import { getDirectoryConfig, useConfigStore, type ConfigState } from './config-store'
+import { directoryKeyOf } from './directory-key'
+import { modelMetadataKey, type ModelMetadata } from './model-metadata'
+import { findProviderModel, modelThinkingVariants, type ModelRecord, type ProviderRecord } from './provider-records'
+
+// Reads of the configuration store. Without a state they answer for now; as selectors, `useConfigStore(getCurrentModel)`,
+// those that answer something the store holds follow it.
+
+export function getCurrentModel(state: ConfigState = useConfigStore.getState()): ModelRecord | undefined {
+  return findProviderModel(state.providers, state.currentProviderId, state.currentModelId)
+}
+
+/** The names of the current model's thinking variants. */
+export function getCurrentModelVariants(state?: ConfigState): string[] {
+  return modelThinkingVariants(getCurrentModel(state))
+}
+
+export function getModelMetadata(providerId: string, modelId: string): ModelMetadata | undefined {
+  return useConfigStore.getState().modelsMetadata.get(modelMetadataKey(providerId, modelId))
+}
+
+/** The agents to choose from. */
+export function getVisibleAgents(state: ConfigState = useConfigStore.getState()): AgentRecord[] {
+  return state.agents.filter((agent) => !agent.hidden)
+}
+
+export function selectProvidersForDirectory(state: ConfigState, directory: string | null | undefined): ProviderRecord[] {
+  return getDirectoryConfig(directoryKeyOf(directory) ?? state.activeDirectoryKey, state).providers
+}
+
+export function selectAgentsForDirectory(state: ConfigState, directory: string | null | undefined): AgentRecord[] {
+  return getDirectoryConfig(directoryKeyOf(directory) ?? state.activeDirectoryKey, state).agents
+}

@@ -1,0 +1,4 @@
+import { create } from 'zustand'
+
+/** `waitingSends`: messages that wait until OpenCode has started. */
+export const useSendGateStore = create<{ waitingSends: number }>()(() => ({ waitingSends: 0 }))

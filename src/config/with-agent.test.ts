@@ -1,0 +1,51 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { opencodeClient } from '../runtime/opencode/client'
+import { useProjectsStore } from '../sessions/projects-store'
+import { openTestServer, type TestServer, useServer } from '../sync/test-window'
+import { setAgent } from './choose-agent'
+import { cycleCurrentVariant, setModel } from './choose-model'
+import { installConfigListeners } from './config-listeners'
+import { getCurrentModel, getVisibleAgents } from './config-reads'
+import { useConfigStore } from './config-store'
+import { initializeApp } from './initialize-app'
+import { invalidateAgentCache, loadAgents } from './load-agents'
+import { publishDirectoryConfig } from './opencode-configs'
+import { reloadProvidersEverywhere } from './reload-providers'
+
+// A window's start against a whole server, whose agent speaks OpenCode's API.
+
+let server: TestServer
+
+beforeAll(async () => {
+  installConfigListeners()
+  server = await openTestServer()
+  await writeFile(join(server.project, 'opencode.json'), JSON.stringify({ default_agent: 'plan', model: 'demonstration/swift' }))
+})
+afterAll(async () => {
+  await server.close()
+  vi.unstubAllEnvs()
+})
+
+it('starts, and keeps what the user chose', async () => {
+  const state = () => useConfigStore.getState()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  useServer(server.address())
+  useProjectsStore.setState({ projects: [{ id: 'project', path: server.project }] })
+  opencodeClient.setDirectory(server.project)
+  await initializeApp()
+  expect(state()).toMatchObject({ isInitialized: true, isConnected: true, activeDirectoryKey: server.project })
+  expect(getVisibleAgents().map((agent) => agent.name)).toEqual(expect.arrayContaining(['build', 'plan']))
+  expect(state()).toMatchObject({ currentAgentName: 'build', providersLoaded: true })
+  publishDirectoryConfig(server.project, await opencodeClient.getConfig(server.project))
+  expect(state()).toMatchObject({ currentAgentName: 'plan', opencodeDefaultModel: 'demonstration/swift' })
+  expect(getCurrentModel()).toMatchObject({ providerID: 'demonstration', id: 'swift' })
+
+  setAgent('build')
+  setModel('thorough')
+  expect(cycleCurrentVariant()).toBe('low')
+  invalidateAgentCache()
+  await Promise.all([loadAgents({ fresh: true }), reloadProvidersEverywhere('test')])
+  expect(state()).toMatchObject({ currentAgentName: 'build', currentModelId: 'thorough', currentVariant: 'low' })
+})

@@ -1,0 +1,324 @@
+import { z } from 'zod'
+
+// OpenCode's configuration as the application edits it: agents, commands, skills, MCP servers, plugins, providers, and the
+// texts that the server keeps itself. A call for a project names its folder; without one it means the user's own
+// configuration. Names in a path are encoded as one segment, "/" in them leads into subfolders.
+
+/** "project": in the project's own configuration folder; "user": in the user's. */
+export const configScope = z.enum(['project', 'user'])
+export type ConfigScope = z.output<typeof configScope>
+
+/** What every change of the configuration answers. Without one of the first two it is in force already. */
+export type ConfigWriteAnswer = {
+  /** OpenCode is starting anew: wait until it is healthy, then read the lists again. */
+  requiresReload?: true
+  reloadDelayMs?: number
+  /** Saved, but only the user can restart this OpenCode. */
+  requiresManualRestart?: true
+  reloadFailed?: true
+  message?: string
+  warning?: string
+}
+
+const text = z.string()
+const texts = z.array(text)
+const flag = z.boolean()
+const values = z.record(text, z.unknown())
+const textValues = z.record(text, text)
+/** Tokens, ms and other counts. */
+const count = z.number().int().positive()
+
+/** The same fields, each of which null takes away. */
+function patchOf<Shape extends Record<string, z.ZodType>>(shape: Shape) {
+  const fields = Object.entries(shape).map(([name, schema]) => [name, schema.nullish()])
+  return z.object(Object.fromEntries(fields) as { [Name in keyof Shape]: z.ZodOptional<z.ZodNullable<Shape[Name]>> })
+}
+
+// ---- agents
+
+/** The last rule that matches decides, so their order counts. */
+const permissionRule = z.object({ action: text, resource: text, effect: z.enum(['allow', 'ask', 'deny']) })
+export type AgentPermissionRule = z.output<typeof permissionRule>
+
+const agentFields = {
+  mode: z.enum(['primary', 'subagent', 'all']),
+  description: text,
+  /** "provider/model" or "provider/model#variant" */
+  model: text,
+  system: text,
+  steps: count,
+  color: text,
+  hidden: flag,
+  permissions: z.array(permissionRule),
+  request: z.object({ settings: values.optional(), headers: textValues.optional(), body: values.optional() }),
+}
+const agentConfig = z.object(agentFields).partial()
+export type AgentConfig = z.output<typeof agentConfig>
+
+/** POST /api/config/agents/{name} */
+export const newAgent = agentConfig.extend({ mode: agentFields.mode, scope: configScope.optional() })
+/** PATCH: `disabled` null brings a disabled agent back. */
+export const agentPatch = patchOf({ ...agentFields, disabled: flag })
+/** DELETE */
+export const agentRemoval = z.object({ scope: configScope.optional() })
+
+type DefinitionSource = { exists: boolean; scope?: ConfigScope; path?: string; legacy?: boolean }
+export type AgentOriginAnswer = { scope?: ConfigScope; sources: { md: DefinitionSource; json: DefinitionSource }; isBuiltIn: boolean }
+/** GET .../config: as it is written; a built-in agent without a file answers its defaults. */
+export type AgentConfigAnswer = { scope: ConfigScope | null; config: AgentConfig }
+export type AgentPermissionsAnswer = Record<'global' | 'agent' | 'effective', AgentPermissionRule[]>
+/** GET /api/config/disabled-agents: OpenCode does not list these. */
+export type DisabledAgentsAnswer = {
+  agents: { name: string; scope: ConfigScope | null; path: string | null; description?: string }[]
+}
+
+// ---- commands
+
+const commandFields = { template: text, description: text, agent: text, model: text, subagent: flag }
+const commandConfig = z.object(commandFields).partial()
+export type CommandConfig = z.output<typeof commandConfig>
+
+export const newCommand = commandConfig.extend({ template: text, scope: configScope.optional() })
+export const commandPatch = patchOf(commandFields)
+export type CommandConfigAnswer = { config: CommandConfig; scope: ConfigScope; path: string; legacy: boolean }
+
+// ---- skills
+
+/** The tool whose folders a skill lies in: OpenCode reads those of others, too. */
+export const skillSource = z.enum(['opencode', 'agents', 'claude'])
+export type SkillSource = z.output<typeof skillSource>
+
+const supportingFiles = z.array(z.object({ path: text, content: text }))
+
+export const newSkill = z.object({
+  description: text,
+  instructions: text.optional(),
+  scope: configScope.optional(),
+  source: skillSource.optional(),
+  supportingFiles: supportingFiles.optional(),
+  /** Only the user can call for the skill. */
+  disableModelInvocation: flag.optional(),
+})
+/** PATCH: a new name, or changes of the file. `targetPath`: where its SKILL.md goes. */
+export const skillPatch = z.union([
+  z.object({ renameTo: text }),
+  z.object({ description: text, instructions: text, supportingFiles, targetPath: text, disableModelInvocation: flag }).partial(),
+])
+export const skillFile = z.object({ content: text })
+
+export type ListedSkill = {
+  name: string
+  path: string
+  scope: ConfigScope
+  source: SkillSource
+  sources: { md: { description?: string } }
+  renamable: boolean
+}
+export type SkillsAnswer = { skills: ListedSkill[]; externalSkills: null; openCodeSkillsUnavailable?: true }
+export type SkillDetailAnswer = Pick<ListedSkill, 'name' | 'scope' | 'source'> & {
+  sources: {
+    md: {
+      exists: boolean
+      path: string
+      /** The names of the fields that the file has. */
+      fields: string[]
+      description?: string
+      instructions?: string
+      disableModelInvocation?: boolean
+      supportingFiles: { path: string }[]
+    }
+  }
+}
+
+// ---- skill catalogue
+
+/** `source`: an address or path of a repository, or "owner/repository". */
+export const skillScan = z.object({ source: text, subpath: text.optional(), gitIdentityId: text.optional() })
+export type SkillScan = z.output<typeof skillScan>
+
+export const skillInstallation = skillScan.extend({
+  scope: configScope,
+  targetSource: skillSource.optional(),
+  selections: z.array(z.object({ skillDir: text })).min(1),
+  conflictPolicy: z.enum(['prompt', 'skipAll']).optional(),
+  /** By skill name. */
+  conflictDecisions: z.record(text, z.enum(['skip', 'overwrite'])).optional(),
+})
+export type SkillInstallation = z.output<typeof skillInstallation>
+
+export type SkillCatalogSource = { id: string; label: string; source: string }
+export type SkillCatalogItem = {
+  sourceId: string
+  skillDir: string
+  skillName: string
+  frontmatterName?: string
+  description?: string
+  installable: boolean
+  installed: { isInstalled: boolean; scope?: ConfigScope }
+  repoSource: string
+  repoSubpath?: string
+  gitIdentityId?: string
+  warnings?: string[]
+}
+export type SkillConflict = { skillName: string; scope: ConfigScope; source: SkillSource }
+export type SkillCatalogError = { kind: 'authRequired' | 'conflicts' | 'unknown'; message: string; conflicts?: SkillConflict[] }
+/** Failures are answered with status 200, too. */
+export type SkillCatalogAnswer<Fields> = ({ ok: true } & Fields) | { ok: false; error: SkillCatalogError }
+
+// ---- MCP servers
+
+/** Null: OpenCode's default. */
+export const mcpRecord = z.object({
+  scope: configScope,
+  type: z.enum(['local', 'remote']),
+  command: texts.optional(),
+  url: text.optional(),
+  environment: textValues.optional(),
+  headers: textValues.optional(),
+  oauth: z.union([z.literal(false), values]).optional(),
+  timeout: z.object({ startup: count, catalog: count, execution: count }).partial().nullish(),
+  codemode: flag.nullish(),
+  disabled: flag.optional(),
+  protocol: text.nullish(),
+})
+export type McpRecord = z.output<typeof mcpRecord>
+export type McpListAnswer = ({ name: string } & McpRecord)[]
+
+// ---- plugins
+
+const pluginEntry = z.object({ spec: text.trim().min(1), options: values.nullish(), scope: configScope.optional() })
+export const newPluginEntry = pluginEntry
+/** `options` null clears them. */
+export const pluginEntryPatch = pluginEntry.partial()
+export const newPluginFile = z.object({ fileName: text, content: text, scope: configScope })
+export const pluginFile = z.object({ content: text })
+
+export type PluginListAnswer = {
+  entries: { id: string; spec: string; options?: unknown; scope: ConfigScope; parsedKind: 'npm' | 'path'; sourcePath?: string }[]
+  files: { id: string; fileName: string; absolutePath: string; kind: 'file' | 'package'; scope: ConfigScope }[]
+}
+export type PluginFileAnswer = { id: string; fileName: string; content: string }
+export type PluginRegistryResult = { spec: string } & (
+  | { kind: 'npm-ok'; name: string; currentVersion?: string; latestVersion?: string; hasUpdate: boolean }
+  | {
+      kind:
+        | 'npm-network' | 'npm-missing-package' | 'npm-missing-version' | 'npm-malformed'
+        | 'path-ok' | 'path-missing' | 'path-unreadable'
+    }
+)
+
+// ---- snippets and prompts
+
+const snippetScope = z.enum(['global', 'project'])
+
+export const newSnippet = z.object({
+  content: text, aliases: texts.optional(), description: text.optional(), scope: snippetScope.optional(),
+})
+export const snippetPatch = z.object({ content: text, aliases: texts, description: text }).partial()
+export const snippetExpansion = z.object({ text })
+export type SnippetAnswer = {
+  name: string
+  content: string
+  aliases: string[]
+  description?: string
+  scope: 'global' | 'project'
+  source: 'global' | 'project'
+  filePath: string
+}
+
+/** PUT /api/magic-prompts/{id}. All of its calls answer all overrides. */
+export const magicPrompt = z.object({ text })
+export type MagicPromptsAnswer = { version: 1; overrides: Record<string, string> }
+
+// ---- one text from a small model
+
+export const smallModelRequest = z.object({
+  prompt: text,
+  system: text,
+  directory: text.optional(),
+  /** "provider/model": this one and no other. */
+  model: text.optional(),
+  preferredProviderID: text.optional(),
+  preferredModelID: text.optional(),
+  /** The text must not go to any other provider. */
+  restrictToPreferredProvider: flag.optional(),
+})
+export type SmallModelRequest = z.output<typeof smallModelRequest>
+/** `authenticatedProviders`: those that can be asked now. */
+export type SmallModelAnswer = { available: boolean; authenticatedProviders: string[] }
+
+// ---- single switches of OpenCode
+
+/** PUT /api/config/websearch. Null: OpenCode decides; false: off; "random", or a provider's id. */
+export const webSearchChoice = z.object({ selection: z.union([z.null(), z.literal(false), text.min(1)]) })
+export const warmingChoice = z.object({ enabled: flag })
+
+// ---- behaviour
+
+export type BehaviorFileAnswer = { path: string; exists: boolean; content?: string }
+/** PUT /api/behavior/agents-md. `expectedContent`: what the caller has seen; null: no file. */
+export const behaviorFileChange = z.object({ content: text, expectedContent: text.nullable() })
+
+// ---- providers
+
+/** No "*", which would stand for all of them. */
+export const providerId = text.regex(/^\w[\w.:-]*$/)
+export const providerActivation = z.object({ disabled: flag })
+
+const modelCapabilities = z.object({ tools: flag, input: texts, output: texts })
+const customModel = z.object({
+  modelID: text,
+  name: text,
+  limit: z.object({ context: count, output: count }).partial().optional(),
+  capabilities: modelCapabilities.optional(),
+  /** An empty list clears them. */
+  variants: z.array(z.object({ id: text, settings: values.optional(), headers: values.optional(), body: values.optional() })).optional(),
+})
+export const customProvider = z.object({
+  name: text,
+  package: text,
+  /** The variable that holds the key. */
+  env: texts.max(1).optional(),
+  settings: z.object({ baseURL: text }),
+  headers: textValues.optional(),
+  models: z.record(text, customModel),
+})
+export type CustomProvider = z.output<typeof customProvider>
+
+/** PUT /api/provider. The provider's key never comes this way. */
+export const providerChange = z.object({ providerID: providerId, scope: configScope, config: customProvider })
+export type ProviderSourceAnswer = { sources: Record<ConfigScope, { exists: boolean; path?: string }> }
+
+/** POST /api/provider/discover-models. `apiKey` may be empty, or "{env:NAME}" for a variable of the server. */
+export const modelDiscovery = z.object({
+  providerID: text.optional(), baseURL: text, apiKey: text, headers: textValues, metadataProviderID: text.optional(),
+})
+export type ModelDiscovery = z.output<typeof modelDiscovery>
+export type ModelFacts = {
+  name?: string
+  limit?: { context?: number; output?: number }
+  capabilities?: { input?: string[]; output?: string[]; tools?: boolean }
+}
+/** Beside `id` stands what the service says, in `metadata` what the public catalogue knows. */
+export type DiscoveredModel = { id: string; metadata?: ModelFacts } & ModelFacts
+
+/** Where the public catalogue of language models is published. */
+export const publicModelCatalog = 'https://models.dev/api.json'
+
+/** GET /api/config/model-catalog: the server's copy of it, by provider and model. */
+export type CatalogModel = {
+  id?: string
+  name?: string
+  tool_call?: boolean
+  reasoning?: boolean
+  temperature?: boolean
+  attachment?: boolean
+  structured_output?: boolean
+  modalities?: { input: string[]; output: string[] }
+  cost?: { input?: number; output?: number; cache_read?: number; cache_write?: number }
+  limit?: { context?: number; output?: number }
+  knowledge?: string
+  release_date?: string
+  last_updated?: string
+}
+export type ModelCatalogAnswer = Record<string, { id?: string; models: Record<string, CatalogModel> }>

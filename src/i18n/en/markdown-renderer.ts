@@ -1,0 +1,15 @@
+export const markdownRenderer = {
+  'markdownRenderer.code.actions.copyTitle': 'Copy code',
+  'markdownRenderer.code.actions.copiedTitle': 'Copied',
+  'markdownRenderer.code.actions.enableWrapTitle': 'Wrap long lines',
+  'markdownRenderer.code.actions.disableWrapTitle': 'Don’t wrap long lines',
+  'markdownRenderer.table.actions.enableWrapTitle': 'Wrap cells',
+  'markdownRenderer.table.actions.disableWrapTitle': 'Don’t wrap cells',
+  'markdownRenderer.table.actions.copyTitle': 'Copy table',
+  'markdownRenderer.table.actions.downloadTitle': 'Download table',
+  'markdownRenderer.mermaid.actions.copySourceTitle': 'Copy source',
+  'markdownRenderer.mermaid.actions.downloadSvgTitle': 'Download as SVG',
+  'markdownRenderer.mermaid.actions.zoomInTitle': 'Zoom in',
+  'markdownRenderer.mermaid.actions.zoomOutTitle': 'Zoom out',
+  'markdownRenderer.mermaid.actions.resetViewTitle': 'Show all of it',
+} as const

@@ -1,0 +1,16 @@
+import type { MessageRecord, UserMessage } from './records'
+
+export function isUserMessage(message: MessageRecord): message is UserMessage {
+  return message.role === 'user'
+}
+
+/** The roles of those who talk with each other; all other messages only tell of something. */
+export function isConversationRole(role: MessageRecord['role']): boolean {
+  return role === 'user' || role === 'assistant'
+}
+
+/** An answer is still being written. */
+export function hasPendingReply(messages: readonly MessageRecord[]): boolean {
+  const last = messages.findLast(({ role }) => isConversationRole(role))
+  return last?.role === 'assistant' && last.time.completed === undefined
+}

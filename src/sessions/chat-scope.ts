@@ -1,0 +1,97 @@
+import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
+import { onRuntimeEndpointChanged } from '../runtime/endpoint'
+import { useUIStore } from '../shell/ui-store'
+import { getChatDirectoryRoot, subscribeChatDirectories } from './chat-directories'
+import { setCurrentSession } from './current-session'
+import { useSessionUiStore } from './session-ui-store'
+
+// A chat is drawn in several places: the main column, a tab of the context panel that is pinned to a session, a window of its
+// own. What is drawn in it asks here where it is. Without a provider above it, it is in the main column.
+
+// ---- which chat
+
+export type ChatScope = {
+  /** Null while the draft of a new session is shown. */
+  sessionId: string | null
+  directory: string | null
+}
+
+/** Given by a pane that is pinned to a session. Its value must keep its identity while it says the same. */
+export const PinnedChatScopeContext = createContext<ChatScope | null>(null)
+
+export function usePinnedChatScope(): ChatScope | null {
+  return useContext(PinnedChatScopeContext)
+}
+
+/** The chat that the component is part of. In a pinned pane changes of the window's session wake nobody. */
+export function useChatScope(): ChatScope {
+  const pinned = usePinnedChatScope()
+  const sessionId = useSessionUiStore((state) => (pinned ? null : state.currentSessionId))
+  const directory = useSessionUiStore((state) => (pinned ? null : state.currentSessionDirectory))
+  return useMemo(() => pinned ?? { sessionId, directory }, [pinned, sessionId, directory])
+}
+
+// ---- what can be done from it
+
+export type ChatActions = {
+  pinned: boolean
+  openSession(sessionId: string, directory?: string | null): void
+  openTimelineDialog(): void
+  focusInput(): void
+}
+
+const mainChatActions: ChatActions = {
+  pinned: false,
+  openSession: (sessionId, directory) => setCurrentSession(sessionId, directory),
+  openTimelineDialog: () => useUIStore.getState().setTimelineDialogOpen(true),
+  focusInput: focusChatInput,
+}
+
+export const ChatActionsContext = createContext(mainChatActions)
+
+export function useChatActions(): ChatActions {
+  return useContext(ChatActionsContext)
+}
+
+/** Puts the cursor into the composer of the main column, if that is on screen. */
+export function focusChatInput(): void {
+  const editors = document.querySelectorAll<HTMLElement>('[data-chat-input="true"] [contenteditable="true"]')
+  Array.from(editors).find((editor) => !editor.closest('[data-chat-column="pinned"]'))?.focus()
+}
+
+// ---- its composer
+
+/** The composer takes the place of the transcript. */
+export type ExpandedInput = { expanded: boolean; setExpanded(expanded: boolean): void }
+
+/** Given where a composer must not follow that of the main column. */
+export const ExpandedInputContext = createContext<ExpandedInput | null>(null)
+
+export function useExpandedInput(): ExpandedInput {
+  const own = useContext(ExpandedInputContext)
+  const expanded = useUIStore((state) => !own && state.isExpandedInput)
+  const setExpanded = useUIStore((state) => state.setExpandedInput)
+  return useMemo(() => own ?? { expanded, setExpanded }, [own, expanded, setExpanded])
+}
+
+// ---- on which surface
+
+export type AppSurface = 'main' | 'mini-chat' | 'peek'
+
+export const AppSurfaceContext = createContext<AppSurface>('main')
+
+export function useAppSurface(): AppSurface {
+  return useContext(AppSurfaceContext)
+}
+
+// ---- where chats without a project live
+
+/** Null while the server has not told it. */
+export function useChatsRoot(): string | null {
+  return useSyncExternalStore(followChatsRoot, getChatDirectoryRoot)
+}
+
+function followChatsRoot(wake: () => void): () => void {
+  const stops = [subscribeChatDirectories(wake), onRuntimeEndpointChanged(wake)]
+  return () => stops.forEach((stop) => stop())
+}

@@ -1,0 +1,85 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { opencodeClient } from '../runtime/opencode/client'
+import type { SessionRecord } from '../runtime/opencode/records'
+import { setRuntimeEndpoint } from '../runtime/endpoint'
+import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
+import { adoptAuthoritativeSessionDirectory, setCurrentSession, setSessionDirectory, setWorktreeMetadata } from './current-session'
+import { useDirectoryStore } from './directory-store'
+import { useGlobalSessions } from './global-sessions'
+import { getDirectoryForSession, resolveSessionDirectoryFromSources } from './session-directory'
+import { openNewSessionDraft } from './session-draft'
+import './session-switch'
+import { useSessionUiStore } from './session-ui-store'
+
+vi.spyOn(opencodeClient, 'getDirectoryAvailability').mockResolvedValue('available')
+const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+
+function goTo(runtimeKey: string): void {
+  const apiBaseUrl = `http://${runtimeKey}.invalid`
+  setRuntimeEndpoint({ apiBaseUrl, runtimeKey })
+  resetStoresForRuntimeSwitch({ runtimeKey, previousRuntimeKey: current, apiBaseUrl, previousApiBaseUrl: `http://${current}.invalid` })
+  current = runtimeKey
+}
+
+let current = ''
+let servers = 0
+beforeEach(() => {
+  goTo(`server${(servers += 1)}`)
+  useDirectoryStore.getState().setDirectory('/somewhere')
+  warn.mockClear()
+})
+
+const shown = () => {
+  const { currentSessionId, currentSessionDirectory, newSessionDraft } = useSessionUiStore.getState()
+  return [currentSessionId, currentSessionDirectory, newSessionDraft.open]
+}
+const list = (id: string, directory: string) => {
+  const session = { id, directory, title: id, time: { created: 1, updated: 1 } } as SessionRecord
+  useGlobalSessions.getState().upsertSession(session)
+}
+
+test('a window that comes back to a server shows the same chat, or the same draft', () => {
+  const home = current
+  setCurrentSession('a', '/a')
+  goTo('stranger')
+  expect(shown()).toEqual([null, null, false])
+  openNewSessionDraft({ directoryOverride: '/draft', title: 'Kept' })
+  goTo(home)
+  expect(shown()).toEqual(['a', '/a', false])
+  expect(opencodeClient.getDirectory()).toBe('/a')
+  goTo('stranger')
+  expect(shown()).toEqual([null, null, true])
+  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ title: 'Kept', directoryOverride: '/draft' })
+})
+
+test('a session of which nobody knows the folder takes the one that the server names', () => {
+  setCurrentSession('late')
+  expect(shown()).toEqual(['late', '/somewhere', false])
+  expect(getDirectoryForSession('late')).toBeNull()
+  adoptAuthoritativeSessionDirectory()
+  expect(shown()).toEqual(['late', '/somewhere', false])
+  list('late', '/found/')
+  adoptAuthoritativeSessionDirectory('other')
+  adoptAuthoritativeSessionDirectory()
+  expect(shown()).toEqual(['late', '/found', false])
+
+  setCurrentSession('chosen', '/chosen')
+  list('chosen', '/other')
+  adoptAuthoritativeSessionDirectory()
+  expect(shown()).toEqual(['chosen', '/chosen', false])
+  setSessionDirectory('chosen', '/moved/')
+  expect(shown()).toEqual(['chosen', '/moved', false])
+})
+
+test('of several sources the most reliable one counts, and a disagreement is told once', () => {
+  const sources = { remembered: '/d', selected: '/c/', worktreeMetadata: '/c', attachment: '', authoritative: null }
+  const conflict = { source: 'remembered', directory: '/d' }
+  expect(resolveSessionDirectoryFromSources(sources)).toEqual({ source: 'worktreeMetadata', directory: '/c', conflict })
+  setWorktreeMetadata('s', { path: '/worktree' })
+  expect(getDirectoryForSession('s')).toBe('/worktree')
+  list('s', '/record')
+  expect([getDirectoryForSession('s'), getDirectoryForSession('s')]).toEqual(['/record', '/record'])
+  expect(warn).toHaveBeenCalledTimes(1)
+  setWorktreeMetadata('s', null)
+  expect(useSessionUiStore.getState().worktreeMetadata.size).toBe(0)
+})

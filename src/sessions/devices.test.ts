@@ -1,0 +1,157 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { createTestBrowser } from '../shell/test-browser'
+import { openDeviceWindow, openLonelyServer, type TestDevice } from './test-device'
+
+// What several devices do at one server, and one device at several servers.
+
+let server: Awaited<ReturnType<typeof openLonelyServer>>
+let otherServer: typeof server
+let desk: TestDevice
+let phone: TestDevice
+
+beforeAll(async () => {
+  // Windows that are left behind go on asking servers that are closed.
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  server = await openLonelyServer()
+  otherServer = await openLonelyServer()
+})
+
+afterAll(async () => {
+  await Promise.all([server.close(), otherServer.close()])
+  vi.unstubAllGlobals()
+})
+
+beforeEach(() => {
+  desk = createTestBrowser()
+  phone = createTestBrowser()
+})
+
+type Page = Awaited<ReturnType<typeof openDeviceWindow>>
+const labels = ({ useProjectsStore }: Page) => useProjectsStore.getState().projects.map(({ label }) => label)
+const active = ({ useProjectsStore }: Page) => useProjectsStore.getState().getActiveProject()?.label
+const folder = ({ useDirectoryStore }: Page) => useDirectoryStore.getState().currentDirectory
+
+test('every window shows the projects that the server knows', async () => {
+  const [alpha, beta, gamma] = await Promise.all(['alpha', 'beta', 'gamma'].map(server.makeFolder))
+  await writeFile(join(alpha!, 'favicon.svg'), '<svg/>')
+  const one = await openDeviceWindow(desk, server.address)
+  await one.act(async () => {
+    await one.synchronize()
+    await one.addProjects([alpha!, `${beta}/`, alpha!, ' '])
+  })
+  expect([labels(one), active(one), folder(one)]).toEqual([['alpha', 'beta'], 'alpha', alpha])
+
+  const other = await openDeviceWindow(phone, server.address)
+  await other.act(() => other.synchronize())
+  expect([labels(other), active(other), folder(other)]).toEqual([['alpha', 'beta'], 'alpha', alpha])
+  expect(other.useProjectsStore.getState().projects[0]?.iconImage).toMatchObject({ source: 'discovered' })
+
+  const [alphaId = '', betaId = ''] = one.useProjectsStore.getState().projects.map(({ id }) => id)
+  await one.act(() => {
+    one.useProjectsStore.getState().renameProject(betaId, 'Second')
+    one.useProjectsStore.getState().reorderProjects(1, 0)
+    one.setActiveProject(betaId)
+  })
+  // Whoever comes back to the other window finds it up to date, with its own project active.
+  await other.act(() => window.dispatchEvent(new Event('focus')))
+  expect([labels(other), active(other)]).toEqual([['Second', 'alpha'], 'alpha'])
+  await other.act(() => other.removeProject(alphaId))
+  expect([labels(other), active(other), folder(other)]).toEqual([['Second'], 'Second', beta])
+
+  // This window has not heard of it, and its copy is old when it opens the next time.
+  const reopened = await openDeviceWindow(desk, server.address)
+  await reopened.act(async () => {
+    expect(labels(reopened)).toEqual(['Second', 'alpha'])
+    await reopened.addProject(gamma!)
+    await reopened.synchronize()
+  })
+  expect([labels(reopened), active(reopened)]).toEqual([['Second', 'gamma'], 'gamma'])
+  await other.act(() => window.dispatchEvent(new Event('focus')))
+  expect(labels(other)).toEqual(['Second', 'gamma'])
+})
+
+const folders = ({ useSessionFoldersStore }: Page) => {
+  const { foldersMap, collapsedFolderIds } = useSessionFoldersStore.getState()
+  return Object.entries(foldersMap).map(([scope, list]) => [scope, ...list.map(({ id, name, sessionIds }) => {
+    return [name, ...sessionIds, ...(collapsedFolderIds.has(id) ? ['-'] : [])].join(' ')
+  })])
+}
+
+/** Changes of folders are sent a moment later. */
+const sending = () => new Promise((resolve) => setTimeout(resolve, 350))
+
+test('windows join their session folders without losing any', async () => {
+  const [one, other] = [await openDeviceWindow(desk, server.address), await openDeviceWindow(phone, server.address)]
+  await one.act(() => one.loadFoldersFromServer())
+  await other.act(() => other.loadFoldersFromServer())
+  const mine = one.useSessionFoldersStore.getState()
+  const [work, inner, gone] = [mine.createFolder('/p', ' Work '), mine.createFolder('/p', '', null), mine.createFolder('/p', 'Gone')]
+  const deep = mine.createFolder('/p', 'Deep', gone.id)
+  await one.act(async () => {
+    mine.addSessionsToFolder('/p', work.id, ['s1', 's2', 's1'])
+    mine.addSessionToFolder('/p', inner.id, 's2')
+    mine.toggleFolderCollapse(inner.id)
+    await sending()
+  })
+  expect(folders(one)).toEqual([['/p', 'Work s1', 'New folder s2 -', 'Gone', 'Deep']])
+
+  // The other window has read before any of them was there.
+  await other.act(async () => {
+    const folder = other.useSessionFoldersStore.getState().createFolder('/p', 'From the phone')
+    other.useSessionFoldersStore.getState().addSessionToFolder('/p', folder.id, 's3')
+    await sending()
+  })
+  await one.act(async () => {
+    mine.deleteFolder('/p', gone.id)
+    await sending()
+  })
+  for (const device of [desk, phone]) {
+    const reopened = await openDeviceWindow(device, server.address)
+    await reopened.act(() => reopened.loadFoldersFromServer())
+    const [[scope, ...list]] = folders(reopened) as [string[]]
+    expect([scope, list.sort()]).toEqual(['/p', ['From the phone s3', 'New folder s2 -', 'Work s1']])
+    expect(reopened.useSessionFoldersStore.getState().getSessionFolderId('/p', deep.id)).toBeNull()
+  }
+})
+
+test('folders that never reached the server do so with the next visit', async () => {
+  const offline = await openDeviceWindow(desk, 'http://127.0.0.1:9')
+  await offline.act(async () => {
+    offline.switchTo(otherServer.address)
+    offline.useSessionFoldersStore.getState().createFolder('/q', 'Written on the way out')
+    offline.switchTo(server.address)
+  })
+  expect(folders(offline).flat().join()).not.toContain('way out')
+  const writer = await openDeviceWindow(phone, otherServer.address)
+  await writer.act(async () => {
+    writer.useSessionFoldersStore.getState().createFolder('/q', 'Known')
+    await sending()
+  })
+  const back = await openDeviceWindow(desk, otherServer.address)
+  await back.act(async () => {
+    await back.loadFoldersFromServer()
+    await sending()
+  })
+  const fresh = await openDeviceWindow(createTestBrowser(), otherServer.address)
+  await fresh.act(() => fresh.loadFoldersFromServer())
+  expect((folders(fresh)[0] as string[]).toSorted()).toEqual(['/q', 'Known', 'Written on the way out'])
+})
+
+test('a window that goes to another server takes no project along', async () => {
+  const page = await openDeviceWindow(desk, server.address)
+  const [here, there] = await Promise.all([server.makeFolder('here'), otherServer.makeFolder('there')])
+  await page.act(() => page.synchronize())
+  await page.act(() => page.addProject(here))
+  const before = labels(page)
+  await page.act(async () => {
+    page.switchTo(otherServer.address)
+    expect([labels(page), page.useProjectsStore.getState().hasServerSnapshot]).toEqual([[], false])
+    await page.addProject(there)
+    await page.synchronize()
+  })
+  expect(otherServer.settings.read().projects).toMatchObject([{ label: 'there' }])
+  await page.act(() => page.switchTo(server.address))
+  expect(labels(page)).toEqual(before)
+})

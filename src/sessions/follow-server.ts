@@ -1,0 +1,47 @@
+import { captureRuntime } from '../runtime/runtime-guard'
+import { forgetLoadedSettings } from '../runtime/settings/loading'
+import { loadDesktopSettings } from '../runtime/settings/settings-record'
+import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { followStream } from '../sync/event-followers'
+import { subscribeChatDirectories } from './chat-directories'
+import { loadFoldersFromServer } from './load-folders'
+import { loadHomeDirectory } from './load-home-directory'
+import { useProjectsStore } from './projects-store'
+import { onStoredProjectsChanged, readStoredProjects } from './stored-projects'
+import { synchronizeFromSettings } from './synchronize-projects'
+
+// Keeps the projects, their session folders and the window's folder as the server has them, for as long as the page lives.
+
+if (typeof window !== 'undefined') {
+  window.addEventListener('morvalen:settings-synced', (event) => {
+    const { settings, bootstrap } = (event as CustomEvent<SettingsSyncedNotice>).detail
+    synchronizeFromSettings(settings, { adoptActiveProject: bootstrap })
+    // Settings are there, so the server answers this window.
+    void loadFoldersFromServer()
+  })
+  window.addEventListener('morvalen:settings-sync-failed', () => useProjectsStore.setState({ serverSnapshotFailed: true }))
+
+  // No notice tells of projects that other windows open and close. Whoever comes back to this window sees them.
+  window.addEventListener('focus', () => void refreshProjects())
+  onStoredProjectsChanged(() => adoptIfKnown(readStoredProjects()))
+}
+
+followStream((change) => {
+  if (change.type === 'connected' && change.eventsMissed) void refreshProjects()
+})
+
+async function refreshProjects(): Promise<void> {
+  const runtime = captureRuntime()
+  forgetLoadedSettings()
+  const settings = await loadDesktopSettings().catch(() => null)
+  if (settings && runtime.isCurrent()) adoptIfKnown(settings)
+}
+
+/** The first list comes with the settings as a whole: it also says which project is active. */
+function adoptIfKnown(settings: { projects?: unknown; activeProjectId?: unknown }): void {
+  if (useProjectsStore.getState().hasServerSnapshot) synchronizeFromSettings(settings, { adoptActiveProject: false })
+}
+
+subscribeChatDirectories(() => void loadHomeDirectory())
+registerRuntimeReset('afterwards', () => void loadHomeDirectory())

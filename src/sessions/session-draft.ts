@@ -1,0 +1,228 @@
+import { normalizeCandidatePath } from '../lib/paths'
+import type { ModelReference } from '../runtime/opencode/model-reference'
+import type { SessionRecord } from '../runtime/opencode/records'
+import { isVSCodeWebView } from '../runtime/platform'
+import { captureRuntime } from '../runtime/runtime-guard'
+import {
+  chatDirectoryRootOf, chatsProjectId, deleteChatDirectory, isChatDirectoryPath, preloadChatDirectories, prepareChatDirectory,
+} from './chat-directories'
+import { closeNewSessionDraft, dropPreparedChatDirectory } from './close-draft'
+import { useComposerInputStore } from './composer-input-store'
+import { createSession } from './create-session'
+import type { SessionOpenReason } from './current-session'
+import { useDirectoryStore } from './directory-store'
+import { applyDraftDefaults } from './draft-defaults'
+import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
+import { chooseDraftTarget, type DraftWish } from './draft-target'
+import { readLastDraftTarget, writeLastDraftTarget } from './last-draft-target'
+import { useProjectsStore } from './projects-store'
+import { useSessionFoldersStore } from './session-folders-store'
+import { changeRuntimeMemory, writePersistedSession } from './session-memory'
+import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStore } from './session-ui-store'
+
+type GivenFields = Pick<
+  NewSessionDraft,
+  | 'pendingWorktreeRequestId' | 'bootstrapPendingDirectory' | 'preserveDirectoryOverride' | 'parentID' | 'title' | 'initialPrompt'
+  | 'syntheticParts' | 'targetFolderId' | 'projectContextPins'
+>
+export type DraftOptions = DraftWish & Partial<GivenFields>
+
+// ---- opening
+
+let lastDraftId = 0
+
+/** Shows the draft of a new session instead of a session. */
+export function openNewSessionDraft(options: DraftOptions = {}): void {
+  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, ...given } = options
+  if (!automatic) writePersistedSession(null)
+  const { projects, activeProjectId } = useProjectsStore.getState()
+  const { currentDirectory, homeDirectory } = useDirectoryStore.getState()
+  const { target, project, directory, isStray } = chooseDraftTarget(options, {
+    projects,
+    activeProjectId,
+    worktrees: useSessionUiStore.getState().availableWorktreesByProject,
+    currentDirectory: normalizeCandidatePath(currentDirectory),
+    lastTarget: readLastDraftTarget(),
+    isInEditor: isVSCodeWebView(),
+    isChatFolder: (path) => isChatDirectoryPath(path, homeDirectory),
+  })
+  if (target === 'chat') preloadChatDirectories()
+  if (!isStray) writeLastDraftTarget({ projectId: project?.id ?? null, directory, target })
+
+  lastDraftId += 1
+  const draft: NewSessionDraft = {
+    ...emptyDraft,
+    ...given,
+    draftId: lastDraftId,
+    open: true,
+    target,
+    selectedProjectId: project?.id ?? null,
+    directoryOverride: directory,
+    bootstrapPendingDirectory: normalizeCandidatePath(given.bootstrapPendingDirectory),
+    preserveDirectoryOverride: given.preserveDirectoryOverride === true,
+  }
+  dropPreparedChatDirectory()
+  useSessionUiStore.setState({ newSessionDraft: draft, currentSessionId: null, currentSessionDirectory: null, error: null })
+  changeRuntimeMemory({ sessionId: null, directory, draft })
+  if (draft.initialPrompt) useComposerInputStore.getState().setPendingInputText(draft.initialPrompt)
+  applyDraftDefaults(draft, null)
+  goToDirectory(directory)
+  repairDraftDirectory(draft).catch(() => {})
+}
+
+function goToDirectory(directory: string | null | undefined): void {
+  const { currentDirectory, setDirectory } = useDirectoryStore.getState()
+  if (directory && directory !== currentDirectory) setDirectory(directory)
+}
+
+// ---- changing
+
+function changeDraft(change: Partial<NewSessionDraft>): void {
+  useSessionUiStore.setState(({ newSessionDraft }) => ({ newSessionDraft: { ...newSessionDraft, ...change } }))
+}
+
+function changeOpenDraft(change: Partial<NewSessionDraft>): void {
+  if (useSessionUiStore.getState().newSessionDraft.open) changeDraft(change)
+}
+
+type TargetChoice = { projectId?: string | null; selectedProjectId?: string | null; directoryOverride?: string | null }
+
+/** The user chose where the session goes. */
+export function setNewSessionDraftTarget({ projectId, selectedProjectId, directoryOverride }: TargetChoice): void {
+  const previous = useSessionUiStore.getState().newSessionDraft
+  const isChat = (projectId ?? selectedProjectId) === chatsProjectId
+  if (isChat && isVSCodeWebView()) return
+  if (!isChat) dropPreparedChatDirectory()
+  const directory = directoryOverride === undefined ? previous.directoryOverride : normalizeCandidatePath(directoryOverride)
+  const draft: NewSessionDraft = {
+    ...previous,
+    target: isChat ? 'chat' : 'project',
+    preparedChatDirectory: isChat ? previous.preparedChatDirectory : null,
+    selectedProjectId: projectId ?? selectedProjectId ?? previous.selectedProjectId,
+    directoryOverride: isChat ? null : directory,
+  }
+  useSessionUiStore.setState({ newSessionDraft: draft })
+  applyDraftDefaults(draft, previous)
+  writeLastDraftTarget({
+    projectId: isChat ? null : draft.selectedProjectId,
+    directory: draft.directoryOverride,
+    target: draft.target,
+  })
+  goToDirectory(directory)
+}
+
+/** Puts any fields into the draft; no choice to remember. */
+export function overrideNewSessionDraftTarget(patch: Partial<NewSessionDraft>): void {
+  const previous = useSessionUiStore.getState().newSessionDraft
+  const draft = { ...previous, ...patch }
+  useSessionUiStore.setState({ newSessionDraft: draft })
+  applyDraftDefaults(draft, previous)
+  goToDirectory(patch.directoryOverride)
+}
+
+type ResolvedWorktree = { projectId?: string; bootstrapPendingDirectory?: string | null; preserveDirectoryOverride?: boolean }
+
+/** The worktree that the draft waits for is there. */
+export function resolvePendingDraftWorktreeTarget(
+  requestId: string,
+  directory: string | null,
+  { projectId, bootstrapPendingDirectory, preserveDirectoryOverride = true }: ResolvedWorktree = {},
+): void {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  if (!draft.open || draft.pendingWorktreeRequestId !== requestId) return
+  const pending = bootstrapPendingDirectory === undefined ? draft.bootstrapPendingDirectory : bootstrapPendingDirectory
+  changeDraft({
+    selectedProjectId: projectId ?? draft.selectedProjectId,
+    directoryOverride: normalizeCandidatePath(directory),
+    pendingWorktreeRequestId: null,
+    bootstrapPendingDirectory: normalizeCandidatePath(pending),
+    preserveDirectoryOverride,
+  })
+}
+
+export function setDraftBootstrapPendingDirectory(directory: string | null): void {
+  changeOpenDraft({ bootstrapPendingDirectory: normalizeCandidatePath(directory) })
+}
+
+export function setPendingDraftWorktreeRequest(requestId: string | null): void {
+  changeOpenDraft({ pendingWorktreeRequestId: requestId })
+}
+
+export function setDraftPreserveDirectoryOverride(preserveDirectoryOverride: boolean): void {
+  changeOpenDraft({ preserveDirectoryOverride })
+}
+
+export function setDraftPermissionMode(permissionMode: PermissionMode | undefined): void {
+  changeOpenDraft({ permissionMode })
+}
+
+export function setDraftProjectContextPin(kind: 'note' | 'plan', id: string, isPinned: boolean): void {
+  const { projectContextPins: pins = { notes: [], plans: [] } } = useSessionUiStore.getState().newSessionDraft
+  const list = kind === 'note' ? 'notes' : 'plans'
+  const changed = isPinned ? [...new Set([...pins[list], id])] : pins[list].filter((pinned) => pinned !== id)
+  changeOpenDraft({ projectContextPins: { ...pins, [list]: changed } })
+}
+
+// ---- the folder of a chat
+
+const preparations = new Map<string, Promise<string | null>>()
+
+/** Makes the folder in which a chat will work, once a draft. Null for other drafts, and when the draft is gone by then. */
+export function prepareChatDraftDirectory(): Promise<string | null> {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  if (!draft.open || draft.target !== 'chat') return Promise.resolve(null)
+  if (draft.preparedChatDirectory) return Promise.resolve(draft.preparedChatDirectory)
+  const key = `${captureRuntime().runtimeKey}:${draft.draftId}`
+  const running = preparations.get(key)
+  if (running) return running
+  const preparation = prepare(draft.draftId).finally(() => preparations.delete(key))
+  preparations.set(key, preparation)
+  return preparation
+}
+
+async function prepare(draftId: number): Promise<string | null> {
+  const runtime = captureRuntime()
+  const directory = await prepareChatDirectory()
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  if (runtime.isCurrent() && draft.open && draft.draftId === draftId && draft.target === 'chat') {
+    changeDraft({ preparedChatDirectory: directory })
+    return directory
+  }
+  if (runtime.isCurrent()) deleteChatDirectory(directory).catch(() => {})
+  return null
+}
+
+// ---- the draft becomes a session
+
+type DraftedSession = {
+  title?: string
+  directory?: string | null
+  metadata?: Record<string, unknown>
+  model?: ModelReference
+  agent?: string
+  reason?: SessionOpenReason
+}
+
+/** Makes a session in the place of the draft. Null when that failed or the draft is another one by now. */
+export async function createSessionFromDraftPlace(request: DraftedSession = {}): Promise<SessionRecord | null> {
+  const runtime = captureRuntime()
+  const { newSessionDraft: draft, lastLoadedDirectory } = useSessionUiStore.getState()
+  try {
+    const check = await checkDraftDirectory(draft, request.directory ?? null)
+    if (check.status === 'aborted' || !runtime.isCurrent()) return null
+    const { directory } = check
+    // From now on the folder is the session's: it must not go with the draft.
+    if (directory && directory === draft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
+    const session = await createSession({ ...request, directory })
+    if (!session) return null
+    closeNewSessionDraft()
+    const place = directory ?? lastLoadedDirectory ?? session.directory
+    if (draft.targetFolderId) {
+      useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)
+    }
+    return session
+  } catch (error) {
+    console.error('[session-ui-store] createSession failed', error)
+    return null
+  }
+}

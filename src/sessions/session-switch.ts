@@ -1,0 +1,54 @@
+import { normalizeCandidatePath } from '../lib/paths'
+import { isTransientRuntimeKey } from '../runtime/endpoint'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { useDirectoryStore } from './directory-store'
+import { readPersistedWorktrees, runtimeMemoryKey } from './persisted-worktrees'
+import { setUnconfirmedSession } from './session-directory'
+import { changeRuntimeMemory, readRuntimeMemory } from './session-memory'
+import { emptyDraft, useSessionUiStore } from './session-ui-store'
+
+// A window that goes to another server and comes back shows the same chat again.
+
+/** Puts aside what the window shows, before the stores are emptied. */
+export function prepareForRuntimeSwitch(previousRuntimeKey: string): void {
+  const { currentSessionId, newSessionDraft, worktreeMetadata, availableWorktreesByProject } = useSessionUiStore.getState()
+  const { currentDirectory, isHomeReady } = useDirectoryStore.getState()
+  const isHomePending = !isHomeReady && (!currentDirectory || currentDirectory === '/')
+  changeRuntimeMemory({
+    sessionId: currentSessionId,
+    directory: isTransientRuntimeKey(previousRuntimeKey) || isHomePending ? null : normalizeCandidatePath(currentDirectory),
+    draft: newSessionDraft,
+    worktreeMetadata,
+    availableWorktreesByProject,
+  }, previousRuntimeKey)
+}
+
+/** Shows what the window last showed at this server: nothing at one that it never saw. */
+export function restoreForRuntimeSwitch(runtimeKey: string, previousRuntimeKey: string): void {
+  const memory = readRuntimeMemory(runtimeKey)
+  const { sessionId = null, directory = null, draft = emptyDraft } = memory ?? {}
+  const isOther = runtimeMemoryKey(previousRuntimeKey) !== runtimeMemoryKey(runtimeKey)
+  if (directory) useDirectoryStore.getState().setDirectory(directory)
+  else if (previousRuntimeKey && isOther && !isTransientRuntimeKey(previousRuntimeKey)) {
+    useDirectoryStore.getState().resetForRuntimeSwitch()
+  }
+  setUnconfirmedSession(sessionId && !directory ? sessionId : null)
+  useSessionUiStore.setState({
+    currentSessionId: sessionId,
+    currentSessionDirectory: sessionId ? directory : null,
+    materializedDraftSessionId: null,
+    newSessionDraft: sessionId ? emptyDraft : draft,
+    abortPromptSessionId: null,
+    abortPromptExpiresAt: null,
+    error: null,
+    worktreeMetadata: memory?.worktreeMetadata ?? new Map(),
+    sessionAbortFlags: new Map(),
+  })
+  useSessionUiStore.getState().setAvailableWorktrees(memory?.availableWorktreesByProject ?? readPersistedWorktrees(runtimeKey))
+}
+
+registerRuntimeReset('session-ui-put-aside', ({ previousRuntimeKey }) => prepareForRuntimeSwitch(previousRuntimeKey))
+registerRuntimeReset('session-ui-restore', ({ runtimeKey, previousRuntimeKey }) => {
+  restoreForRuntimeSwitch(runtimeKey, previousRuntimeKey)
+})
+registerRuntimeReset('worktree-discovery', () => useSessionUiStore.setState({ worktreeDiscoveryByProject: new Map() }))
