@@ -5,6 +5,7 @@ import { filesRoom, previewFilesRoom } from './files/routes'
 import type { RoomTable } from './http/app'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
+import { permissionsRoom } from './permissions/routes'
 import { sessionsRoom } from './sessions/routes'
 import { settingsRoom } from './settings/routes'
 import { themesRoom } from './themes/routes'
@@ -12,5 +13,5 @@ import { themesRoom } from './themes/routes'
 export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
-  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, openCodeRoom],
+  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, openCodeRoom],
 }

@@ -39,10 +39,10 @@ export const agentsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const name = readName(context)
     const [definition] = await findDefinitions(kind, target.places, name)
-    const answer: AgentConfigAnswer = definition
-      ? { scope: definition.scope, config: readConfig(definition.fields) }
-      : { scope: null, config: await readDefaults(openCode, target, name) }
-    return answerJson(answer)
+    // What is written about a built-in agent says only how it differs.
+    const isWhole = definition && !builtInAgents.has(name)
+    const config = isWhole ? readConfig(definition.fields) : await readPresent(openCode, target, name)
+    return answerJson({ scope: definition?.scope ?? null, config } satisfies AgentConfigAnswer)
   }))
 
   http.get(`${path}/permissions`, fileCall(async (context) => {
@@ -80,14 +80,16 @@ export const agentsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const { disabled, ...patch } = await readBody(context.req.raw, agentPatch)
     return write(target, readName(context), async (name, definitions) => {
-      if (disabled === null || disabled === false) await enable(name, definitions)
-      const changes = { ...readChanges(patch, definitions[0]?.fields), ...(disabled && { disabled }) }
       const [definition] = definitions
-      if (Object.keys(changes).length === 0) return definition ?? { scope: 'user', path: userPlace().folder }
-      if (definition) await editDefinition(kind, definition, changes)
-      // Answers an error for an agent that nobody knows.
-      else if (!builtInAgents.has(name)) await readDefaults(openCode, target, name)
-      return definition ?? overrideBuiltIn(name, changes)
+      if (disabled === null || disabled === false) await enable(definitions)
+      const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
+      if (!definition) {
+        // Refused when nobody knows this agent.
+        if (!builtInAgents.has(name)) await readPresent(openCode, target, name)
+        return overrideBuiltIn(name, changes)
+      }
+      if (Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
+      return definition
     })
   }))
 
@@ -140,7 +142,8 @@ function readConfig({ mode, description, model, system, steps, color, hidden, pe
   return { mode, description, model: formatModel(model), system, steps, color, hidden, permissions, request } as AgentConfig
 }
 
-async function readDefaults(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<AgentConfig> {
+/** The agent as OpenCode has it now. */
+async function readPresent(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<AgentConfig> {
   const { id: _id, name: _name, model, ...info } = await readOpenCodeData<AgentInfo>(openCode, agentPath(name), directory)
   return readConfig({ ...info, model: model && formatAgentModel(model) })
 }
@@ -174,7 +177,7 @@ function readChanges({ request, ...patch }: Values, present: Values = {}): Value
 }
 
 /** Takes away every word that switches it off, and what is left empty by that. */
-async function enable(name: string, definitions: Definition[]): Promise<void> {
+async function enable(definitions: Definition[]): Promise<void> {
   for (const definition of definitions.filter(({ fields }) => fields.disabled === true)) {
     const isNothingElse = definition.form === 'json' && Object.keys(definition.fields).length === 1
     if (isNothingElse) await removeDefinition(kind, definition)
@@ -185,6 +188,6 @@ async function enable(name: string, definitions: Definition[]): Promise<void> {
 /** OpenCode lays an entry over the agent that it has itself: only what differs is written. */
 async function overrideBuiltIn(name: string, changes: Values): Promise<Written> {
   const path = await documentFor(userPlace(), (config) => 'agents' in config)
-  await editDocument(path, (config) => withValue(config, ['agents', name], changes))
+  if (Object.keys(changes).length > 0) await editDocument(path, (config) => withValue(config, ['agents', name], changes))
   return { scope: 'user', path }
 }

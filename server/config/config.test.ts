@@ -1,5 +1,5 @@
-import { rename } from 'node:fs/promises'
 import { chmodSync, existsSync, readdirSync, statSync, symlinkSync } from 'node:fs'
+import { open, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { openTestRoom, type TestRoom } from './test-room'
@@ -15,19 +15,20 @@ afterEach(() => {
 
 const userDocument = 'config/opencode/opencode.json'
 const server = { scope: 'user', type: 'local', command: ['files'] }
+const addServer = ['POST', '/api/config/mcp/files', server] as const
 
 describe('files with errors', () => {
-  test.each([
-    ['a document', userDocument, '{\n  "mcp": {,}\n}', 'POST', '/api/config/mcp/files', server, /opencode\.json has an error in line 2/],
-    ['a document that is a list', userDocument, '[]', 'PUT', '/api/config/warming', { enabled: true }, /opencode\.json does not hold an object/],
-    ['an agent', 'project/.opencode/agents/a.md', '---\nmode: x\n b: [\n---\n', 'PATCH', '/api/config/agents/a', { steps: 1 }, /agents\/a\.md have an error in line \d/],
-    ['a skill file that is no text', 'project/.opencode/skills/a/x.txt', new Uint8Array([0xff, 0xfe, 0x00]), 'PUT', '/api/config/skills/a/files/x.txt', { content: 'x' }, /x\.txt is not a text file/],
-  ])('are named and never overwritten: %s', async (_name, path, content, method, call, body, message) => {
-    room.put('project/.opencode/skills/a/SKILL.md', '---\nname: a\n---\n')
+  const folder = 'project/.opencode'
+  test.each<[path: string, content: string | Uint8Array, call: readonly [string, string, object], message: RegExp]>([
+    [userDocument, '{\n  "mcp": {,}\n}', addServer, /opencode\.json has an error in line 2/],
+    [userDocument, '[]', ['PUT', '/api/config/warming', { enabled: true }], /opencode\.json does not hold an object/],
+    [`${folder}/agents/a.md`, '---\nmode: x\n b: [\n---\n', ['PATCH', '/api/config/agents/a', { steps: 1 }], /a\.md have an error in line 2/],
+    [`${folder}/skills/a/x`, new Uint8Array([255, 0]), ['PUT', '/api/config/skills/a/files/x', { content: '' }], /x is not a text file/],
+  ])('are named and never overwritten: %s with %j', async (path, content, call, message) => {
+    room.put(`${folder}/skills/a/SKILL.md`, '---\nname: a\n---\n')
     room.put(path, content)
     const before = room.read(path)
-    const answer = await room.call(method, call, body)
-    expect(answer).toMatchObject({ status: 409, body: { error: expect.stringMatching(message) } })
+    expect(await room.call(...call)).toMatchObject({ status: 409, body: { error: expect.stringMatching(message) } })
     expect(room.read(path)).toBe(before)
   })
 
@@ -52,7 +53,10 @@ describe('names from outside', () => {
   ]
   test.each(calls)('%s %s keeps to its folder', async (method, path, body) => {
     room.put('project/.opencode/skills/a/SKILL.md', '---\nname: a\n---\n')
-    const listFiles = () => readdirSync(room.disk, { recursive: true, encoding: 'utf8' }).filter((path) => statSync(join(room.disk, path)).isFile())
+    const listFiles = () => {
+      const paths = readdirSync(room.disk, { recursive: true, encoding: 'utf8' })
+      return paths.filter((path) => statSync(join(room.disk, path)).isFile())
+    }
     const before = listFiles()
     for (const name of hostile) {
       const { status } = await room.call(method, path.replace('%', () => encodeURIComponent(name)), body)
@@ -92,12 +96,10 @@ describe('several writers', () => {
 
   test('what an editor saves in the same moment stays', async () => {
     room.put(userDocument, '{}')
-    const { rename: real } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
-    vi.mocked(rename).mockImplementation(real)
-    const { open } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises')
-    vi.mocked((await import('node:fs/promises')).open).mockImplementationOnce(async (...args) => {
+    const actual = await vi.importActual<{ open: typeof open }>('node:fs/promises')
+    vi.mocked(open).mockImplementationOnce((...args) => {
       room.put(userDocument, '{\n  // Mine\n  "theme": "dark"\n}\n')
-      return open(...args)
+      return actual.open(...args)
     })
     await room.call('PUT', '/api/config/warming', { enabled: true })
     expect(room.read(userDocument)).toBe('{\n  // Mine\n  "theme": "dark",\n  "warming": true\n}\n')
@@ -117,7 +119,7 @@ describe('several writers', () => {
   test('a write that fails says so, loses nothing and leaves nothing behind', async () => {
     room.put(userDocument, '{ "theme": "dark" }')
     vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
-    expect(await room.call('POST', '/api/config/mcp/files', server)).toMatchObject({ status: 507, body: { error: 'The disk is full.' } })
+    expect(await room.call(...addServer)).toMatchObject({ status: 507, body: { error: 'The disk is full.' } })
     expect(room.read(userDocument)).toBe('{ "theme": "dark" }')
     expect(readdirSync(room.userConfig)).toEqual(['opencode.json'])
   })
@@ -127,7 +129,7 @@ describe('several writers', () => {
     chmodSync(join(room.disk, 'dotfiles/opencode.json'), 0o640)
     room.put('config/opencode/AGENTS.md', '')
     symlinkSync(join(room.disk, 'dotfiles/opencode.json'), join(room.userConfig, 'opencode.json'))
-    await room.call('POST', '/api/config/mcp/files', server)
+    await room.call(...addServer)
     expect(room.read('dotfiles/opencode.json')).toContain('files')
     expect(statSync(join(room.disk, 'dotfiles/opencode.json')).mode & 0o777).toBe(0o640)
     await room.call('POST', '/api/config/mcp/other', { ...server, scope: 'project' })
@@ -137,10 +139,13 @@ describe('several writers', () => {
 
 describe('single catalogues', () => {
   test('an MCP server keeps what no form knows, also when it moves to the project', async () => {
-    room.put(userDocument, '{ "mcp": { "servers": { "files": { "type": "local", "command": ["a"], "cwd": "/x", "timeout": { "startup": 5 } } } } }')
-    const record = { scope: 'project', type: 'remote', url: 'https://example.com', command: [], oauth: {}, disabled: false, timeout: null, protocol: null }
+    const present = { type: 'local', command: ['a'], cwd: '/x', timeout: { startup: 5 } }
+    room.put(userDocument, JSON.stringify({ mcp: { servers: { files: present } } }))
+    const url = 'https://example.com'
+    const record = { scope: 'project', type: 'remote', url, command: [], oauth: {}, disabled: false, timeout: null, protocol: null }
     expect((await room.call('PATCH', '/api/config/mcp/files', record)).status).toBe(200)
-    expect(JSON.parse(room.read('project/opencode.json')).mcp.servers).toEqual({ files: { type: 'remote', url: 'https://example.com', cwd: '/x', oauth: {} } })
+    const { servers } = JSON.parse(room.read('project/opencode.json')).mcp
+    expect(servers).toEqual({ files: { type: 'remote', url, cwd: '/x', oauth: {} } })
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({})
     expect((await room.call('GET', '/api/config/mcp')).body).toMatchObject([{ name: 'files', scope: 'project', oauth: {} }])
   })
@@ -148,11 +153,13 @@ describe('single catalogues', () => {
   test('a provider keeps what the form cannot show, and is on again', async () => {
     room.openCode['/api/provider'] = []
     await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
+    const present = { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} }
     room.put(userDocument, JSON.stringify({
       ...JSON.parse(room.read(userDocument)),
-      providers: { mill: { body: { a: 1 }, settings: { timeout: 3 }, models: { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} } } },
+      providers: { mill: { body: { a: 1 }, settings: { timeout: 3 }, models: present } },
     }))
-    const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models: { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } } }
+    const models = { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } }
+    const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models }
     await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config })
     expect(JSON.parse(room.read(userDocument))).toEqual({
       experimental: { policies: [] },
@@ -168,11 +175,11 @@ describe('single catalogues', () => {
   test('a plugin keeps its id when its version changes', async () => {
     await room.call('POST', '/api/config/plugins/entry', { spec: 'one@1.0.0' })
     await room.call('POST', '/api/config/plugins/entry', { spec: './own.ts', options: { a: 1 } })
-    const list = async () => (await room.call('GET', '/api/config/plugins')).body as unknown as { entries: { id: string; spec: string; sourcePath?: string }[] }
-    const [one, own] = (await list()).entries
+    const list = async () => (await room.call('GET', '/api/config/plugins')).body.entries as { id: string }[]
+    const [one, own] = await list()
     expect(own).toMatchObject({ options: { a: 1 }, parsedKind: 'path', sourcePath: join(room.userConfig, 'own.ts') })
     await room.call('PATCH', `/api/config/plugins/entry/${one!.id}`, { spec: 'one@2.0.0' })
-    expect((await list()).entries).toMatchObject([{ id: one!.id, spec: 'one@2.0.0' }, { id: own!.id }])
+    expect(await list()).toMatchObject([{ id: one!.id, spec: 'one@2.0.0' }, { id: own!.id }])
     await room.call('DELETE', `/api/config/plugins/entry/${one!.id}`)
     expect(JSON.parse(room.read(userDocument)).plugins).toEqual([{ package: './own.ts', options: { a: 1 } }])
     expect((await room.call('POST', '/api/config/plugins/file', { fileName: 'run.sh', content: '', scope: 'user' })).status).toBe(400)
@@ -192,10 +199,18 @@ describe('single catalogues', () => {
     expect((await room.call('GET', '/api/config/skills/check')).body).toMatchObject({
       scope: 'user', source: 'agents', sources: { md: { instructions: 'Do it', supportingFiles: [{ path: 'scripts/run.sh' }] } },
     })
-    expect((await room.call('GET', '/api/config/skills')).body).toMatchObject({ openCodeSkillsUnavailable: true, skills: [{ name: 'fix' }, { name: 'check' }] })
+    const list = (await room.call('GET', '/api/config/skills')).body
+    expect(list).toMatchObject({ openCodeSkillsUnavailable: true, skills: [{ name: 'fix' }, { name: 'check' }] })
     expect((await room.call('DELETE', '/api/config/skills/check/files/SKILL.md')).status).toBe(400)
     expect((await room.call('DELETE', '/api/config/skills/check')).status).toBe(200)
     expect(existsSync(join(room.disk, '.agents/skills/tools/check'))).toBe(false)
+  })
+
+  test('of skills with one name the project\'s own goes first', async () => {
+    await room.call('POST', '/api/config/skills/lint', { description: 'Mine', scope: 'user' })
+    await room.call('POST', '/api/config/skills/lint', { description: 'Ours', scope: 'project', source: 'claude' })
+    expect((await room.call('DELETE', '/api/config/skills/lint')).status).toBe(200)
+    expect((await room.call('GET', '/api/config/skills/lint')).body).toMatchObject({ scope: 'user' })
   })
 
   test('snippets are put in wherever they are named', async () => {
@@ -206,7 +221,9 @@ describe('single catalogues', () => {
     await add('tone', 'briefly', { scope: 'project' })
     await add('loop', 'again #loop', { description: 'Names itself' })
     expect((await add('fix', 'x')).status).toBe(409)
-    const expand = async (text: string, directory?: null) => (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
+    const expand = async (text: string, directory?: null) => {
+      return (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
+    }
     expect(await expand('#f #fix-all #fix-later #fixed #unknown $& https://x.y/a#fix')).toBe(
       'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix')
     expect(await expand('#tone #loop', null)).toBe('politely again #loop')

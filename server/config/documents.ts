@@ -20,7 +20,9 @@ export async function readDocuments(places: readonly ConfigPlace[]): Promise<Con
 
 function parseDocument(path: string, text: string): Values {
   const errors: ParseError[] = []
-  const config: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true }) ?? {}
+  // Some editors begin a file with a mark that is no part of it.
+  const content = text.replace(/^\uFEFF/, ' ')
+  const config: unknown = parse(content, errors, { allowTrailingComma: true, allowEmptyContent: true }) ?? {}
   const [error] = errors
   if (error) {
     const line = text.slice(0, error.offset).split('\n').length

@@ -37,23 +37,25 @@ afterEach(() => room.close())
 
 test('lists the models of a service, and sends a stored key only to its own address', async () => {
   const seen: IncomingHttpHeaders[] = []
+  const known = 'claude-opus-4-1-20250805'
   const service = createServer((request, response) => {
     seen.push(request.headers)
     if (request.url !== '/v1/models') return void response.writeHead(302, { location: '/v1/models' }).end()
-    response.end(JSON.stringify({ data: [{ id: 'claude-opus-4-1-20250805', context_length: 5, supported_parameters: ['tools'] }, { id: 7 }] }))
+    response.end(JSON.stringify({ data: [{ id: known, context_length: 5, supported_parameters: ['tools'] }, { id: 7 }] }))
   })
   service.listen(0, '127.0.0.1')
   await once(service, 'listening')
   const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
   try {
-    room.put('config/opencode/opencode.json', JSON.stringify({ providers: { mine: { settings: { baseURL: `${address}/v1`, apiKey: 'stored' } } } }))
+    const settings = { baseURL: `${address}/v1`, apiKey: 'stored' }
+    room.put('config/opencode/opencode.json', JSON.stringify({ providers: { mine: { settings } } }))
     const ask = (baseURL: string, apiKey = '') => {
       const request = { providerID: 'mine', baseURL, apiKey, headers: { 'x-team': 'a' }, metadataProviderID: 'mine' }
       return room.call('POST', '/api/provider/discover-models', request)
     }
     expect(await ask(`${address}/v1`)).toMatchObject({
       status: 200,
-      body: { models: [{ id: 'claude-opus-4-1-20250805', limit: { context: 5 }, capabilities: { tools: true }, metadata: { name: 'Claude Opus 4.1' } }] },
+      body: { models: [{ id: known, limit: { context: 5 }, capabilities: { tools: true }, metadata: { name: 'Claude Opus 4.1' } }] },
     })
     await ask(`${address}/v1/`, 'typed')
     expect(seen.map((headers) => headers.authorization)).toEqual(['Bearer stored', 'Bearer typed'])

@@ -38,12 +38,14 @@ test('what is saved here is what OpenCode works with, also after it has started 
     expect(await call('GET', '/api/opencode/health?wait=20000')).toEqual({ healthy: true })
 
     expect((await list('agent')).map(({ name }) => name)).not.toContain('plan')
-    expect(await list('command')).toContainEqual(expect.objectContaining({ name: 'review', description: 'Ours', template: expect.stringContaining('Review') }))
+    const review = { name: 'review', description: 'Ours', template: expect.stringContaining('Review') }
+    expect(await list('command')).toContainEqual(expect.objectContaining(review))
     await call('PATCH', '/api/config/agents/plan', { disabled: null })
     await call('DELETE', '/api/config/commands/review')
     expect((await list('agent')).map(({ name }) => name)).toContain('plan')
     expect(await call('DELETE', '/api/config/agents/plan', {})).toEqual({ error: '"plan" is a built-in agent and not deletable.' })
-    expect(await call('POST', '/api/small-model/generate', { system: 'Write a title.', prompt: 'Mend the oven.' })).toEqual({ text: 'Mend the oven' })
+    const request = { system: 'Write a title.', prompt: 'Mend the oven.' }
+    expect(await call('POST', '/api/small-model/generate', request)).toEqual({ text: 'Mend the oven' })
   } finally {
     await close()
     process.env = before

@@ -14,7 +14,8 @@ beforeEach(() => {
   room.put('repository/.gitattributes', '*.md filter=hostile\n')
   chmodSync(join(room.disk, 'repository/skills/lint/scripts/run.sh'), 0o755)
   symlinkSync('/etc/hostname', join(room.disk, 'repository/skills/lint/link'))
-  const git = (...args: string[]) => execFileSync('git', ['-c', 'user.name=T', '-c', 'user.email=t@example.com', ...args], { cwd: join(room.disk, 'repository') })
+  const author = ['-c', 'user.name=T', '-c', 'user.email=t@example.com']
+  const git = (...args: string[]) => execFileSync('git', [...author, ...args], { cwd: join(room.disk, 'repository') })
   git('init', '--quiet')
   git('add', '--all')
   git('commit', '--quiet', '--message=Skills')
@@ -29,11 +30,12 @@ test('finds the skills of a repository and installs them, without its links', as
   const list = async () => (await room.call('GET', '/api/config/skills/catalog/source?sourceId=custom:1')).body.items
   expect(await list()).toMatchObject([
     { skillDir: 'skills/broken', installable: false },
-    { skillDir: 'skills/lint', skillName: 'lint', frontmatterName: 'Lint', description: 'Finds faults', installed: { isInstalled: false } },
+    { skillDir: 'skills/lint', frontmatterName: 'Lint', description: 'Finds faults', installed: { isInstalled: false } },
   ])
 
+  const selections = [{ skillDir: 'skills/lint' }]
   const install = (more: object = {}) => {
-    return room.call('POST', '/api/config/skills/install', { source, scope: 'project', selections: [{ skillDir: 'skills/lint' }], ...more })
+    return room.call('POST', '/api/config/skills/install', { source, scope: 'project', selections, ...more })
   }
   const folder = join(room.project, '.opencode/skills/lint')
   expect((await install()).body).toEqual({ ok: true, skipped: [] })

@@ -191,5 +191,7 @@ async function readFolder(repository: Repository, { skillDir, skillName }: Chose
     throw new RepositoryFailure('unknown', `The repository has no skill "${skillName}" any more.`)
   }
   const contents = await repository.read(files)
-  return files.map(({ path, isExecutable }, index) => ({ path: path.slice(start.length), content: contents[index]!, isExecutable }))
+  return files.map(({ path, isExecutable }, index) => {
+    return { path: path.slice(start.length), content: contents[index]!, isExecutable }
+  })
 }

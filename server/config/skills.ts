@@ -61,9 +61,11 @@ export const skillsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const patch = await readBody(context.req.raw, skillPatch)
     return write(target, readName(context), async (name) => {
-      const skill = requireSkill(await findSkillFile(target.places, { name }), name)
-      if ('renameTo' in patch) return renameSkill(skill, patch.renameTo, await listSkillFiles(target.places))
+      const found = requireSkill(await findSkillFile(target.places, { name }), name)
+      if ('renameTo' in patch) return renameSkill(found, patch.renameTo, await listSkillFiles(target.places))
       const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
+      // First what may be refused.
+      const skill = targetPath === undefined ? found : await moveSkill(found, targetPath, findSkillPlaces(target.places))
       await changeSkill(skill, {
         text,
         fields: {
@@ -72,7 +74,7 @@ export const skillsRoom: Room = ({ http }, services) => {
         },
       })
       for (const file of supportingFiles) await writeSupportingFile(skill, file.path, file.content)
-      return targetPath === undefined ? skill : moveSkill(skill, targetPath, findSkillPlaces(target.places))
+      return skill
     })
   }))
 
@@ -80,7 +82,8 @@ export const skillsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const { scope, source } = context.req.query()
     return write(target, readName(context), async (name) => {
-      const skill = requireSkill(await findSkillFile(target.places, { name, scope, source }), name)
+      const ofProject = await findSkillFile(target.places, { name, scope: scope ?? 'project', source })
+      const skill = requireSkill(ofProject ?? (await findSkillFile(target.places, { name, scope, source })), name)
       // The folder of a group may be a skill itself.
       const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
       await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })
@@ -209,7 +212,7 @@ async function renameSkill(skill: SkillFile, newName: string, all: SkillFile[]):
 }
 
 /** `targetPath` names the SKILL.md or its folder. Only folders in which OpenCode looks for skills will do. */
-async function moveSkill(skill: SkillFile, targetPath: string, places: SkillPlace[]): Promise<SkillPlace> {
+async function moveSkill(skill: SkillFile, targetPath: string, places: SkillPlace[]): Promise<SkillPlace & { path: string }> {
   const folder = targetPath.endsWith(`/${skillFileName}`) ? dirname(targetPath) : targetPath
   const place = places.find((candidate) => isBelow(folder, candidate.folder))
   if (!place) throw new HttpFailure(400, 'OpenCode does not look for skills there.')
@@ -217,5 +220,5 @@ async function moveSkill(skill: SkillFile, targetPath: string, places: SkillPlac
   if (target === dirname(skill.path)) return skill
   await mkdir(dirname(target), { recursive: true })
   await moveToFreeName(dirname(skill.path), target)
-  return place
+  return { ...place, path: join(target, skillFileName) }
 }

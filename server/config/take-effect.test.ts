@@ -26,7 +26,8 @@ function openServices(answers: Record<string, unknown>, openCodeUrl: string | nu
       },
     },
   } as unknown as Services
-  return { services, asked, published, tell: (type: string) => hear({ type, location: { directory: '/project' } } as OpenCodeEvent) }
+  const tell = (type: string) => hear({ type, location: { directory: '/project' } } as OpenCodeEvent)
+  return { services, asked, published, tell }
 }
 
 test.each([
@@ -40,7 +41,8 @@ test.each([
 })
 
 test('a change for every folder reaches all that OpenCode has open', async () => {
-  const { services, asked } = openServices({ '/api/debug/location': [{ directory: '/a' }, { directory: '/b' }], '/api/config': [{ path: '/' }] })
+  const open = [{ directory: '/a' }, { directory: '/b' }]
+  const { services, asked } = openServices({ '/api/debug/location': open, '/api/config': [{ path: '/' }] })
   expect(await takeEffect(services, { ...change, directory: null })).toEqual({})
   expect(asked).toEqual(expect.arrayContaining(['DELETE /api/debug/location /a', 'DELETE /api/debug/location /b']))
 })

@@ -7,7 +7,7 @@ import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { configRoom } from './routes'
 
-type Answer = { status: number; body: Record<string, unknown> & unknown[] }
+type Answer = { status: number; body: Record<string, unknown> }
 
 /**
  * For tests: the calls of this room for a user with a home and one project, both in a temporary folder. OpenCode answers
@@ -30,7 +30,9 @@ export function openTestRoom() {
     stream: { publish: () => {} },
     openCode: {
       onEvent: () => () => {},
-      request: async (path: string) => (path in openCode ? Response.json({ data: openCode[path] }) : Response.json({ message: 'Unknown' }, { status: 404 })),
+      request: async (path: string) => {
+        return path in openCode ? Response.json({ data: openCode[path] }) : Response.json({ message: 'Unknown' }, { status: 404 })
+      },
     },
   } as unknown as Services
   services.workspace = createWorkspace(services)
@@ -43,7 +45,7 @@ export function openTestRoom() {
     userConfig: join(disk, 'config', 'opencode'),
     /** A call about the project; `directory` null: about the user's own configuration. */
     async call(method: string, path: string, body?: object, directory: string | null = project): Promise<Answer> {
-      const headers = { 'content-type': 'application/json', ...(directory !== null && { 'x-opencode-directory': encodeURIComponent(directory) }) }
+      const headers = directory === null ? undefined : { 'x-opencode-directory': encodeURIComponent(directory) }
       const response = await http.request(path, { method, headers, body: body && JSON.stringify(body) })
       const text = await response.text()
       return { status: response.status, body: text ? JSON.parse(text) : null }

@@ -36,7 +36,6 @@ export async function editText(
   { isPrivate }: Access = {},
 ): Promise<void> {
   const place = await resolveLinks(path)
-  await mkdir(dirname(place), { recursive: true })
   for (let attempt = 1; ; attempt += 1) {
     const before = await readText(place)
     const after = edit(before)
@@ -45,6 +44,7 @@ export async function editText(
       if ((await readText(place)) !== before) throw new ChangedMeanwhile(`${path} is being changed by another program.`)
     }
     try {
+      await mkdir(dirname(place), { recursive: true })
       await putFile(place, async (file) => {
         if (isPrivate && before === null) await file.chmod(0o600)
         await file.writeFile(after)

@@ -1,12 +1,18 @@
 import { chat } from './en/chat'
 import { common } from './en/common'
+import { contextPanel } from './en/context-panel'
+import { contextRail } from './en/context-rail'
+import { contextUsage } from './en/context-usage'
 import { dialog } from './en/dialog'
 import { errorBoundary } from './en/error-boundary'
+import { header } from './en/header'
+import { layout } from './en/layout'
 import { markdownRenderer } from './en/markdown-renderer'
 import { numberInput } from './en/number-input'
 import { projects } from './en/projects'
 import { sessions } from './en/sessions'
 import { settings } from './en/settings'
+import { sidebar } from './en/sidebar'
 import { sortableTabsStrip } from './en/sortable-tabs-strip'
 import { spaces } from './en/spaces'
 import { terminalView } from './en/terminal-view'
@@ -17,13 +23,19 @@ import { worktree } from './en/worktree'
 export const english = {
   ...chat,
   ...common,
+  ...contextPanel,
+  ...contextRail,
+  ...contextUsage,
   ...dialog,
   ...errorBoundary,
+  ...header,
+  ...layout,
   ...markdownRenderer,
   ...numberInput,
   ...projects,
   ...sessions,
   ...settings,
+  ...sidebar,
   ...sortableTabsStrip,
   ...spaces,
   ...terminalView,

@@ -1,4 +1,6 @@
 export const sessions = {
+  'sessions.sidebar.header.actions.newSession': 'New session',
+
   'sessions.sidebar.session.restore.error': 'The session could not be restored',
   'sessions.sidebar.session.restore.relocatedTitle': 'The session moved to its project',
   'sessions.sidebar.session.restore.relocatedDescription': 'Its folder no longer exists. It now works in {project}.',

@@ -153,6 +153,7 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.forked': ({ data: { sessionID, parentID } }) => [tell('session.forked', { sessionID, parentID })],
   'session.deleted': ({ data: { sessionID } }) => [tell('session.deleted', { sessionID })],
   'session.renamed': ({ data: { sessionID, title } }) => [patchSession(sessionID, { title })],
+  'session.viewed': ({ data: { sessionID, idle } }) => [patchSession(sessionID, { time: { viewed: idle } })],
   'session.usage.updated': ({ data: { sessionID, cost, tokens } }) => [patchSession(sessionID, { cost, tokens })],
   'session.revert.staged': ({ data: { sessionID, revert } }) => [patchSession(sessionID, { revert })],
   'session.revert.cleared': ({ data: { sessionID } }) => [patchSession(sessionID, { revert: null })],

@@ -1,0 +1,3 @@
+export const sidebar = {
+  'sidebar.resize.leftPanelAria': 'Sidebar width',
+} as const

@@ -1,0 +1,34 @@
+import { getRuntimeKey } from '../runtime/endpoint'
+
+/** What is forgotten with a deleted session, in this order. */
+const forgettingOrder = [
+  'queued-messages',
+  'folders',
+  'sidebar-selection',
+  'comment-drafts',
+  'prompt-history',
+  'composer-draft',
+] as const
+
+export type ForgettingPlace = (typeof forgettingOrder)[number]
+export type DeletedSession = { runtimeKey: string; directory: string; sessionId: string }
+
+const forgetters = new Map<ForgettingPlace, (session: DeletedSession) => void>()
+
+/** Each store that keeps something for a session enters how it forgets it. */
+export function registerSessionForgetting(place: ForgettingPlace, forget: (session: DeletedSession) => void): void {
+  forgetters.set(place, forget)
+}
+
+/** Harmless when repeated: the window that deletes a session hears of the deletion, too. */
+export function forgetDeletedSession(session: DeletedSession): void {
+  const { runtimeKey, directory, sessionId } = session
+  if (runtimeKey !== getRuntimeKey() || !directory || directory === 'global' || !sessionId) return
+  for (const place of forgettingOrder) {
+    try {
+      forgetters.get(place)?.(session)
+    } catch (error) {
+      console.error(`Failed to forget the ${place} of a deleted session:`, error)
+    }
+  }
+}

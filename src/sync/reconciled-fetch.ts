@@ -1,0 +1,85 @@
+import type { OpenCodeEvent } from '../runtime/opencode/events'
+import type { FormRequest, PermissionRequest, SessionStatus } from '../runtime/opencode/records'
+import { type ChildStore, type ChildStoreState, observeStoreActivity } from './child-store'
+import { compareIds } from './message-order'
+
+// While something is read, events go on changing it. The answer is corrected by what happened meanwhile, so that it never
+// takes a newer event back.
+
+async function observeDuring<Answer>(store: ChildStore, fetch: () => Promise<Answer>, see: (event: OpenCodeEvent) => void): Promise<Answer> {
+  const stop = observeStoreActivity(store, see)
+  try {
+    return await fetch()
+  } finally {
+    stop()
+  }
+}
+
+/** The session that the event takes out of the store. */
+function removedSession(event: OpenCodeEvent): string | null {
+  if (event.type === 'session.deleted') return event.properties.sessionID
+  const isArchived = event.type === 'session.patched' && typeof event.properties.patch.time?.archived === 'number'
+  return isArchived ? event.properties.sessionID : null
+}
+
+export async function fetchSessionStatusesReconciled(
+  store: ChildStore,
+  fetch: () => Promise<Record<string, SessionStatus>>,
+): Promise<Record<string, SessionStatus>> {
+  const before = store.getState().session_status
+  const told = new Map<string, SessionStatus | null>()
+  const statuses = { ...(await observeDuring(store, fetch, (event) => {
+    const removed = removedSession(event)
+    if (removed) told.set(removed, null)
+    else if (event.type === 'session.status') told.set(event.properties.sessionID, event.properties.status)
+    else if (event.type === 'session.idle' || event.type === 'session.error') told.set(event.properties.sessionID, { type: 'idle' })
+  })) }
+  const held = store.getState().session_status
+  for (const id of new Set([...Object.keys(before), ...Object.keys(held)])) {
+    if (held[id] !== before[id] && !told.has(id)) told.set(id, held[id] ?? null)
+  }
+  for (const [id, status] of told) {
+    if (status) statuses[id] = status
+    else delete statuses[id]
+  }
+  return statuses
+}
+
+type Request = PermissionRequest | FormRequest
+type Requests<Kind extends Request> = Record<string, Kind[]>
+
+/** `readEvent` tells what an event does to a request of this kind: adds it, or settles it with null. */
+export async function fetchPendingRequestsReconciled<Kind extends Request>(
+  store: ChildStore,
+  selectHeld: (state: ChildStoreState) => Requests<Kind>,
+  fetch: () => Promise<readonly Kind[]>,
+  readEvent: (event: OpenCodeEvent) => { id: string; request: Kind | null } | null,
+): Promise<Requests<Kind>> {
+  const before = byId(selectHeld(store.getState()))
+  const told = new Map<string, Kind | null>()
+  const removedSessions = new Set<string>()
+  const fetched = await observeDuring(store, fetch, (event) => {
+    const removed = removedSession(event)
+    const change = readEvent(event)
+    if (removed) removedSessions.add(removed)
+    else if (change) told.set(change.id, change.request)
+  })
+  const held = byId(selectHeld(store.getState()))
+  const requests = new Map(fetched.map((request) => [request.id, request]))
+  for (const id of before.keys()) if (!held.has(id)) requests.delete(id)
+  for (const [id, request] of held) if (before.get(id) !== request) requests.set(id, request)
+  for (const [id, request] of told) {
+    if (request) requests.set(id, request)
+    else requests.delete(id)
+  }
+
+  const bySession: Requests<Kind> = {}
+  for (const request of [...requests.values()].sort((one, other) => compareIds(one.id, other.id))) {
+    if (request.sessionID && !removedSessions.has(request.sessionID)) (bySession[request.sessionID] ??= []).push(request)
+  }
+  return bySession
+}
+
+function byId<Kind extends Request>(requests: Requests<Kind>): Map<string, Kind> {
+  return new Map(Object.values(requests).flat().map((request) => [request.id, request]))
+}

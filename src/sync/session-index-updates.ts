@@ -1,0 +1,78 @@
+import { getRuntimeKey } from '../runtime/endpoint'
+import type { OpenCodeEvent, SessionPatch } from '../runtime/opencode/events'
+import type { SessionRecord } from '../runtime/opencode/records'
+import { isOnlyActivityTimeChange, isSameSessionRecord, mergeSessionRecords } from '../sessions/session-records'
+import { neighbour, type SessionMutation } from './neighbours'
+import { applySessionPatch } from './record-patches'
+import { isSameContent } from './same-content'
+import { stripRevertSnapshot } from './session-pages'
+
+/**
+ * Records that changed in nothing that lists show but the time of their last activity. A working session changes it all
+ * the time, and the lists that are sorted by it should not move until it has settled.
+ */
+const deferred = new Map<string, { runtimeKey: string; session: SessionRecord }>()
+
+/** Keeps the index of all sessions in step with the events. */
+export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): void {
+  const index = neighbour('sessionIndex')
+  if (!index) return
+  const runtimeKey = getRuntimeKey()
+  const changed = new Map<string, SessionRecord | null>()
+  const mutations: SessionMutation[] = []
+  const find = (id: string) => (changed.has(id) ? (changed.get(id) ?? undefined) : index.find(id))
+  const upsert = (incoming: SessionRecord) => {
+    const session = mergeSessionRecords(incoming, find(incoming.id))
+    changed.set(session.id, session)
+    mutations.push({ type: 'upsert', session })
+  }
+
+  for (const event of events) {
+    switch (event.type) {
+      case 'session.idle':
+      case 'session.error': {
+        const { sessionID } = event.properties
+        const update = deferred.get(sessionID)
+        deferred.delete(sessionID)
+        const held = find(sessionID)
+        if (update?.runtimeKey === runtimeKey && held && isOnlyActivityTimeChange(held, update.session)) upsert(update.session)
+        break
+      }
+      case 'session.created': {
+        const session = stripRevertSnapshot(event.properties.info)
+        const held = find(session.id)
+        if (!held || !isSameContent(held, session)) upsert(session)
+        break
+      }
+      case 'session.patched': {
+        const { sessionID, patch } = event.properties
+        const held = find(sessionID)
+        if (!held) break
+        const latest = deferred.get(sessionID)
+        const base = latest?.runtimeKey === runtimeKey ? latest.session : held
+        const session = stripRevertSnapshot(applyIndexSessionPatch(base, patch))
+        if (isSameContent(held, session)) break
+        if (isSameSessionRecord(held, session) || isOnlyActivityTimeChange(held, session)) deferred.set(sessionID, { runtimeKey, session })
+        else {
+          deferred.delete(sessionID)
+          upsert(session)
+        }
+        break
+      }
+      case 'session.deleted': {
+        const { sessionID } = event.properties
+        deferred.delete(sessionID)
+        changed.set(sessionID, null)
+        mutations.push({ type: 'remove', sessionId: sessionID })
+      }
+    }
+  }
+  if (mutations.length > 0) index.applySessionMutations(mutations)
+}
+
+/** As in the folders' stores, but a session leaves the archive only by its own event. */
+export function applyIndexSessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {
+  if (patch.time?.archived !== null) return applySessionPatch(session, patch)
+  const { archived: _kept, ...time } = patch.time
+  return applySessionPatch(session, { ...patch, time })
+}

@@ -1,0 +1,384 @@
+import { useCallback, useEffect, useMemo, useRef, useSyncExternalStore } from 'react'
+import { bumpSyncCounter } from '../lib/sync-counters'
+import type {
+  FormRequest, MessageRecord, MessageWithParts, PartRecord, PermissionRequest, SessionRecord, SessionStatus,
+} from '../runtime/opencode/records'
+import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges } from './child-store'
+import { aggregateSessionStatuses, getGlobalSessionIndex } from './global-session-index'
+import type { MessageLoaderSnapshot } from './message-history'
+import { compareIds, sortedSearch } from './message-order'
+import { usePendingRequestsStore } from './pending-requests-store'
+import { isSameContent } from './same-content'
+import { getSessionRenderability } from './session-protection'
+import { useSessionStatusStore } from './session-status-store'
+import {
+  type Equals, type StoreDemand, useFolder, useFolderStore, useRemembered, useStoreValue, type Watch, watchEverything, watchField,
+} from './store-slice'
+import { useSyncContext, useSyncDirectoryContext } from './sync-context'
+import { useChildStoresSelector } from './use-child-stores'
+import { useSessionSync } from './use-session-sync'
+import { selectUserMessageHistory, type UserMessageHistory } from './user-message-history'
+import {
+  buildVisibleMessageList, cacheVisibleMessageList, emptyVisibleList, findCachedList, isPartUpdateSuspended, revertPointOf,
+  type VisibleMessageList,
+} from './visible-message-list'
+
+// How views read the live copy. While an answer streams the stores change many times a second, so a view wakes only when
+// the slice changed that it shows, and gets the very same object until then. Without a folder the one on screen is meant.
+
+type Id = string | null | undefined
+type Directory = string | null | undefined
+type PartsById = Readonly<Record<string, readonly PartRecord[]>>
+
+const noMessages: readonly MessageRecord[] = []
+const noParts: readonly PartRecord[] = []
+const noRequests: readonly never[] = []
+const noPartsById: PartsById = {}
+
+/** Who shows a chat needs what its folder's sessions are doing, too. */
+const chatDemand: StoreDemand = { priority: 'visible', reason: 'selected-session' }
+const watchSessions = watchField('session')
+const watchStatuses = watchField('session_status')
+
+// ---- stores
+
+/** The folder's store; undefined while the view is drawn for the first time. Nothing is read unless `demand` says so. */
+export function useCurrentChildStore(directory?: Directory, demand?: StoreDemand): ChildStore | undefined {
+  return useFolderStore(useFolder(directory), demand)
+}
+
+/** The selector must answer the same object for the same state. */
+export function useChildStoreSelector<Value>(selector: (state: ChildStoreState) => Value, directory?: Directory): Value | undefined {
+  const store = useCurrentChildStore(directory)
+  return useStoreValue(store, (state) => state && selector(state), watchEverything)
+}
+
+// ---- sessions
+
+export function useDirectorySessions(directory?: Directory): readonly SessionRecord[] {
+  return useStoreValue(useCurrentChildStore(directory), (state) => state?.session ?? noRequests, watchSessions)
+}
+
+function findIn(state: ChildStoreState | undefined, sessionID: Id): SessionRecord | undefined {
+  const { found, index } = state && sessionID ? sortedSearch(state.session, sessionID) : { found: false, index: 0 }
+  return found ? state!.session[index] : undefined
+}
+
+/** Without a folder the session is looked for in all of them. */
+export function useSessionRecord(sessionID: Id, directory?: Directory): SessionRecord | undefined {
+  return useSessionRecordSelector(sessionID, directory, asItIs)
+}
+
+const asItIs = <Value>(value: Value) => value
+
+export function useSessionRecordSelector<Value>(
+  sessionID: Id,
+  directory: Directory,
+  selector: (session: SessionRecord | undefined) => Value,
+  equals: Equals<Value> = Object.is,
+): Value {
+  const { childStores } = useSyncContext()
+  const store = useFolderStore(directory ?? '')
+  const remembered = useRemembered<Value>()
+  const subscribe = useCallback((wake: () => void) => {
+    if (directory) return store ? watchSessions(store, wake) : () => {}
+    return childStores.subscribeAllSelected(({ session }) => session, wake)
+  }, [childStores, directory, store])
+  return useSyncExternalStore(subscribe, () => {
+    const session = directory ? findIn(store?.getState(), sessionID) : getGlobalSessionIndex().sessions.get(sessionID ?? '')
+    return remembered.read([session, selector], () => selector(session), equals)
+  })
+}
+
+/** Every session that the folders' stores hold. */
+export function useLiveSessions(): readonly SessionRecord[] {
+  const { childStores } = useSyncContext()
+  const remembered = useRemembered<readonly SessionRecord[]>()
+  const subscribe = useCallback((wake: () => void) => childStores.subscribeAllSelected(({ session }) => session, wake), [childStores])
+  return useSyncExternalStore(subscribe, () => {
+    const { sessions } = getGlobalSessionIndex()
+    return remembered.read([sessions], () => [...sessions.values()])
+  })
+}
+
+/** Answers how to make a session fit to be shown, before or while it is opened. */
+export function useSessionClickLoader(): (target: { directory: string; sessionID: string }) => Promise<void> {
+  const { ensureSessionRenderable } = useSessionSync()
+  return useCallback(({ directory, sessionID }) => ensureSessionRenderable(sessionID, false, directory), [ensureSessionRenderable])
+}
+
+// ---- statuses
+
+export function useSessionStatus(sessionID: Id, directory?: Directory): SessionStatus | undefined {
+  const store = useCurrentChildStore(directory)
+  return useStoreValue(store, (state) => (sessionID ? state?.session_status[sessionID] : undefined), watchStatuses)
+}
+
+/** The folder's statuses were read, and that of the session counts. */
+export function useSessionStatusReady(directory: Directory, sessionID: Id): boolean {
+  const read = (state: ChildStoreState | undefined) => {
+    return state?.sessionStatusReady === true && !(sessionID && state.sessionStatusInvalidated?.[sessionID])
+  }
+  return useStoreValue(useCurrentChildStore(directory), read, watchEverything)
+}
+
+/** By session, as far as the folders' stores know. */
+export function useLiveSessionStatuses(): Readonly<Record<string, SessionStatus>> {
+  return useChildStoresSelector(selectStatuses, isSameContent, subscribeToStatuses)
+}
+
+const selectStatuses = (stores: ReadonlyMap<string, ChildStore>) => {
+  return aggregateSessionStatuses([...stores.values()].map((store) => store.getState()))
+}
+const subscribeToStatuses: Parameters<typeof useChildStoresSelector>[2] = (registry, wake) => {
+  return registry.subscribeAllSelected(({ session_status: statuses }) => statuses, wake)
+}
+
+/** In whatever folder the session works. */
+export function useSessionBusy(sessionID: Id, isWatched = true): boolean {
+  return useSessionStatusStore(({ activeSessionIds }) => isWatched && Boolean(sessionID) && activeSessionIds.has(sessionID!))
+}
+
+export function useSessionActivityState(sessionID: Id): 'running' | null {
+  return useSessionBusy(sessionID) ? 'running' : null
+}
+
+// ---- messages
+
+export function useSessionHistorySnapshot(sessionID: Id, directory?: Directory): MessageLoaderSnapshot {
+  const { messageLoader, directory: current } = useSyncDirectoryContext()
+  const folder = directory || current
+  const target = useMemo(() => ({ directory: folder, sessionID: sessionID ?? '' }), [folder, sessionID])
+  const subscribe = useCallback((wake: () => void) => {
+    // When a history is forgotten the loader begins a new record of it, which has to be followed from then on.
+    const listener = () => {
+      unsubscribe()
+      unsubscribe = messageLoader.subscribe(target, listener)
+      wake()
+    }
+    let unsubscribe = messageLoader.subscribe(target, listener)
+    return () => unsubscribe()
+  }, [messageLoader, target])
+  return useSyncExternalStore(subscribe, () => messageLoader.getSnapshot(target))
+}
+
+/** `watchParts`: also wakes when parts changed, of whatever message. */
+export function useSessionMessagesSelector<Value>(
+  sessionID: Id,
+  directory: Directory,
+  selector: (messages: readonly MessageRecord[], state: ChildStoreState | undefined) => Value,
+  equals: Equals<Value> = Object.is,
+  watchParts = false,
+): Value {
+  const remembered = useRemembered<Value>()
+  const watch = useCallback<Watch>((store, wake) => store.subscribe((state, previous) => {
+    const isChanged = sessionID && state.message[sessionID] !== previous.message[sessionID]
+    if (isChanged || (watchParts && state.part !== previous.part)) wake()
+  }), [sessionID, watchParts])
+  return useStoreValue(useCurrentChildStore(directory), (state) => {
+    const messages = (sessionID && state?.message[sessionID]) || noMessages
+    return remembered.read([messages, watchParts && state?.part, selector], () => selector(messages, state), equals)
+  }, watch)
+}
+
+/** Chronological. */
+export function useSessionMessages(sessionID: Id, directory?: Directory): readonly MessageRecord[] {
+  return useSessionMessagesSelector(sessionID, directory, asItIs)
+}
+
+export function usePartsByMessageIds(messageIDs: readonly string[], directory?: Directory): PartsById {
+  const remembered = useRemembered<PartsById>()
+  const watch = useCallback<Watch>((store, wake) => {
+    if (messageIDs.length === 0) return () => {}
+    return store.subscribe((state, previous) => {
+      if (state.part !== previous.part && messageIDs.some((id) => state.part[id] !== previous.part[id])) wake()
+    })
+  }, [messageIDs])
+  return useStoreValue(useCurrentChildStore(directory), (state) => {
+    if (messageIDs.length === 0) return noPartsById
+    const lists = messageIDs.map((id) => state?.part[id] ?? noParts)
+    return remembered.read([messageIDs, ...lists], () => Object.fromEntries(messageIDs.map((id, index) => [id, lists[index]!])))
+  }, watch)
+}
+
+/** The session has messages that the transcript can show. */
+export function useSessionRenderable(sessionID: Id, directory?: Directory): boolean {
+  const watch = useCallback<Watch>((store, wake) => {
+    if (!sessionID) return () => {}
+    return subscribeSessionMessageChanges(store, sessionID, ({ messagesChanged, reset, partMessageIDs }) => {
+      const state = store.getState()
+      const isHarmless = !messagesChanged && !reset && partMessageIDs.every((id) => state.part[id] !== undefined)
+      if (isHarmless && isRenderable(state, sessionID)) bumpSyncCounter('sessionRenderableNotificationSkips')
+      else wake()
+    })
+  }, [sessionID])
+  return useStoreValue(useCurrentChildStore(directory), (state) => isRenderable(state, sessionID), watch)
+}
+
+function isRenderable(state: ChildStoreState | undefined, sessionID: Id): boolean {
+  if (!state || !sessionID) return false
+  const { hasMessages, renderable } = getSessionRenderability(state, sessionID)
+  return hasMessages && renderable
+}
+
+/** What the user wrote before the revert point, oldest first. */
+export function useUserMessageHistory(sessionID: Id, directory?: Directory): UserMessageHistory['history'] {
+  const remembered = useRemembered<UserMessageHistory>()
+  const watch = useCallback<Watch>((store, wake) => {
+    if (!sessionID) return () => {}
+    return watchMessagesAndRevert(store, sessionID, wake, ({ messagesChanged, reset, partMessageIDs }) => {
+      const records = remembered.value?.records ?? []
+      const isOthers = !messagesChanged && !reset && !records.some(({ message }) => partMessageIDs.includes(message.id))
+      if (isOthers) bumpSyncCounter('userMessageHistoryNotificationSkips')
+      return isOthers
+    })
+  }, [sessionID, remembered])
+  return useStoreValue(useCurrentChildStore(directory), (state) => {
+    const known = state ?? emptyState
+    const inputs = [sessionID, sessionID && known.message[sessionID], known.part, sessionID && revertPointOf(known, sessionID)]
+    return remembered.read(inputs, (held) => selectUserMessageHistory(known, sessionID, held)).history
+  }, watch)
+}
+
+const emptyState: Pick<ChildStoreState, 'session' | 'message' | 'part'> = { session: [], message: {}, part: {} }
+
+type MessageObserver = Parameters<typeof subscribeSessionMessageChanges>[2]
+type MessageChange = Parameters<MessageObserver>[0]
+
+function watchMessagesAndRevert(store: ChildStore, sessionID: string, wake: () => void, canSkip: (change: MessageChange) => boolean) {
+  const stopMessages = subscribeSessionMessageChanges(store, sessionID, (change) => {
+    if (!canSkip(change)) wake()
+  })
+  const stopRevert = store.subscribe((state, previous) => {
+    if (state.session !== previous.session && revertPointOf(state, sessionID) !== revertPointOf(previous, sessionID)) wake()
+  })
+  return () => {
+    stopMessages()
+    stopRevert()
+  }
+}
+
+type MessageListOptions = {
+  /** While off the last list stays, and nothing is watched. */
+  enabled?: boolean
+  /** Holds back what changes within messages: of all, or of the one that is named. */
+  suspendPartUpdates?: boolean
+  suspendPartUpdatesForMessageId?: string
+}
+
+/** The messages before the revert point with their parts, oldest first. */
+export function useSessionMessageList(
+  sessionID: Id,
+  directory?: Directory,
+  { enabled = true, suspendPartUpdates = false, suspendPartUpdatesForMessageId }: MessageListOptions = {},
+): readonly MessageWithParts[] {
+  const store = useCurrentChildStore(directory, chatDemand)
+  const remembered = useRemembered<VisibleMessageList>()
+  const suspension = useMemo(() => {
+    return { suspendPartUpdates, suspendedPartUpdatesMessageID: suspendPartUpdatesForMessageId }
+  }, [suspendPartUpdates, suspendPartUpdatesForMessageId])
+  const watch = useCallback<Watch>((watched, wake) => {
+    if (!sessionID || !enabled) return () => {}
+    return watchMessagesAndRevert(watched, sessionID, wake, ({ messagesChanged, reset, partMessageIDs }) => {
+      const isHeldBack = !messagesChanged && !reset && partMessageIDs.every((id) => {
+        return isPartUpdateSuspended(suspension, id) && remembered.value?.byId.has(id)
+      })
+      if (isHeldBack) bumpSyncCounter('sessionMessageRecordNotificationSkips')
+      return isHeldBack
+    })
+  }, [sessionID, enabled, suspension, remembered])
+
+  return useStoreValue(store, (state) => {
+    const held = remembered.value?.sessionID === sessionID ? remembered.value : undefined
+    if (!enabled) return held?.list ?? emptyVisibleList.list
+    if (!sessionID || !state || !store) return emptyVisibleList.list
+    const inputs = [sessionID, suspension, state.message[sessionID], state.part, revertPointOf(state, sessionID)]
+    return remembered.read(inputs, () => {
+      const shared = findCachedList(store, sessionID)
+      const previous = suspendPartUpdates ? (held ?? shared) : (shared ?? held)
+      const list = buildVisibleMessageList(state, sessionID, previous, suspension)
+      if (list !== shared) cacheVisibleMessageList(store, list)
+      return list
+    }).list
+  }, watch)
+}
+
+// ---- what waits for the user
+
+type RequestsBySession<Request> = Readonly<Record<string, readonly Request[]>>
+
+/** Requests of the session and of those that work for it, since they show in its chat. */
+function collectFamilyRequests<Request extends { id: string }>(
+  sessions: readonly SessionRecord[],
+  requests: RequestsBySession<Request>,
+  sessionID: string,
+): readonly Request[] {
+  if (Object.keys(requests).length === 0) return noRequests
+  const family = new Set([sessionID])
+  // Grows while it is walked.
+  for (const parent of family) for (const { id, parentID } of sessions) if (parentID === parent) family.add(id)
+  return [...family].flatMap((id) => requests[id] ?? []).sort((one, other) => compareIds(one.id, other.id))
+}
+
+export function useSessionRequestsSelector<Request, Value>(
+  sessionID: Id,
+  directory: Directory,
+  select: (state: ChildStoreState) => RequestsBySession<Request>,
+  initial: Value,
+  compute: (sessions: readonly SessionRecord[], requests: RequestsBySession<Request>, sessionID: string, initial: Value) => Value,
+): Value {
+  const remembered = useRemembered<Value>()
+  const watch = useCallback<Watch>((store, wake) => store.subscribe((state, previous) => {
+    if (state.session !== previous.session || select(state) !== select(previous)) wake()
+  }), [select])
+  return useStoreValue(useCurrentChildStore(directory, chatDemand), (state) => {
+    if (!sessionID || !state) return initial
+    const requests = select(state)
+    const make = () => compute(state.session, requests, sessionID, initial)
+    return remembered.read([sessionID, state.session, requests], make, isSameContent)
+  }, watch)
+}
+
+const selectPermissions = ({ permission }: ChildStoreState) => permission
+const selectForms = ({ form }: ChildStoreState) => form
+
+/** Also those of its subagents, the first to be answered first. */
+export function useSessionPermissions(sessionID: Id, directory?: Directory): readonly PermissionRequest[] {
+  return useSessionRequestsSelector<PermissionRequest, readonly PermissionRequest[]>(
+    sessionID, directory, selectPermissions, noRequests, collectFamilyRequests,
+  )
+}
+
+export function useSessionForms(sessionID: Id, directory?: Directory): readonly FormRequest[] {
+  return useSessionRequestsSelector<FormRequest, readonly FormRequest[]>(
+    sessionID, directory, selectForms, noRequests, collectFamilyRequests,
+  )
+}
+
+export type PendingRequestFlags = { hasPermission: boolean; hasForm: boolean }
+
+/** Pages that wait for an answer count as forms. */
+export function usePendingRequestFlags(groups: readonly { directory: string; sessionIDs: readonly string[] }[]): PendingRequestFlags {
+  const remembered = useRemembered<PendingRequestFlags>()
+  return usePendingRequestsStore(({ bySession }) => remembered.read([bySession, groups], () => {
+    const entries = groups.flatMap(({ sessionIDs }) => sessionIDs.flatMap((id) => bySession.get(id) ?? []))
+    return {
+      hasPermission: entries.some(({ permissions }) => permissions.length > 0),
+      hasForm: entries.some(({ forms, pages }) => forms.length + pages.length > 0),
+    }
+  }, isSameContent))
+}
+
+/** Calls back once for each id that was not in the list before. Those of the first list are no news. */
+export function useNewRequestEffect(ids: readonly string[], callback: (id: string) => void): void {
+  const known = useRef<ReadonlySet<string> | null>(null)
+  const latest = useRef(callback)
+  useEffect(() => {
+    latest.current = callback
+  })
+  useEffect(() => {
+    const before = known.current
+    known.current = new Set(ids)
+    if (before) for (const id of ids) if (!before.has(id)) latest.current(id)
+  }, [ids])
+}

@@ -1,0 +1,77 @@
+import { normalizePath } from '../lib/paths'
+import type { OpenCodeEvent } from '../runtime/opencode/events'
+import type { SessionRecord } from '../runtime/opencode/records'
+import { reportViewedTurn } from './report-viewed-turn'
+import { recordSessionError, summarizeSessionError } from './session-errors'
+import { findSession, listAncestors } from './session-family'
+import { addTurnNotices, markNoticesViewed, startTurnNotices, useSessionNotificationStore } from './session-notification-store'
+import type { TurnNotice } from './turn-notices'
+import { isSessionWatched } from './viewed-sessions'
+
+/** Notes which turns ended, and what the user has seen of them elsewhere. The events of one folder, in their order. */
+export function noteTurnEnds(folder: string, events: readonly OpenCodeEvent[]): void {
+  const directory = normalizePath(folder)
+  const endedAt = new Map<string, number>()
+  const notices: TurnNotice[] = []
+  for (const event of events) {
+    switch (event.type) {
+      case 'session.patched': {
+        const { sessionID, patch: { time } } = event.properties
+        if (time?.idle !== undefined) endedAt.set(sessionID, time.idle)
+        const viewed = time?.archived != null ? Infinity : time?.viewed
+        if (viewed !== undefined) markNoticesViewed((notice) => notice.session === sessionID && notice.time <= viewed)
+        break
+      }
+      case 'session.deleted': {
+        const { sessionID } = event.properties
+        markNoticesViewed(({ session }) => session === sessionID)
+        break
+      }
+      case 'session.idle':
+      case 'session.error': {
+        const { sessionID } = event.properties
+        const error = event.type === 'session.error' ? summarizeSessionError(event.properties.error) : undefined
+        if (error) recordSessionError(sessionID, directory, error)
+        // What the user stopped is no news.
+        if (event.type === 'session.idle' && event.properties.outcome === 'interrupted') break
+        notices.push({
+          directory,
+          session: sessionID,
+          time: endedAt.get(sessionID) ?? findSession(sessionID)?.time.idle ?? Date.now(),
+          viewed: isTurnWatched(directory, sessionID),
+          ...(error ? { type: 'error', error } : { type: 'turn-complete' }),
+        })
+      }
+    }
+  }
+  if (notices.length === 0) return
+  addTurnNotices(notices)
+  for (const notice of notices) if (notice.viewed) reportViewedTurn(notice)
+}
+
+/** What a subagent reports shows in the chat of the session that it works for. */
+function isTurnWatched(directory: string, sessionId: string): boolean {
+  return [sessionId, ...listAncestors(sessionId)].some((id) => isSessionWatched(directory, id))
+}
+
+/** All sessions of the server were listed: turns may have ended, or been seen, while nobody followed it from here. */
+export function catchUpWithTurnEnds(sessions: ReadonlyMap<string, SessionRecord>): void {
+  markNoticesViewed(({ session, time }) => {
+    const record = sessions.get(session)
+    return !record || record.time.archived !== undefined || (record.time.viewed ?? 0) >= time
+  })
+  const { since } = useSessionNotificationStore.getState()
+  const missed: TurnNotice[] = []
+  let latest = 1
+  for (const { id: session, directory: folder, outcome, time } of sessions.values()) {
+    const { idle = 0, viewed = 0, archived } = time
+    latest = Math.max(latest, idle)
+    if (!outcome || outcome === 'interrupted' || idle <= since || archived !== undefined) continue
+    const directory = normalizePath(folder)
+    const type = outcome === 'failed' ? 'error' : 'turn-complete'
+    missed.push({ directory, session, time: idle, viewed: viewed >= idle || isTurnWatched(directory, session), type })
+  }
+  // Before the first listing everything is old.
+  if (since === 0) startTurnNotices(latest)
+  else addTurnNotices(missed)
+}

@@ -1,0 +1,266 @@
+import type { OpenCodeClient } from '@opencode-ai/client'
+import { useConfigStore } from '../config/config-store'
+import { openCodeStartGate } from '../config/opencode-start-gate'
+import { normalizePath } from '../lib/paths'
+import { getRuntimeKey, isSameRuntimeEndpoint } from '../runtime/endpoint'
+import { opencodeClient } from '../runtime/opencode/client'
+import { isSpaceDirectory } from '../runtime/opencode/client-core'
+import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { hasBackgroundShells, reconcileRunningShells, useBackgroundShellsStore } from './background-shells-store'
+import type { BootstrapRun } from './bootstrap-queue'
+import { listWatchedSessions } from './child-store'
+import { ChildStoreRegistry, getChildStoreRegistry, setChildStoreRegistry } from './child-store-registry'
+import { runDirectoryBootstrap } from './directory-bootstrap'
+import { classifyDirectoryUse, createDirectoryReleasePolicy } from './directory-release'
+import { tellSpaceFollowers, tellStreamFollowers } from './event-followers'
+import { createEventPipeline, type EventPipeline, type StreamTransport } from './event-pipeline'
+import { EventRouter } from './event-routing'
+import { followEventsBesideStores } from './events-beside-stores'
+import { runGlobalBootstrap } from './global-bootstrap'
+import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
+import { getMessageLoader, MessageLoader, setMessageLoader } from './message-loader'
+import { reconcileStreamingState, reconcileStreamingStateChange, resetMessageStreams } from './message-stream-store'
+import { neighbour } from './neighbours'
+import { startPeriodicChecks } from './periodic-checks'
+import { retryTransient } from './retry'
+import { recoverDirectory } from './session-recovery'
+import { useSessionStatusStore } from './session-status-store'
+import { isSessionViewed } from './viewed-sessions'
+
+/** Before the stream stands, events are lost on what is read. It takes a moment; longer than this nobody waits for it. */
+const longestWaitForStream = 1_500
+/** After a start OpenCode tells that it is there, which is no news then. */
+const recentReading = 5_000
+
+const chatReleaseDelay = 5 * 60_000
+const worktreeReleaseDelay = 30 * 60_000
+
+type Connection = { sdk: OpenCodeClient; transport?: StreamTransport }
+
+/** The live copy of one window: its stores, what fills them, and the stream that keeps them current. */
+export class WindowSync {
+  readonly registry = new ChildStoreRegistry({ seedsSessions: (directory) => !isSpaceDirectory(directory) })
+  readonly loader = new MessageLoader(this.registry, { client: opencodeClient, runtimeKey: getRuntimeKey() }, openCodeStartGate)
+  #directory = ''
+  readonly #directoryListeners = new Set<() => void>()
+  #teardown: ReturnType<typeof setTimeout> | undefined
+
+  /** The folder on screen. */
+  readonly currentDirectory = {
+    get: () => this.#directory,
+    subscribe: (listener: () => void) => {
+      this.#directoryListeners.add(listener)
+      return () => void this.#directoryListeners.delete(listener)
+    },
+  }
+
+  /** Makes this the window's own copy. Ends shortly after the answered function was called, unless it is mounted again. */
+  mount(): () => void {
+    clearTimeout(this.#teardown)
+    this.loader.activate()
+    setChildStoreRegistry(this.registry)
+    setMessageLoader(this.loader)
+    return () => {
+      if (getChildStoreRegistry() === this.registry) setChildStoreRegistry(null)
+      if (getMessageLoader() === this.loader) setMessageLoader(null)
+      this.#teardown = setTimeout(() => {
+        this.loader.dispose()
+        this.registry.disposeAll()
+      }, 0)
+    }
+  }
+
+  /** Reads the folder and shows its streams. Answers how to stop showing them. */
+  showDirectory(directory: string): () => void {
+    this.#directory = normalizePath(directory)
+    for (const listener of [...this.#directoryListeners]) listener()
+    if (!this.#directory) return () => {}
+    const store = this.registry.ensureChild(this.#directory, { priority: 'selected', reason: 'current-directory' })
+    reconcileStreamingState(store.getState())
+    return store.subscribe((state, previous) => reconcileStreamingStateChange(state, previous))
+  }
+
+  /** Follows a server. Answers how to stop. */
+  connect(connection: Connection): () => void {
+    const session = new ServerSync(this, connection)
+    return () => session.stop()
+  }
+}
+
+/** The copy's connection with one server. */
+class ServerSync {
+  readonly #window: WindowSync
+  readonly #runtime: RuntimeGuard = captureRuntime()
+  readonly #sdk: OpenCodeClient
+  readonly #router: EventRouter
+  readonly #pipeline: EventPipeline
+  readonly #stops: (() => void)[]
+  #isStopped = false
+  #hasConnected = false
+  /** A folder was read while no stream stood. */
+  #hasReadBlindly = false
+  #readAt = 0
+  readonly #streamOpened: Promise<void>
+  #noteStreamOpened = () => {}
+
+  constructor(window: WindowSync, { sdk, transport }: Connection) {
+    this.#window = window
+    this.#sdk = sdk
+    this.#streamOpened = new Promise((resolve) => (this.#noteStreamOpened = resolve))
+    const { registry, loader } = window
+    loader.configure({ runtimeKey: this.#runtime.runtimeKey })
+    this.#router = new EventRouter({
+      ...followEventsBesideStores(),
+      registry,
+      runtime: this.#runtime,
+      onServerConnected: () => this.#noteServerConnected(),
+    })
+    this.#pipeline = createEventPipeline({
+      sdk,
+      transport,
+      routeDirectory: (directory, event) => this.#router.sessionDirectories.resolve(directory, event),
+      onEvents: (directory, events) => this.#router.route(directory, events),
+      onConnect: ({ eventsMissed }) => this.#noteConnected(eventsMissed),
+      onDisconnect: (reason) => this.#noteDisconnected(reason),
+      onSpaceEvent: tellSpaceFollowers,
+    })
+    loader.onBeforeCommit(() => this.#pipeline.flush())
+    this.#stops = [
+      () => this.#pipeline.cleanup(),
+      registry.configure({
+        concurrency: 2,
+        isCurrentScope: () => this.#isCurrent(),
+        onBootstrap: (run) => this.#readDirectory(run),
+        onDispose: (directory) => loader.invalidateDirectory(directory),
+      }),
+      startPeriodicChecks(registry, () => !this.#isCurrent()),
+      loader.startCacheRetention({
+        isCurrent: () => this.#runtime.isCurrent(),
+        isViewed: ({ directory, sessionID }) => isSessionViewed(directory, sessionID),
+        isActive: ({ sessionID }) => useSessionStatusStore.getState().activeSessionIds.has(sessionID),
+      }),
+      releaseLeftDirectories(window, () => this.#isCurrent()),
+    ]
+    void this.#readGlobals()
+  }
+
+  stop(): void {
+    this.#isStopped = true
+    for (const stop of this.#stops) stop()
+  }
+
+  #isCurrent(): boolean {
+    return !this.#isStopped && this.#runtime.isCurrent() && this.#sdk === opencodeClient.getSdkClient()
+  }
+
+  // ---- reading
+
+  async #readGlobals(): Promise<void> {
+    await runGlobalBootstrap((change) => {
+      if (this.#isCurrent()) GlobalSyncState.setState(change)
+    })
+    this.#readAt = Date.now()
+  }
+
+  async #readDirectory(run: BootstrapRun): Promise<void> {
+    if (!this.#hasConnected) {
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const limit = new Promise<void>((resolve) => (timer = setTimeout(resolve, longestWaitForStream)))
+      await Promise.race([this.#streamOpened, limit])
+      clearTimeout(timer)
+      this.#hasReadBlindly ||= !this.#hasConnected
+    }
+    await runDirectoryBootstrap(this.#window.registry, run)
+  }
+
+  // ---- the stream
+
+  #noteConnected(eventsMissed: boolean): void {
+    const isFirst = !this.#hasConnected
+    this.#hasConnected = true
+    this.#noteStreamOpened()
+    if (!this.#isCurrent()) return
+    // The server answers; whether OpenCode does is found out elsewhere for the first time.
+    if (useConfigStore.getState().hasEverConnected) markOpenCodeConnected()
+    const isOutdated = eventsMissed || (isFirst && this.#hasReadBlindly)
+    if (isOutdated) this.#readAgain()
+    else if (isFirst) this.#window.loader.checkEarlyHistories()
+    tellStreamFollowers({ type: 'connected', runtimeKey: this.#runtime.runtimeKey, eventsMissed: isOutdated })
+  }
+
+  #noteDisconnected(reason: string): void {
+    if (!this.#isCurrent()) return
+    const { hasEverConnected } = useConfigStore.getState()
+    useConfigStore.setState({ isConnected: false, connectionPhase: hasEverConnected ? 'reconnecting' : 'connecting' })
+    tellStreamFollowers({ type: 'disconnected', runtimeKey: this.#runtime.runtimeKey, reason })
+  }
+
+  #noteServerConnected(): void {
+    markOpenCodeConnected()
+    if (!GlobalSyncState.getState().ready) return
+    if (Date.now() - this.#readAt < recentReading) this.#window.registry.retryFailedBootstraps()
+    else this.#readAgain()
+  }
+
+  /** Events were missed: whatever is shown or at work is read again, the rest when it is next needed. */
+  #readAgain(): void {
+    const { registry, loader, currentDirectory } = this.#window
+    this.#readAt = Date.now()
+    loader.markHistoryStale()
+    void this.#readGlobals()
+    const queued = new Set([...registry.retryFailedBootstraps(), ...registry.refreshAfterStreamRestart(currentDirectory.get())])
+    neighbour('sessionIndex')?.reload()
+    void readRunningShells((directory) => !queued.has(directory), () => this.#isCurrent())
+    for (const [directory, store] of registry.children) {
+      const isStale = () => !this.#isCurrent() || registry.getChild(directory) !== store
+      void recoverDirectory({ directory, store, isStale }).catch(() => {})
+      for (const sessionID of listWatchedSessions(store)) loader.revalidateIfStale({ directory, sessionID })
+    }
+  }
+}
+
+/** Chats without a project and worktrees come and go: OpenCode need not keep their services for ever. */
+function releaseLeftDirectories({ registry, currentDirectory }: WindowSync, isCurrent: () => boolean): () => void {
+  let shown = currentDirectory.get()
+  const policy = createDirectoryReleasePolicy({
+    isCurrentDirectory: (directory) => directory === currentDirectory.get(),
+    directoryUse: (directory) => classifyDirectoryUse(registry.getState(directory), hasBackgroundShells(directory)),
+    release: async (directory) => (isCurrent() ? opencodeClient.releaseLocation(directory) : undefined),
+    releaseDelayMs(directory) {
+      if (neighbour('isInChatDirectory')?.(directory)) return chatReleaseDelay
+      return neighbour('isProjectWorktree')?.(directory) ? worktreeReleaseDelay : null
+    },
+  })
+  const unsubscribe = currentDirectory.subscribe(() => {
+    const next = currentDirectory.get()
+    policy.directoryChanged(shown, next)
+    shown = next
+  })
+  return () => {
+    unsubscribe()
+    policy.dispose()
+  }
+}
+
+/** Shells in the background may have ended unheard, in folders that are not read again now. */
+async function readRunningShells(isWanted: (directory: string) => boolean, isCurrent: () => boolean): Promise<void> {
+  const { byId } = useBackgroundShellsStore.getState()
+  const directories = new Set([...byId.values()].map(({ directory }) => directory).filter(isWanted))
+  await Promise.all([...directories].map(async (directory) => {
+    const answer = await retryTransient(() => opencodeClient.listRunningShells(directory)).catch(() => null)
+    if (answer && isCurrent()) reconcileRunningShells(directory, answer.shells)
+  }))
+}
+
+function markOpenCodeConnected(): void {
+  useConfigStore.setState({ isConnected: true, hasEverConnected: true, connectionPhase: 'connected' })
+}
+
+registerRuntimeReset('first-caches', (notice) => {
+  if (isSameRuntimeEndpoint(notice)) return
+  getChildStoreRegistry()?.reset()
+  getMessageLoader()?.configure({ runtimeKey: notice.runtimeKey })
+  resetGlobalSyncState()
+  resetMessageStreams()
+})
