@@ -50,7 +50,7 @@ async function buildOnce(folder: string): Promise<string> {
     () => false,
   )
   if (isFirst) {
-    await build({ root, mode: 'gallery', logLevel: 'warn', build: { outDir: unfinished, emptyOutDir: false } })
+    await buildGallery(unfinished)
     await rename(unfinished, folder)
     await mkdir(unfinished)
   }
@@ -58,7 +58,12 @@ async function buildOnce(folder: string): Promise<string> {
   return folder
 }
 
-async function serveGallery(page: Page, folder: string): Promise<void> {
+export async function buildGallery(folder: string): Promise<void> {
+  await build({ root, mode: 'gallery', logLevel: 'warn', build: { outDir: folder, emptyOutDir: false } })
+}
+
+/** Answers for `http://gallery.localhost`, an address that exists for this page of the browser only. */
+export async function serveGallery(page: Page, folder: string): Promise<void> {
   await page.route('http://gallery.localhost/**', async (route) => {
     const { pathname } = new URL(route.request().url())
     if (pathname === '/api/config/themes') return route.fulfill({ json: { themes: [] } })

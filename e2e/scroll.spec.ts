@@ -38,6 +38,16 @@ test('the thumb follows the content, fades by itself and can be dragged', async 
   await expect(thumb(list, 'vertical')).toHaveJSProperty('hidden', false)
 })
 
+test('the wheel scrolls the content also while the mouse is over the thumb', async ({ page, openGallery }) => {
+  await openGallery({ page: 'scroll' })
+  const list = region(page, 'Files')
+  await list.hover()
+  await expect(overlay(list)).toHaveAttribute('data-visible', 'true')
+  await thumb(list, 'vertical').hover()
+  await page.mouse.wheel(0, 40)
+  await expect.poll(() => list.evaluate((element) => element.scrollTop)).toBe(40)
+})
+
 test('edges fade where there is more to see', async ({ page, openGallery }) => {
   await openGallery({ page: 'scroll' })
   const list = region(page, 'Files')

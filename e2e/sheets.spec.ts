@@ -99,3 +99,17 @@ test('a dialog that a sheet asks for lies above it', async ({ page, openGallery 
   await sheet(page, 'Model').getByRole('button', { name: 'Done' }).tap()
   await expect(page.getByRole('button', { name: 'No model' })).toBeVisible()
 })
+
+test('a sheet that such a dialog asks for lies above both', async ({ page, openGallery }) => {
+  await openGallery({ page: 'sheets' })
+  await page.getByRole('button', { name: 'Aria 3' }).tap()
+  await sheet(page, 'Model').getByRole('button', { name: 'Limit' }).tap()
+  const dialog = page.getByRole('dialog', { name: 'Limit' })
+  await dialog.getByRole('button', { name: 'Why a limit?' }).tap()
+  await sheet(page, 'About models').getByRole('button', { name: 'Close' }).tap()
+  await expect(sheet(page, 'About models')).toBeHidden()
+  await expect(dialog).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(dialog).toBeHidden()
+  await expect(sheet(page, 'Model')).toBeVisible()
+})

@@ -57,6 +57,16 @@ test('a second chord is not typed, and typing elsewhere is no second chord', asy
   await expect(done(page)).toHaveText('Done: timeline')
 })
 
+test('Escape after a first chord gives that up and nothing else, wherever the focus went', async ({ page }) => {
+  await page.evaluate(() => addEventListener('keydown', ({ key }) => void (document.title = key)))
+  await page.keyboard.press('Control+k')
+  await page.getByLabel('Message').focus()
+  await page.keyboard.press('Escape')
+  await expect(page).toHaveTitle('k')
+  await page.keyboard.press('Escape')
+  await expect(page).toHaveTitle('Escape')
+})
+
 test('every keyboard has its way', async ({ page }) => {
   const presses: [keyboard: string, key: Key, result: string][] = [
     ['Dvorak, another letter at that place', { key: 'n', code: 'KeyL', modifiers: control }, 'nothing'],

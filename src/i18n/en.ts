@@ -1,20 +1,28 @@
 import { chat } from './en/chat'
+import { commandPalette } from './en/command-palette'
 import { common } from './en/common'
 import { contextPanel } from './en/context-panel'
 import { contextRail } from './en/context-rail'
 import { contextUsage } from './en/context-usage'
+import { desktopHostSwitcher } from './en/desktop-host-switcher'
 import { dialog } from './en/dialog'
 import { errorBoundary } from './en/error-boundary'
 import { header } from './en/header'
+import { helpDialog } from './en/help-dialog'
 import { layout } from './en/layout'
 import { markdownRenderer } from './en/markdown-renderer'
 import { numberInput } from './en/number-input'
+import { projectConfigError } from './en/project-config-error'
 import { projects } from './en/projects'
+import { pwa } from './en/pwa'
+import { routing } from './en/routing'
 import { sessions } from './en/sessions'
 import { settings } from './en/settings'
 import { sidebar } from './en/sidebar'
 import { sortableTabsStrip } from './en/sortable-tabs-strip'
+import { sourceBoard } from './en/source-board'
 import { spaces } from './en/spaces'
+import { startup } from './en/startup'
 import { terminalView } from './en/terminal-view'
 import { textarea } from './en/textarea'
 import { worktree } from './en/worktree'
@@ -22,22 +30,30 @@ import { worktree } from './en/worktree'
 /** Every text of the application in English, by key. A new area of keys joins here. */
 export const english = {
   ...chat,
+  ...commandPalette,
   ...common,
   ...contextPanel,
   ...contextRail,
   ...contextUsage,
+  ...desktopHostSwitcher,
   ...dialog,
   ...errorBoundary,
   ...header,
+  ...helpDialog,
   ...layout,
   ...markdownRenderer,
   ...numberInput,
+  ...projectConfigError,
   ...projects,
+  ...pwa,
+  ...routing,
   ...sessions,
   ...settings,
   ...sidebar,
   ...sortableTabsStrip,
+  ...sourceBoard,
   ...spaces,
+  ...startup,
   ...terminalView,
   ...textarea,
   ...worktree,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createContextTab } from './context-panel-tabs'
 import { contextRailSurfaces, defaultSurfaceWidth, railSurfacesInOrder, visibleRailSurfaces, type ContextRailSurface } from './context-rail'
 
-const board: ContextRailSurface = { id: 'board', mode: 'plugin:board', width: 'regular', icon: 'x', availability: 'always' }
+const board: ContextRailSurface = { id: 'board', mode: 'plugin:board', width: 'regular', icon: 'apps', availability: 'always' }
 
 test('the user orders the surfaces, and new ones follow', () => {
   const ids = railSurfacesInOrder(['git', 'gone', 'diff', 'git'], [board]).map((surface) => surface.id)

@@ -1,5 +1,7 @@
+import type { TranslationKey } from '../i18n/translate'
+import type { IconName } from '../ui/icon-sprite'
 import type { ContextPanelTab } from './context-panel-tabs'
-import { isPluginSurfaceMode, type ContextSurfaceMode } from './context-surfaces'
+import { isPluginSurfaceMode, type BuiltInSurfaceMode, type ContextSurfaceMode } from './context-surfaces'
 
 // The surfaces that the context rail offers, and in which order.
 
@@ -7,17 +9,27 @@ export type ContextRailSurface = {
   id: string
   mode: ContextSurfaceMode
   width: 'regular' | 'wide'
-  icon: string
+  icon: IconName
+  /** An image in the icon's place. */
+  iconSrc?: string
   /** Text of its own, for surfaces without a key in the dictionary. */
   label?: string
-  labelKey?: string
-  descriptionKey?: string
+  labelKey?: TranslationKey
+  descriptionKey?: TranslationKey
   availability: 'always' | 'has-content'
 }
 
-function surface(id: string, mode: ContextSurfaceMode, width: 'regular' | 'wide', icon: string, labelKey: string) {
+type BuiltInId = 'context' | 'git' | 'pr' | 'diff' | 'walkthrough' | 'editor' | 'terminal' | 'notes' | 'browser' | 'chat'
+
+function surface(
+  id: BuiltInId,
+  mode: BuiltInSurfaceMode,
+  width: 'regular' | 'wide',
+  icon: IconName,
+  labelKey: TranslationKey,
+): ContextRailSurface & { labelKey: TranslationKey } {
   const availability = mode === 'chat' ? 'has-content' : 'always'
-  return { id, mode, width, icon, labelKey, descriptionKey: `contextRail.surface.${id}.description`, availability } as const
+  return { id, mode, width, icon, labelKey, descriptionKey: `contextRail.surface.${id}.description`, availability }
 }
 
 export const contextRailSurfaces = [
@@ -31,7 +43,7 @@ export const contextRailSurfaces = [
   surface('notes', 'notes', 'regular', 'book-marked', 'contextRail.surface.notes'),
   surface('browser', 'browser', 'regular', 'global', 'contextPanel.mode.browser'),
   surface('chat', 'chat', 'regular', 'chat-4', 'contextPanel.mode.chat'),
-] satisfies ContextRailSurface[]
+]
 
 const widths = { wide: 640, regular: 540 }
 const narrowestForWalkthrough = 768

@@ -270,7 +270,7 @@ function showTreeWithoutFile(panel: ContextPanelState, zones: ContextSurfaceZone
   return isTreeAlone ? { contextEditorTreeVisible: true } : {}
 }
 
-const treeWidth = { least: 200, most: 480 }
+export const treeWidth = { least: 200, most: 480 }
 
 export function limitTreeWidth(pixels: number): number {
   return Math.min(treeWidth.most, Math.max(treeWidth.least, Math.round(pixels) || 0))

@@ -15,6 +15,8 @@ export function applyTheme(theme: ExpandedTheme): () => void {
   root.classList.toggle('vscode-runtime', isVSCodeWebView())
   root.style.colorScheme = variant
   document.body.style.backgroundColor = background
+  // What the page's first script painted would stay around the body, in the colour of the theme before.
+  root.style.backgroundColor = ''
   setThemeColor('meta[name="theme-color"]', background)
   setThemeColor(`meta[name="theme-color"][media="(prefers-color-scheme: ${variant})"]`, background, variant)
   return resumeTransitions

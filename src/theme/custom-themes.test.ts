@@ -5,8 +5,10 @@ import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import { getLocalStorage } from '../runtime/storage'
 import { getDefaultTheme } from './built-in-themes/built-in-themes'
 import { deleteImportedTheme, importTheme, reloadCustomThemes } from './custom-themes'
+import { expandTheme } from './expand-theme'
 import { publishTheme } from './publish-theme'
 import { setThemeMode } from './theme-choices'
+import { runtimePreferenceKey } from './theme-preference'
 import { followThemeSources } from './theme-sources'
 import { initialThemeState, selectCurrentTheme, useThemeStore } from './theme-store'
 
@@ -15,18 +17,18 @@ const server = vi.hoisted(() => {
   vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: false }))
   vi.stubGlobal('cancelAnimationFrame', () => {})
   /** Requests wait here until the test answers them. */
-  return { waiting: [] as { method: string; answer: (body: object, status?: number) => Promise<void> }[] }
+  return { waiting: [] as { answer: (body: object, status?: number) => Promise<void>; fail: () => void }[] }
 })
 
 vi.mock('../runtime/settings/settings-record', () => ({ updateDesktopSettings: vi.fn() }))
 vi.mock('../runtime/request', () => ({
-  runtimeFetch: (_path: string, { method = 'GET' }: RequestInit) =>
-    new Promise<Response>((resolve) => {
+  runtimeFetch: () =>
+    new Promise<Response>((resolve, reject) => {
       const answer = async (body: object, status = 200) => {
         resolve(Response.json(body, { status }))
         await new Promise((done) => setTimeout(done))
       }
-      server.waiting.push({ method, answer })
+      server.waiting.push({ answer, fail: () => reject(new TypeError('Failed to fetch')) })
     }),
 }))
 
@@ -66,6 +68,18 @@ test('an imported theme is shown and saved, and one that is deleted gives way to
   await deleted
   expect([shownTheme(), customIds()]).toEqual(['morvalen-dark', []])
   await expect(deleteImportedTheme('morvalen-dark')).rejects.toThrow('unsupported')
+})
+
+test.each<[string, (request: ReturnType<typeof takeRequest>) => unknown]>([
+  ['refuses', ({ answer }) => answer({ error: 'locked' }, 500)],
+  ['answers something else', ({ answer }) => answer({})],
+  ['can’t be reached', ({ fail }) => fail()],
+])('a theme stays when the server %s', async (_name, reply) => {
+  useThemeStore.setState({ customThemes: [expandTheme(makeTheme('mine'))] })
+  const outcome = expect(deleteImportedTheme('mine')).rejects.toThrow('delete')
+  reply(takeRequest())
+  await outcome
+  expect(customIds()).toEqual(['mine'])
 })
 
 test('of two imports only the later one is shown, and none after another choice', async () => {
@@ -143,4 +157,17 @@ test('with another server come its themes and what was chosen there, and nothing
   expect(server.waiting).toEqual([])
   expect(updateDesktopSettings).not.toHaveBeenCalled()
   stop()
+})
+
+test('of two quick choices in another window the last one counts', async () => {
+  const stops = [publishTheme(), followThemeSources()]
+  const key = runtimePreferenceKey('host:one')
+  const choice = (themeMode: string) => JSON.stringify({ ...useThemeStore.getState().preference, themeMode })
+  getLocalStorage().setItem(key, choice('light'))
+  for (const newValue of [choice('dark'), choice('light')]) {
+    window.dispatchEvent(Object.assign(new Event('storage'), { key, newValue }))
+    expect(getLocalStorage().getItem(key)).toBe(choice('light'))
+  }
+  expect(useThemeStore.getState().preference.themeMode).toBe('light')
+  stops.forEach((stop) => stop())
 })

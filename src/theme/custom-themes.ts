@@ -145,9 +145,7 @@ export async function deleteImportedTheme(id: string): Promise<void> {
   if (isVSCodeWebView() || !isCustom) throw new Error('unsupported')
   const assertSameServer = captureServer()
 
-  const response = await runtimeFetch(`/api/config/themes/${encodeURIComponent(id)}`, { method: 'DELETE' })
-  const isDeleted = response.ok && themeDeleted.safeParse(await response.json().catch(() => null)).success
-  if (!isDeleted) throw new Error('delete')
+  if (!(await deleteTheme(id))) throw new Error('delete')
   assertSameServer()
   listGeneration += 1
   useThemeStore.setState(({ customThemes }) => ({
@@ -161,4 +159,13 @@ export async function deleteImportedTheme(id: string): Promise<void> {
     lightThemeId: preference.lightThemeId === id ? getDefaultTheme('light').metadata.id : preference.lightThemeId,
     darkThemeId: preference.darkThemeId === id ? getDefaultTheme('dark').metadata.id : preference.darkThemeId,
   })
+}
+
+async function deleteTheme(id: string): Promise<boolean> {
+  try {
+    const response = await runtimeFetch(`/api/config/themes/${encodeURIComponent(id)}`, { method: 'DELETE' })
+    return response.ok && themeDeleted.safeParse(await response.json()).success
+  } catch {
+    return false
+  }
 }

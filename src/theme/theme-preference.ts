@@ -105,7 +105,7 @@ export function readPreferenceOfRuntime(runtimeKey: string): ThemePreference | n
   return parsePreference(getLocalStorage().getItem(runtimePreferenceKey(runtimeKey)))
 }
 
-export function parsePreference(text: string | null): ThemePreference | null {
+function parsePreference(text: string | null): ThemePreference | null {
   try {
     const value: unknown = JSON.parse(text ?? 'null')
     if (!isRecord(value) || !isMode(value.themeMode)) return null

@@ -5,7 +5,7 @@ import { isVSCodeWebView } from '../runtime/platform'
 import { leaveCustomThemes, loadMissingThemes, putTheme, reloadCustomThemes, retryRefusedThemes } from './custom-themes'
 import { readTheme } from './read-theme'
 import { readChosenThemes } from './remembered-themes'
-import { adoptSyncedThemeSettings, parsePreference, readPreferenceOfRuntime, runtimePreferenceKey } from './theme-preference'
+import { adoptSyncedThemeSettings, readPreferenceOfRuntime, runtimePreferenceKey } from './theme-preference'
 import { darkSchemeQuery, doesSystemPreferDark, useThemeStore } from './theme-store'
 
 /** Keeps the theme up to date with everything outside that has a say in it, until the answered function is called. */
@@ -71,9 +71,13 @@ function adoptHotTheme(event: Event): void {
   if (theme) useThemeStore.setState(({ hotThemes }) => ({ hotThemes: putTheme(hotThemes, theme) }))
 }
 
-/** Another window of this browser chose something else for the same server. */
+/**
+ * Another window of this browser chose something else for the same server. What counts is what is stored by now: with the
+ * value of each event, two windows could hand two quick choices to each other for ever.
+ */
 function adoptStoredPreference(event: Event): void {
-  const { key, newValue } = event as StorageEvent
-  const preference = key === runtimePreferenceKey(getRuntimeKey()) ? parsePreference(newValue) : null
+  const runtimeKey = getRuntimeKey()
+  if ((event as StorageEvent).key !== runtimePreferenceKey(runtimeKey)) return
+  const preference = readPreferenceOfRuntime(runtimeKey)
   if (preference) useThemeStore.setState({ preference })
 }

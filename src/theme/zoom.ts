@@ -17,23 +17,19 @@ export function handleZoomCommand(event: Event): void {
   // An embedded page zooms itself.
   if (focused?.closest('webview')) return
 
-  const { size, setSize, step, initial, smallest, largest } = findZoomTarget(focused)
-  if (command === 'zoom-reset') return setSize(initial)
-  const wanted = size + (command === 'zoom-in' ? step : -step)
-  setSize(Math.min(largest, Math.max(smallest, wanted)))
+  const { size, setSize, step, initial } = findZoomTarget(focused)
+  if (command === 'zoom-reset') setSize(initial)
+  else setSize(size + (command === 'zoom-in' ? step : -step))
 }
-
-const pixels = { step: 1, smallest: 6, largest: 48 }
-const percent = { step: 10, smallest: 50, largest: 300 }
 
 function findZoomTarget(focused: Element | null) {
   const store = useUIStore.getState()
   if (isTerminalElement(focused)) {
-    return { ...pixels, size: store.terminalFontSize, setSize: store.setTerminalFontSize, initial: 14 }
+    return { size: store.terminalFontSize, setSize: store.setTerminalFontSize, step: 1, initial: 14 }
   }
   // The composer is an editor, too, but grows with the interface.
   if (focused?.closest('.cm-editor, .mv-surface-code, .mv-file-preview') && !focused.closest('[data-chat-input="true"]')) {
-    return { ...pixels, size: store.editorFontSize, setSize: store.setEditorFontSize, initial: 13 }
+    return { size: store.editorFontSize, setSize: store.setEditorFontSize, step: 1, initial: 13 }
   }
-  return { ...percent, size: store.fontSize, setSize: store.setFontSize, initial: 100 }
+  return { size: store.fontSize, setSize: store.setFontSize, step: 10, initial: 100 }
 }

@@ -27,9 +27,10 @@ export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
         indeterminate={indeterminate}
         aria-label={ariaLabel}
         className={mergeClassNames(
-          'grid size-3.5 shrink-0 place-items-center rounded-sm border border-muted-foreground/50 bg-elevated text-foreground',
-          'hover:border-muted-foreground',
-          isActive && 'border-primary bg-primary text-primary-foreground hover:border-primary',
+          'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-sm border',
+          isActive
+            ? 'border-transparent bg-primary text-primary-foreground hover:bg-primary-hover active:bg-primary-active'
+            : 'border-muted-foreground/50 bg-elevated text-foreground hover:border-muted-foreground active:bg-active',
           'data-disabled:pointer-events-none data-disabled:opacity-50',
           className,
         )}

@@ -20,6 +20,7 @@ type Confirmation = { confirm: (options: ConfirmDialogOptions) => Promise<boolea
 export function useConfirmDialog(): Confirmation {
   const [options, setOptions] = useState<ConfirmDialogOptions | null>(null)
   const resolver = useRef<((isConfirmed: boolean) => void) | null>(null)
+  const isMounted = useRef(true)
 
   const settle = useCallback((isConfirmed: boolean) => {
     const resolve = resolver.current
@@ -30,13 +31,21 @@ export function useConfirmDialog(): Confirmation {
 
   const confirm = useCallback((next: ConfirmDialogOptions) => {
     resolver.current?.(false)
+    // Nobody would see the question any more.
+    if (!isMounted.current) return Promise.resolve(false)
     return new Promise<boolean>((resolve) => {
       resolver.current = resolve
       setOptions(next)
     })
   }, [])
 
-  useEffect(() => () => resolver.current?.(false), [])
+  useEffect(() => {
+    isMounted.current = true
+    return () => {
+      isMounted.current = false
+      resolver.current?.(false)
+    }
+  }, [])
 
   return { confirm, dialog: <ConfirmDialog options={options} onSettle={settle} /> }
 }

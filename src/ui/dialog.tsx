@@ -53,7 +53,7 @@ export function DialogOverlay({ className, ...props }: DialogOverlayProps) {
       data-slot="dialog-overlay"
       className={mergeClassNames(
         'mv-glass-backdrop fixed inset-0 z-50 bg-overlay/50 transition-opacity duration-150 ease-out dark:bg-overlay/80',
-        'data-starting-style:opacity-0 data-ending-style:opacity-0',
+        'starting:opacity-0 data-ending-style:opacity-0',
         className,
       )}
       {...props}
@@ -105,7 +105,7 @@ export function DialogContent({
             'flex-col gap-4 overflow-y-auto overscroll-contain rounded-xl bg-elevated p-5 text-elevated-foreground shadow-dialog outline-none',
             'data-nested-dialog-open:brightness-55 dark:data-nested-dialog-open:brightness-40',
             'transition-[opacity,scale,filter] duration-150 ease-out',
-            'data-starting-style:scale-98 data-starting-style:opacity-0 data-ending-style:scale-98 data-ending-style:opacity-0',
+            'starting:scale-98 starting:opacity-0 data-ending-style:scale-98 data-ending-style:opacity-0',
             className,
           )}
           {...props}
@@ -123,7 +123,11 @@ export function DialogContent({
 function CloseButton() {
   const { t } = useI18n()
   return (
-    <BaseDialog.Close data-slot="dialog-close" render={<Button variant="ghost" size="icon" />} className="absolute end-3 top-3">
+    <BaseDialog.Close
+      data-slot="dialog-close"
+      render={<Button variant="ghost" size="icon" />}
+      className="mv-touch-target absolute end-3 top-3"
+    >
       <Icon name="close" />
       <span className="sr-only">{t('dialog.common.actions.close')}</span>
     </BaseDialog.Close>
@@ -131,7 +135,7 @@ function CloseButton() {
 }
 
 export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {
-  const classes = mergeClassNames('flex flex-col gap-1 text-center sm:pe-8 sm:text-start', className)
+  const classes = mergeClassNames('flex flex-col gap-1 text-center text-balance sm:text-start sm:text-pretty', className)
   return <div data-slot="dialog-header" className={classes} {...props} />
 }
 
@@ -146,7 +150,9 @@ export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
 }
 
 export function DialogTitle({ className, ...props }: WithClassName<BaseDialog.Title.Props>) {
-  return <BaseDialog.Title data-slot="dialog-title" className={mergeClassNames('text-ui-header font-semibold', className)} {...props} />
+  // The close button lies beside it.
+  const classes = mergeClassNames('px-6 text-ui-header font-semibold sm:ps-0', className)
+  return <BaseDialog.Title data-slot="dialog-title" className={classes} {...props} />
 }
 
 export function DialogDescription({ className, ...props }: WithClassName<BaseDialog.Description.Props>) {

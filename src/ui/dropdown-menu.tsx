@@ -6,7 +6,7 @@ import { GlassRedrawGuard } from './glass-redraw-guard'
 import { GradualChildren } from './gradual-children'
 import { Icon } from './icon'
 import { forwardListKeys } from './list-keys'
-import { menuContentClasses, menuItemClasses, menuSubTriggerClasses } from './menu-classes'
+import { menuContentClasses, menuItemClasses, menuLabelClasses, menuSeparatorClasses, menuSubTriggerClasses } from './menu-classes'
 import { useOpenMenuTracking } from './open-menu-tracking'
 import { usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
@@ -157,14 +157,14 @@ export function DropdownMenuLabel({ inset, className, ...props }: ComponentProps
     <div
       data-slot="dropdown-menu-label"
       data-inset={inset || undefined}
-      className={mergeClassNames('px-2 pt-1.5 pb-1 text-meta font-medium text-muted-foreground data-inset:ps-8', className)}
+      className={mergeClassNames(menuLabelClasses, 'data-inset:ps-8', className)}
       {...props}
     />
   )
 }
 
 export function DropdownMenuSeparator({ className, ...props }: WithClassName<Menu.Separator.Props>) {
-  return <Menu.Separator data-slot="dropdown-menu-separator" className={mergeClassNames('-mx-1 my-1 h-px bg-border', className)} {...props} />
+  return <Menu.Separator data-slot="dropdown-menu-separator" className={mergeClassNames(menuSeparatorClasses, className)} {...props} />
 }
 
 /** Holds a sub-trigger and its content. */

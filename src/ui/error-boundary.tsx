@@ -37,6 +37,11 @@ export function ErrorBoundary(props: ErrorBoundaryProps) {
 
 type State = { hasError: boolean; error: unknown; errorInfo: ErrorInfo | null; copied: boolean }
 
+/** With an arrow of our own in place of the browser's. */
+const summaryClasses =
+  'flex items-center gap-1 rounded-sm text-muted-foreground hover:text-foreground active:text-foreground ' +
+  '[&::-webkit-details-marker]:hidden'
+
 const noError: State = { hasError: false, error: null, errorInfo: null, copied: false }
 
 export class ErrorBoundaryView extends Component<ErrorBoundaryProps & { strings: ErrorBoundaryStrings }, State> {
@@ -72,17 +77,20 @@ export class ErrorBoundaryView extends Component<ErrorBoundaryProps & { strings:
     return (
       <div className="flex min-h-dvh items-center justify-center p-4">
         <Card className="w-full max-w-md">
-          <CardHeader className="justify-items-center text-center">
+          <CardHeader className="justify-items-center text-center text-balance">
             <CardTitle className="flex items-center gap-2 text-error">
               <Icon name="error-warning" />
               {strings.title}
             </CardTitle>
           </CardHeader>
           <CardContent className="flex flex-col gap-4">
-            <p className="text-center text-meta text-muted-foreground">{strings.description}</p>
+            <p className="text-center text-meta text-balance text-muted-foreground">{strings.description}</p>
             {error != null && (
-              <details className="text-meta">
-                <summary className="rounded-sm text-muted-foreground hover:text-foreground">{strings.detailsSummary}</summary>
+              <details className="group text-meta">
+                <summary className={summaryClasses}>
+                  <Icon name="arrow-right-s" className="group-open:rotate-90 rtl:group-open:-rotate-90" />
+                  {strings.detailsSummary}
+                </summary>
                 <pre
                   dir="ltr"
                   tabIndex={0}

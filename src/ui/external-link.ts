@@ -19,10 +19,11 @@ export async function openExternalLink(text: string): Promise<boolean> {
   if (!isWebAddress && protocol !== 'mailto:' && !(await confirmAppLink(href))) return false
 
   const apis = getRuntimeApis()
-  if (apis?.runtime.isVSCode && apis.vscode) return succeeds(apis.vscode.openExternalUrl(href))
+  const editor = apis?.runtime.isVSCode ? apis.vscode : undefined
+  if (editor) return succeeds(() => editor.openExternalUrl(href))
   const desktop = getDesktopBridge()
   if (desktop) {
-    if (await succeeds(desktop.openExternal(href))) return true
+    if (await succeeds(() => desktop.openExternal(href))) return true
     // For anything else a browser window would stay empty.
     if (!isWebAddress) return false
   }
@@ -34,9 +35,12 @@ export async function openExternalLink(text: string): Promise<boolean> {
   }
 }
 
-function succeeds(opening: Promise<void>): Promise<boolean> {
-  return opening.then(
-    () => true,
-    () => false,
-  )
+/** An older host may not know the call at all; that, too, is only a no. */
+async function succeeds(open: () => unknown): Promise<boolean> {
+  try {
+    await open()
+    return true
+  } catch {
+    return false
+  }
 }

@@ -17,7 +17,8 @@ export function Input({ inputSize = 'default', className, ...props }: InputProps
         'text-ui text-foreground',
         'hover:border-border-strong focus-visible:border-focus aria-invalid:border-error',
         'disabled:pointer-events-none disabled:opacity-50',
-        inputSize === 'compact' ? 'h-7 px-2' : 'h-8',
+        inputSize === 'compact' ? 'h-7' : 'h-8',
+        'pointer-coarse:h-touch',
         className,
       )}
       {...props}

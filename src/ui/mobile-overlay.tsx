@@ -5,10 +5,11 @@ import { Button } from './button'
 import { mergeClassNames } from './class-names'
 import { Icon } from './icon'
 import { isImeComposing } from './ime-composing'
-import { isTopSheet, sheetRoot, useOpenSheet } from './open-sheets'
+import { coverWhatIsOpen, isTopSheet, sheetRoot, useOpenSheet } from './open-sheets'
 import { closestDialogElement } from './popup-placement'
 import './popups.css'
 import { ScrollableOverlay } from './scroll-area'
+import { useSharedRef } from './shared-ref'
 import { isTextEntryTarget } from './text-entry'
 
 export type MobileOverlayProps = {
@@ -54,14 +55,14 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
     <Drawer.Root open={open} modal="trap-focus" onOpenChange={answerDismissal}>
       <Drawer.Portal container={sheetRoot()}>
         <Drawer.Viewport
-          ref={layerRef}
+          ref={useSharedRef(layerRef, coverWhatIsOpen)}
           role="dialog"
           aria-label={title}
           aria-modal="true"
           // What holds this component in its tree may be a row that can be pressed.
           onClick={(event) => event.stopPropagation()}
           className={mergeClassNames(
-            'mv-sheet-layer mv-keyboard-inset-surface mv-bottom-safe-surface fixed inset-0 z-60 flex flex-col justify-end',
+            'mv-sheet-layer mv-keyboard-inset-surface mv-bottom-safe-surface fixed inset-0 flex flex-col justify-end',
             'pr-(--mv-chat-inset-right,0px) pl-(--mv-chat-inset-left,0px)',
             !isSettled && 'mv-keyboard-inset-snap',
           )}
@@ -89,15 +90,17 @@ type SheetContentProps = Omit<MobileOverlayProps, 'open' | 'className'>
 function SheetContent({ title, onClose, children, footer, contentMaxHeightClassName = 'max-h-[min(70vh,520px)]', renderHeader }: SheetContentProps) {
   const { t } = useI18n()
   const closeButton = (
-    <Button variant="ghost" size="icon" className="size-8" aria-label={t('dialog.common.actions.close')} onClick={onClose}>
+    <Button variant="ghost" size="icon" className="mv-touch-target size-8" aria-label={t('dialog.common.actions.close')} onClick={onClose}>
       <Icon name="close" />
     </Button>
   )
   return (
     <>
       <div aria-hidden="true" className="mx-auto mt-2 h-1 w-9 shrink-0 rounded-full bg-border-strong" />
-      {renderHeader?.(closeButton) ?? (
-        <div className="flex shrink-0 items-center gap-2 border-b border-border py-2 ps-4 pe-2">
+      {renderHeader ? (
+        renderHeader(closeButton)
+      ) : (
+        <div className="flex shrink-0 items-center gap-2 border-b border-border py-2 ps-3 pe-1">
           <h2 className="min-w-0 grow truncate text-ui font-semibold">{title}</h2>
           {closeButton}
         </div>

@@ -41,6 +41,28 @@ function enterSheet(close: () => void): () => void {
   }
 }
 
+/**
+ * Reference for the layer of a sheet, which lies above all that is open. Dialogs come later in the page than the place of the
+ * sheets, so they and the other sheets go a step down (popups.css); and they have hidden that place from assistive technology.
+ */
+export function coverWhatIsOpen(layer: HTMLElement | null): (() => void) | undefined {
+  if (!layer) return
+  const root = sheetRoot()
+  const isHidden = root.ariaHidden
+  const open = document.querySelectorAll<HTMLElement>('#mobile-overlay-root > *, #mobile-overlay-root ~ [data-base-ui-portal]')
+  const below = [...open].filter((portal) => !portal.contains(layer))
+  const sink = (steps: number) => {
+    for (const { style } of below) style.setProperty('--mv-steps-down', String(Number(style.getPropertyValue('--mv-steps-down')) + steps))
+  }
+  root.ariaHidden = null
+  sink(1)
+  return () => {
+    sink(-1)
+    // The headless dialogs leave this mark on what lies outside of an open one.
+    if (root.hasAttribute('data-base-ui-inert')) root.ariaHidden = isHidden
+  }
+}
+
 /** Enters a sheet while it is open. `close` stays the same and always calls the latest `onClose`. */
 export function useOpenSheet(isOpen: boolean, onClose: () => void): { close: () => void; isSettled: boolean } {
   const [isSettled, setSettled] = useState(false)

@@ -24,6 +24,8 @@ type Drag = { axis: Axis; pointerId: number; pointerStart: number; scrollStart: 
 
 /** Scrolling this soon after a wheel turn, a touch or a scrolling key is the person's own. Fingers throw a page further than they touch it. */
 const userIntentWindowMs = 600
+/** Some mice count in lines. */
+const lineHeight = 20
 const scrollingKeys = new Set(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'PageUp', 'PageDown', 'Home', 'End', ' '])
 
 /** Draws thin thumbs over a scroll container whose own scrollbars are hidden, and lets them be dragged. */
@@ -210,6 +212,15 @@ export function createOverlayScrollbarController(
     scheduleHide()
   }
 
+  /** A thumb lies over the container and not in it: by itself the wheel would scroll what is behind both. */
+  function onWheel(event: WheelEvent): void {
+    if (event.ctrlKey) return
+    event.preventDefault()
+    noteGesture()
+    const pixels = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? lineHeight : 1
+    container.scrollBy(event.deltaX * pixels, event.deltaY * pixels)
+  }
+
   // ---- changes of size
 
   const sizes = new ResizeObserver(() => {
@@ -261,6 +272,7 @@ export function createOverlayScrollbarController(
   overlay.addEventListener('pointercancel', onPointerEnd, { signal })
   overlay.addEventListener('pointerover', onPointerOver, { signal })
   overlay.addEventListener('pointerout', onPointerOut, { signal })
+  for (const thumb of [verticalThumb, horizontalThumb]) thumb.addEventListener('wheel', onWheel, { signal })
   followSizes()
   followChildren()
   followGestures()

@@ -6,7 +6,7 @@ import { GlassRedrawGuard } from './glass-redraw-guard'
 import { GradualChildren } from './gradual-children'
 import { Icon } from './icon'
 import { forwardListKeys } from './list-keys'
-import { menuItemClasses } from './menu-classes'
+import { menuItemClasses, menuLabelClasses, menuSeparatorClasses } from './menu-classes'
 import { usePopupActions, usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
 import './popups.css'
@@ -54,7 +54,7 @@ export function Select({ open, defaultOpen, onOpenChange, onValueChange, modal =
 }
 
 const triggerSizes = {
-  default: 'h-8 px-2.5',
+  default: 'h-8 px-2.5 pointer-coarse:h-touch',
   mobile: 'h-touch px-3',
 }
 
@@ -76,7 +76,7 @@ export function SelectTrigger({ asChild, className, children, onPointerDownCaptu
   const ownLook = mergeClassNames(
     selectTriggerClasses(),
     'data-placeholder:text-muted-foreground',
-    '*:data-[slot=select-value]:min-w-0 *:data-[slot=select-value]:flex-1 *:data-[slot=select-value]:truncate *:data-[slot=select-value]:text-start',
+    '*:data-[slot=select-value]:min-w-0 *:data-[slot=select-value]:flex-1 *:data-[slot=select-value]:truncate',
     className,
   )
   return (
@@ -143,9 +143,8 @@ export function SelectContent(props: SelectContentProps) {
         <BaseSelect.Popup
           data-slot="select-content"
           className={mergeClassNames(
-            'mv-glass-popover mv-glass-floating z-120 flex max-h-(--available-height) max-w-(--available-width) origin-(--transform-origin) flex-col',
-            'rounded-lg text-ui text-elevated-foreground shadow-popup outline-none transition-[opacity,scale] duration-100 ease-out',
-            'data-starting-style:scale-98 data-starting-style:opacity-0 data-ending-style:opacity-0',
+            'mv-glass-popover mv-glass-floating z-120 flex max-h-(--available-height) max-w-(--available-width) flex-col rounded-lg',
+            'text-ui text-elevated-foreground shadow-popup outline-none transition-opacity duration-100 ease-out data-ending-style:opacity-0',
             !fitContent && 'min-w-32',
             className,
           )}
@@ -179,13 +178,7 @@ export function SelectGroup(props: BaseSelect.Group.Props) {
 }
 
 export function SelectLabel({ className, ...props }: WithClassName<BaseSelect.GroupLabel.Props>) {
-  return (
-    <BaseSelect.GroupLabel
-      data-slot="select-label"
-      className={mergeClassNames('px-2 pt-1.5 pb-1 text-meta font-medium text-muted-foreground', className)}
-      {...props}
-    />
-  )
+  return <BaseSelect.GroupLabel data-slot="select-label" className={mergeClassNames(menuLabelClasses, className)} {...props} />
 }
 
 type SelectItemProps = WithClassName<Omit<BaseSelect.Item.Props, 'value'>> & { value: string }
@@ -203,6 +196,6 @@ export function SelectItem({ className, children, ...props }: SelectItemProps) {
 
 export function SelectSeparator({ className, ...props }: WithClassName<BaseSelect.Separator.Props>) {
   // Lists of options hold nothing but options for assistive technology.
-  const look = mergeClassNames('-mx-1 my-1 h-px bg-border', className)
+  const look = mergeClassNames(menuSeparatorClasses, className)
   return <BaseSelect.Separator data-slot="select-separator" role="presentation" className={look} {...props} />
 }

@@ -6,6 +6,9 @@ import { SettingsInfoTooltip } from './settings-info-tooltip'
 // In these rows a click anywhere counts, so the row's button is what the keyboard and assistive technology meet;
 // the box or circle in it only shows the state.
 
+/** Under a finger the rows grow into the gaps between them. */
+const rowClasses = 'rounded-sm outline-offset-4 pointer-coarse:-my-1.5 pointer-coarse:py-3'
+
 type SettingsCheckboxRowProps = {
   checked: boolean
   onChange: (checked: boolean) => void
@@ -31,7 +34,10 @@ export function SettingsCheckboxRow(props: SettingsCheckboxRowProps) {
   }
   return (
     <div data-settings-item={settingsItem} className={mergeClassNames('flex flex-col gap-2', className)}>
-      <div className="flex flex-col pointer-coarse:py-3" onClick={toggle}>
+      <div
+        className={mergeClassNames(rowClasses, 'flex flex-col outline-focus has-[[aria-pressed]:focus-visible]:outline-2')}
+        onClick={toggle}
+      >
         <div className="flex min-h-5 items-start gap-1.5">
           <div
             role="button"
@@ -40,10 +46,10 @@ export function SettingsCheckboxRow(props: SettingsCheckboxRowProps) {
             aria-disabled={disabled || undefined}
             aria-label={ariaLabel}
             aria-describedby={description ? descriptionId : undefined}
-            className="flex min-w-0 items-start gap-[0.625rem] rounded-sm"
+            className={mergeClassNames('flex min-w-0 gap-[0.625rem] outline-none', description ? 'items-start' : 'items-center')}
             onKeyDown={onPressKey(toggle)}
           >
-            <span inert className="mt-[0.1875rem]">
+            <span inert className={description ? 'mt-[0.1875rem]' : undefined}>
               <Checkbox checked={checked} onChange={onChange} disabled={disabled} ariaLabel={ariaLabel} />
             </span>
             <span className={mergeClassNames('text-ui', disabled && 'opacity-60')}>{label}</span>
@@ -83,7 +89,7 @@ export function SettingsRadioRow({ selected, onSelect, label, description, ariaL
       aria-pressed={selected}
       aria-disabled={disabled || undefined}
       aria-label={ariaLabel}
-      className={mergeClassNames('flex items-start gap-[0.625rem] rounded-sm pointer-coarse:py-3', disabled && 'cursor-not-allowed opacity-60', className)}
+      className={mergeClassNames(rowClasses, 'flex items-start gap-[0.625rem]', disabled && 'cursor-not-allowed opacity-60', className)}
       onClick={select}
       onKeyDown={onPressKey(select)}
     >
@@ -120,7 +126,7 @@ export function SettingsRadio({ checked, onChange, disabled = false, ariaLabel, 
       aria-label={ariaLabel}
       disabled={disabled}
       className={mergeClassNames(
-        'grid size-3.5 shrink-0 place-items-center rounded-full border border-muted-foreground/50 bg-elevated hover:border-muted-foreground disabled:opacity-50',
+        'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-full border border-muted-foreground/50 bg-elevated hover:border-muted-foreground disabled:opacity-50',
         checked && 'border-primary bg-primary hover:border-primary',
         className,
       )}

@@ -35,7 +35,8 @@ export function SettingsInfoTooltip({ children, className, contentClassName }: S
         aria-label={t('settings.common.infoAria')}
         aria-expanded={isOpen}
         className={mergeClassNames(
-          'grid size-5 shrink-0 cursor-help place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active',
+          'mv-touch-target grid size-5 shrink-0 cursor-help place-items-center rounded-sm text-muted-foreground',
+          'hover:bg-hover hover:text-foreground active:bg-active',
           className,
         )}
         onClick={(event) => {

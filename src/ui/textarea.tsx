@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
+import { useRef, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { mergeClassNames } from './class-names'
 import { ScrollableOverlay } from './scroll-area'
@@ -54,8 +54,8 @@ function SimpleTextarea(props: TextareaProps) {
 /** The text never has less room than this, in pixels. A larger minimum of the text area's own classes wins. */
 const leastTextHeight = 82
 
-function readLeastTextHeight(textarea: HTMLTextAreaElement | null): number {
-  const ownMinimum = textarea ? parseFloat(getComputedStyle(textarea).minHeight) : 0
+function readLeastTextHeight(textarea: HTMLTextAreaElement): number {
+  const ownMinimum = parseFloat(getComputedStyle(textarea).minHeight)
   return Number.isFinite(ownMinimum) ? Math.max(leastTextHeight, ownMinimum) : leastTextHeight
 }
 
@@ -65,17 +65,8 @@ function FramedTextarea(props: TextareaProps) {
   const { t } = useI18n()
   const fieldRef = useRef<HTMLDivElement>(null)
   const textareaRef = useRef<HTMLTextAreaElement>(null)
-  const footerRef = useRef<HTMLDivElement>(null)
   const [draggedHeight, setDraggedHeight] = useState<number>()
-  const [leastHeight, setLeastHeight] = useState(0)
   const height = resizedHeight ?? draggedHeight
-
-  useLayoutEffect(() => {
-    const [field, footer] = [fieldRef.current, footerRef.current]
-    if (height === undefined || !field || !footer) return
-    const borders = field.offsetHeight - field.clientHeight
-    setLeastHeight(readLeastTextHeight(textareaRef.current) + footer.offsetHeight + borders)
-  }, [height])
 
   const resize = (press: PointerEvent<HTMLElement>) => {
     const [field, textarea] = [fieldRef.current, textareaRef.current]
@@ -95,7 +86,7 @@ function FramedTextarea(props: TextareaProps) {
         'has-[textarea:disabled]:pointer-events-none has-[textarea:disabled]:opacity-50',
         outerClassName,
       )}
-      style={height === undefined ? undefined : { height: Math.max(height, leastHeight) }}
+      style={{ height }}
       onMouseDown={(event) => {
         if (event.target instanceof Element && event.target.closest('textarea, input, select, button, a, [role="separator"]')) return
         textareaRef.current?.focus()
@@ -115,7 +106,7 @@ function FramedTextarea(props: TextareaProps) {
         {...plainTyping}
         {...textareaProps}
       />
-      <div ref={footerRef} data-textarea-footer className={mergeClassNames('flex shrink-0 items-end justify-end gap-1 ps-2.5', endSlot && 'pt-1')}>
+      <div data-textarea-footer className={mergeClassNames('flex shrink-0 items-end justify-end gap-1 ps-2.5', endSlot && 'pt-1')}>
         {endSlot && <div className="mb-2 flex min-w-0 items-center gap-2">{endSlot}</div>}
         <TextareaResizeHandle onResizeStart={resize} ariaLabel={t('textarea.resizeHandleAria')} />
       </div>

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { toast as sonner, Toaster } from 'sonner'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
-import { mergeClassNames } from './class-names'
+import { buttonClassNames } from './button'
 import { Icon } from './icon'
 import { Spinner } from './spinner'
 
@@ -39,16 +39,14 @@ export const toast = {
   dismiss: (id?: ToastId): void => void sonner.dismiss(id),
 }
 
-const button = 'h-6 shrink-0 rounded-md px-2 text-meta font-medium hover:bg-hover active:bg-active'
-
 const classNames = {
   toast:
     'group flex w-(--width) items-start gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup',
   content: 'flex min-w-0 grow flex-col gap-0.5',
   description: 'text-meta text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
-  actionButton: mergeClassNames(button, '-my-0.5 bg-active'),
-  cancelButton: mergeClassNames(button, '-my-0.5 text-muted-foreground'),
+  actionButton: buttonClassNames('secondary', 'xs', '-my-0.5'),
+  cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),
   closeButton:
     'absolute -end-2 -top-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-popup ' +
     'group-hover:opacity-100 hover:text-foreground focus-visible:opacity-100',

@@ -15,7 +15,8 @@ export function ToggleSwitch({ loading = false, className, ...props }: ToggleSwi
       data-slot="switch"
       aria-busy={loading || undefined}
       className={mergeClassNames(
-        'inline-flex h-[20px] w-[36px] shrink-0 items-center rounded-full bg-border p-[2px] transition-colors data-checked:bg-primary',
+        'mv-touch-target inline-flex h-[20px] w-[36px] shrink-0 items-center rounded-full p-[2px] transition-colors',
+        'bg-border hover:bg-border-strong data-checked:bg-primary data-checked:hover:bg-primary-hover data-checked:active:bg-primary-active',
         'data-disabled:pointer-events-none data-disabled:opacity-50',
         className,
       )}

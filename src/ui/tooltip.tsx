@@ -90,8 +90,13 @@ function Trigger({ asChild, children, ...props }: TooltipTriggerProps) {
   )
 }
 
-type TooltipContentProps = WithClassName<BaseTooltip.Popup.Props> &
-  Pick<BaseTooltip.Positioner.Props, 'align' | 'sideOffset'> & { side?: 'top' | 'bottom' | 'left' | 'right'; showArrow?: boolean }
+type TooltipContentProps = WithClassName<BaseTooltip.Popup.Props> & {
+  side?: 'top' | 'bottom' | 'left' | 'right'
+  align?: 'start' | 'center' | 'end'
+  /** Moves the tooltip further away (px). */
+  sideOffset?: number
+  showArrow?: boolean
+}
 
 export function TooltipContent(props: TooltipContentProps) {
   return (
@@ -101,14 +106,17 @@ export function TooltipContent(props: TooltipContentProps) {
   )
 }
 
+/** Between the tooltip and what it explains. */
+const gap = 4
+
 function Content({ side, align, sideOffset = 0, showArrow = false, className, children, ...props }: TooltipContentProps) {
   return (
     <BaseTooltip.Portal>
-      <BaseTooltip.Positioner side={side} align={align} sideOffset={sideOffset} className="z-50">
+      <BaseTooltip.Positioner side={side} align={align} sideOffset={sideOffset + gap} className="z-50">
         <BaseTooltip.Popup
           data-slot="tooltip-content"
           className={mergeClassNames(
-            'mv-glass-tooltip z-50 m-1 max-w-72 origin-(--transform-origin) rounded-md px-2 py-1 text-meta text-foreground shadow-popup',
+            'mv-glass-tooltip z-50 max-w-72 origin-(--transform-origin) rounded-md px-2 py-1 text-meta text-foreground shadow-popup',
             'transition-[opacity,scale] duration-150 ease-out data-instant:transition-none',
             'data-starting-style:scale-95 data-starting-style:opacity-0 data-ending-style:scale-95 data-ending-style:opacity-0',
             !showArrow && 'overflow-hidden',

@@ -119,11 +119,11 @@ function Links() {
 function Toolbar() {
   return (
     <div className="flex h-11 items-center gap-1 rounded-lg border px-2">
-      <Button variant="ghost" size="sm" className="bg-selection px-2.5 text-foreground">
-        Retry failed uploads
+      <Button variant="ghost" size="sm" className="min-w-0 shrink bg-selection px-2.5 text-foreground">
+        <span className="truncate">Retry failed uploads</span>
       </Button>
-      <Button variant="ghost" size="sm" className="px-2.5">
-        Document the storage layer
+      <Button variant="ghost" size="sm" className="min-w-0 shrink px-2.5">
+        <span className="truncate">Document the storage layer</span>
       </Button>
       <IconButton icon="add" label="New tab" />
       <div className="grow" />

@@ -76,9 +76,9 @@ function Cards() {
       <CardHeader>
         <CardTitle>harbor-api</CardTitle>
         <p className="text-meta text-muted-foreground">12 sessions, 2 at work</p>
-        <IconButton data-slot="card-action" icon="more-2" label="More" />
+        <IconButton data-slot="card-action" icon="more-2" label="More" className="-me-1.5 -mt-1" />
       </CardHeader>
-      <CardContent>
+      <CardContent className="-mx-2">
         <Collapsible open={isOpen} onOpenChange={setOpen}>
           <CollapsibleTrigger>
             Setup commands

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { Button } from '../../ui/button'
 import { useConfirmDialog } from '../../ui/confirm-dialog'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog'
 import { Icon } from '../../ui/icon'
 import { Input } from '../../ui/input'
 import { MobileOverlay } from '../../ui/mobile-overlay'
@@ -21,6 +22,7 @@ const models = Array.from({ length: 24 }, (_, index) => `Aria ${index + 1}`)
 function ModelSheet() {
   const [isOpen, setOpen] = useState(false)
   const [isNoteOpen, setNoteOpen] = useState(false)
+  const [isLimitOpen, setLimitOpen] = useState(false)
   const [model, setModel] = useState('Aria 3')
   const { confirm, dialog } = useConfirmDialog()
   const forgetModel = async () => {
@@ -57,6 +59,10 @@ function ModelSheet() {
           <Icon name="information" />
           About models
         </Button>
+        <Button variant="ghost" size="touch" className="w-full justify-start px-2" onClick={() => setLimitOpen(true)}>
+          <Icon name="scales-3" />
+          Limit
+        </Button>
         <Button variant="ghost" size="touch" className="w-full justify-start px-2" onClick={() => void forgetModel()}>
           <Icon name="delete-bin" />
           Forget the model
@@ -71,6 +77,15 @@ function ModelSheet() {
       <MobileOverlay open={isNoteOpen} title="About models" onClose={() => setNoteOpen(false)}>
         Larger models think longer. Each answer says which one wrote it.
       </MobileOverlay>
+      <Dialog open={isLimitOpen} onOpenChange={setLimitOpen}>
+        <DialogContent>
+          <DialogTitle>Limit</DialogTitle>
+          <Input aria-label="Tokens a day" defaultValue="200000" />
+          <Button variant="outline" size="touch" onClick={() => setNoteOpen(true)}>
+            Why a limit?
+          </Button>
+        </DialogContent>
+      </Dialog>
       {dialog}
     </div>
   )

@@ -1,6 +1,9 @@
 export const sessions = {
   'sessions.sidebar.header.actions.newSession': 'New session',
 
+  'sessions.sidebar.session.copyId.success': 'The session id is on the clipboard',
+  'sessions.sidebar.session.copyId.error': 'The session id could not be copied',
+
   'sessions.sidebar.session.restore.error': 'The session could not be restored',
   'sessions.sidebar.session.restore.relocatedTitle': 'The session moved to its project',
   'sessions.sidebar.session.restore.relocatedDescription': 'Its folder no longer exists. It now works in {project}.',

@@ -1,19 +1,35 @@
 import { isTextEntryTarget } from '../../ui/text-entry'
 import type { ShortcutDispatcher } from './dispatcher'
 
+/** Answers whether it used the key press. */
+export type KeyTaker = (event: KeyboardEvent) => boolean
+
+type ShortcutKeysOptions = {
+  /** Key presses that belong to others: those in a terminal, for instance. */
+  isForeign?: (event: KeyboardEvent) => boolean
+  /** Who is asked before the shortcuts, and who gets what no shortcut used. */
+  before?: KeyTaker[]
+  after?: KeyTaker[]
+}
+
 /** Sends the key presses of this window to a dispatcher until the answered function is called. */
-export function attachShortcutKeys(dispatcher: ShortcutDispatcher): () => void {
+export function attachShortcutKeys(
+  dispatcher: ShortcutDispatcher,
+  { isForeign = () => false, before = [], after = [] }: ShortcutKeysOptions = {},
+): () => void {
   const takeSecondChord = (event: KeyboardEvent) => {
-    if (!dispatcher.hasActivePrefix()) return
-    const isTyping = !event.ctrlKey && !event.metaKey && !event.altKey && isTextEntryTarget(event.target)
+    if (!dispatcher.hasActivePrefix() || isForeign(event)) return
+    const hasModifier = event.ctrlKey || event.metaKey || event.altKey
+    const isTyping = !hasModifier && event.key !== 'Escape' && isTextEntryTarget(event.target)
     if (isTyping && event.target !== dispatcher.getActivePrefixTarget()) return dispatcher.clear()
     if (!dispatcher.dispatchActivePrefix(event)) return
     event.preventDefault()
     event.stopPropagation()
   }
+  const takers: KeyTaker[] = [...before, (event) => dispatcher.dispatch(event), ...after]
   const dispatch = (event: KeyboardEvent) => {
-    if (dispatcher.consumeCapturedPrefixEvent(event)) return
-    if (dispatcher.dispatch(event)) event.preventDefault()
+    if (dispatcher.consumeCapturedPrefixEvent(event) || isForeign(event)) return
+    if (takers.some((take) => take(event))) event.preventDefault()
   }
   const forget = () => dispatcher.handleBlur()
 

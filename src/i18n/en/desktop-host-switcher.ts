@@ -1,0 +1,4 @@
+export const desktopHostSwitcher = {
+  'desktopHostSwitcher.startup.title': 'Your usual server could not be reached',
+  'desktopHostSwitcher.startup.fellBackToLocal': 'This window works with the server on this computer instead.',
+} as const

@@ -1,0 +1,7 @@
+export const pwa = {
+  'pwa.installPrompt.description': 'Morvalen can have a window of its own, like any other application.',
+  'pwa.installPrompt.action': 'Install',
+  'pwa.installPrompt.dismiss': 'No, thanks',
+  'pwa.installPrompt.started': 'Morvalen is being installed',
+  'pwa.installPrompt.installed': 'Morvalen is installed',
+} as const

@@ -1,0 +1,3 @@
+export const routing = {
+  'routing.toast.safetySkipped': 'A request could not be checked and waits for you',
+} as const

@@ -1,0 +1,3 @@
+export const sourceBoard = {
+  'sourceBoard.title': 'Source board',
+} as const

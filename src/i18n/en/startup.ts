@@ -1,0 +1,23 @@
+export const startup = {
+  'startup.initRecovery.title': 'Morvalen could not start',
+  'startup.initRecovery.serverUnreachable': 'The server does not answer. Morvalen goes on by itself as soon as it is back.',
+  'startup.initRecovery.openCodeUnavailable': 'The server is there, but OpenCode is not running. Morvalen goes on by itself as soon as it is.',
+  'startup.initRecovery.openCodeFailed': 'OpenCode could not be started on the server. Once it runs, Morvalen goes on by itself.',
+  'startup.initRecovery.loadAgents': 'OpenCode runs, but does not say which agents it has. Its configuration may be at fault.',
+  'startup.initRecovery.unexpected': 'Something went wrong on the way. Trying again often helps.',
+  'startup.initRecovery.lastError': 'What went wrong',
+  'startup.initRecovery.binary': 'Program',
+  'startup.initRecovery.error': 'Message',
+  'startup.initRecovery.retry': 'Try again',
+  'startup.initRecovery.retrying': 'Trying…',
+
+  'startup.serverOutdated.title': 'The server is too old',
+  'startup.serverOutdated.description': 'It runs Morvalen {version}, which this window cannot work with. Update the server, then try again.',
+
+  'startup.overlay.slow': 'Still starting. This takes longer than usual.',
+
+  'startup.connection.serverUnreachable': 'The server does not answer',
+  'startup.connection.openCodeUnavailable': 'OpenCode is not running on the server yet',
+  'startup.connection.description': 'Morvalen goes on by itself as soon as it does.',
+  'startup.connection.retry': 'Try now',
+} as const

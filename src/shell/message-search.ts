@@ -1,0 +1,49 @@
+import { create } from 'zustand'
+
+// Searching the text of past messages, of all sessions. The chat knows how; the palette asks here.
+
+export type MessageHit = {
+  /** The message's id. */
+  id: string
+  sessionId: string
+  directory: string
+  sessionTitle: string | null
+  role: 'user' | 'assistant' | 'reasoning'
+  createdAt: number
+  /** The text around the matches, which are marked in it. */
+  snippet: string
+}
+
+export type MessageQuery = {
+  query: string
+  /** Most hits in one answer. */
+  limit: number
+  sessionId?: string
+  /** Without any, messages of all folders are found. */
+  directories?: readonly string[]
+  role?: MessageHit['role']
+  includeReasoning?: boolean
+  order?: 'asc' | 'desc'
+  /** `next` of an answer: the hits that follow it. */
+  before?: string
+  signal?: AbortSignal
+}
+
+export type MessageSearchAnswer =
+  | { status: 'ok'; hits: readonly MessageHit[]; next?: string }
+  | { status: 'query-too-short' }
+  /** The server has no search. */
+  | { status: 'unavailable' }
+
+export type MessageSearch = {
+  search(query: MessageQuery): Promise<MessageSearchAnswer>
+  /** Whether a query is long enough. */
+  isSearchable(query: string): boolean
+  splitSnippet(snippet: string): readonly { text: string; match: boolean }[]
+}
+
+export const useMessageSearch = create<{ search: MessageSearch | null }>()(() => ({ search: null }))
+
+export function enterMessageSearch(search: MessageSearch): void {
+  useMessageSearch.setState({ search })
+}

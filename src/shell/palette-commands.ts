@@ -1,0 +1,43 @@
+import type { ComponentType } from 'react'
+import { create } from 'zustand'
+import type { Translate } from '../i18n/translate'
+import type { IconName } from '../ui/icon-sprite'
+import type { ShortcutActionId } from './shortcuts/actions'
+
+// What the command palette offers beside the commands of the window itself. Features enter their commands here, from their
+// `register.ts` or whenever what they offer changes.
+
+export type PaletteCommand = {
+  id: string
+  /** What it is called, and found by. */
+  title: (t: Translate) => string
+  icon: IconName | ComponentType<{ className?: string }>
+  /** The action that does the same; its keys are shown. */
+  shortcutId?: ShortcutActionId
+  /** Needed less often: stands below the others. */
+  isSecondary?: boolean
+  run: () => unknown
+}
+
+type PaletteCommands = {
+  /** By the name of the feature. */
+  commands: Readonly<Record<string, readonly PaletteCommand[]>>
+  /** Pages of the settings and single settings; they show once somebody searches. */
+  settings: readonly PaletteCommand[]
+}
+
+export const usePaletteCommands = create<PaletteCommands>()(() => ({ commands: {}, settings: [] }))
+
+/** Takes the place of what the feature entered before. */
+export function enterPaletteCommands(feature: string, commands: readonly PaletteCommand[]): void {
+  usePaletteCommands.setState((state) => ({ commands: { ...state.commands, [feature]: commands } }))
+}
+
+export function enterPaletteSettings(settings: readonly PaletteCommand[]): void {
+  usePaletteCommands.setState({ settings })
+}
+
+/** For menus outside the page. Nothing happens while no feature has entered the command. */
+export function runPaletteCommand(id: string): void {
+  Object.values(usePaletteCommands.getState().commands).flat().find((command) => command.id === id)?.run()
+}

@@ -1,0 +1,45 @@
+import { create } from 'zustand'
+import type { ContextRailSurface } from './context-rail'
+import type { ContextSurfaceMode } from './context-surfaces'
+
+// What the context rail tells about its surfaces beyond their names. The features that know write it here; until they do,
+// the rail says nothing about it.
+
+export type ContextUsageFacts = {
+  /** Null after a compaction, until the next answer. */
+  usedTokens: number | null
+  limit: number
+  /** In US dollars; 0: not known. */
+  cost: number
+}
+
+export type RailFacts = {
+  /** Pull requests are offered once an account of a source host is connected. Null: nobody has looked yet. */
+  hasSourceControl: boolean | null
+  /** Another name or icon for a surface: merge requests where the repository lies on a host that calls them so. */
+  looks: { readonly [Mode in ContextSurfaceMode]?: Partial<Pick<ContextRailSurface, 'icon' | 'labelKey' | 'descriptionKey'>> }
+  /** How many files differ from the last commit, by `contextPanelDirectoryKey`. */
+  changedFiles: Readonly<Record<string, number>>
+  /** How much an extension's surface has to tell. Looking at it takes that away. */
+  notices: { readonly [Mode in ContextSurfaceMode]?: number }
+  /** Of the session on screen. */
+  contextUsage: ContextUsageFacts | null
+}
+
+export const useRailFacts = create<RailFacts>()(() => ({
+  hasSourceControl: null,
+  looks: {},
+  changedFiles: {},
+  notices: {},
+  contextUsage: null,
+}))
+
+export function setChangedFiles(directoryKey: string, count: number): void {
+  useRailFacts.setState((state) =>
+    state.changedFiles[directoryKey] === count ? state : { changedFiles: { ...state.changedFiles, [directoryKey]: count } },
+  )
+}
+
+export function setSurfaceNotices(mode: ContextSurfaceMode, count: number): void {
+  useRailFacts.setState((state) => ((state.notices[mode] ?? 0) === count ? state : { notices: { ...state.notices, [mode]: count } }))
+}
