@@ -4,6 +4,8 @@ import { stopAll } from './processes'
 // `npm run bench` prints all figures, `npm run bench ground` those of one file. It never fails a build; it tells.
 const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   ground: () => import('./ground'),
+  interface: () => import('./interface'),
+  markdown: () => import('./markdown'),
 }
 
 const wanted = process.argv.slice(2)

@@ -8,6 +8,7 @@ export type RuntimeApis = {
   runtime: RuntimeDescription
   files?: FilesApi
   settings?: SettingsApi
+  notifications?: NotificationsApi
   /** Only inside the editor's web view. */
   vscode?: EditorWorkbench
   editor?: EditorFiles
@@ -19,6 +20,29 @@ export type SettingsApi = {
   load(): Promise<{ settings: Record<string, unknown> }>
   /** Answers the record as it stands after the change. */
   save(changes: Record<string, unknown>): Promise<Record<string, unknown>>
+}
+
+/** Something to tell the user outside the page. */
+export type NotificationRequest = {
+  title?: string
+  body?: string
+  /** Takes the place of an earlier notification with the same one. */
+  tag?: string
+  kind?: string
+  /** The session it is about: a click opens it. */
+  sessionId?: string
+  directory?: string
+  runtimeKey?: string
+  /** Not while the user looks at the page. */
+  requireHidden?: boolean
+  /** Also while they do; the desktop shell decides otherwise. */
+  showWhenFocused?: boolean
+}
+
+export type NotificationsApi = {
+  /** Answers whether the user was told, or needs not to be. */
+  notifyAgentCompletion(request: NotificationRequest): Promise<boolean>
+  canNotify(): boolean
 }
 
 export type PickedFiles = {
@@ -75,6 +99,9 @@ export function createWebRuntimeApis({ urls }: { urls?: RuntimeUrlBuilder } = {}
     },
     get settings() {
       return (made.settings ??= creators.settings?.())
+    },
+    get notifications() {
+      return (made.notifications ??= creators.notifications?.())
     },
     ...(isRecord(editorHost) ? (editorHost as Pick<RuntimeApis, 'vscode' | 'editor'>) : {}),
   }

@@ -94,7 +94,8 @@ export class BootstrapQueue {
   /** Forgets all folders. What views demand stays, and is read anew once they are served again. */
   clear(): void {
     this.#renounceRuns()
-    for (const map of [this.#manualDemands, this.#queue, this.#latestRuns, this.#states, this.#failures, this.#initializations]) map.clear()
+    for (const map of [this.#manualDemands, this.#queue, this.#latestRuns]) map.clear()
+    for (const map of [this.#states, this.#failures, this.#initializations]) map.clear()
     this.#stale.clear()
     this.#notify()
   }

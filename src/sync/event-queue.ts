@@ -112,7 +112,8 @@ function mergeEvents(older: OpenCodeEvent, newer: OpenCodeEvent): OpenCodeEvent 
   if (older.type === 'message.patched' && newer.type === 'message.patched') {
     const { snapshot: before } = older.properties.patch
     const patch = mergePatches(older.properties.patch, newer.properties.patch)
-    return { ...newer, properties: { ...newer.properties, patch: before ? { ...patch, snapshot: { ...before, ...patch.snapshot } } : patch } }
+    if (before) patch.snapshot = { ...before, ...patch.snapshot }
+    return { ...newer, properties: { ...newer.properties, patch } }
   }
   return newer
 }

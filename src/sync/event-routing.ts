@@ -109,9 +109,7 @@ export class EventRouter {
     else if (event.type === 'location.shutdown') {
       if (!folder || folder !== normalizePath(opencodeClient.getDirectory()) || !registry.getChild(folder)) return true
       registry.requestBootstrap({ directory: folder, priority: 'selected', reason: 'location-shutdown', force: true })
-    } else if (event.type !== 'mcp.status.changed' && event.type !== 'installation.update-available' && !event.type.startsWith('morvalen.')) {
-      return false
-    }
+    } else if (!isNotice(event)) return false
     this.#steps.push(() => tellFollowers(event, directory))
     return true
   }
@@ -225,7 +223,11 @@ export class EventRouter {
     if (patch.finish !== 'tool-calls') this.#steps.push(() => scheduleCompletionStatusCheck(directory, store, sessionID))
   }
 
-  #followSessionPatch({ directory, store }: Place, event: Extract<OpenCodeEvent, { type: 'session.patched' }>, before: SessionRecord): void {
+  #followSessionPatch(
+    { directory, store }: Place,
+    event: Extract<OpenCodeEvent, { type: 'session.patched' }>,
+    before: SessionRecord,
+  ): void {
     const { sessionID, patch } = event.properties
     if (patch.time?.archived != null) {
       notifyStoreActivity(store, event)
@@ -271,7 +273,8 @@ function completeEvent(event: OpenCodeEvent, { session }: ChildStoreState): Open
   if (event.type !== 'session.created') return event
   const { info } = event.properties
   const known = GlobalSyncState.getState().projects.find(({ id }) => id === info.projectID)
-  const project = known ? { id: known.id, worktree: known.worktree } : session.find(({ projectID }) => projectID === info.projectID)?.project
+  const sibling = session.find(({ projectID }) => projectID === info.projectID)
+  const project = known ? { id: known.id, worktree: known.worktree } : sibling?.project
   return { type: event.type, properties: { info: { metadata: {}, ...(project && { project }), ...info } } }
 }
 
@@ -284,9 +287,15 @@ function guard(name: string, step: () => void): void {
   }
 }
 
+/** Events that only somebody who follows them acts on. */
+function isNotice({ type }: OpenCodeEvent): boolean {
+  return type === 'mcp.status.changed' || type === 'installation.update-available' || type.startsWith('morvalen.')
+}
+
 /** The events by which a reading that is under way is corrected. */
 const watchedTypes: ReadonlySet<string> = new Set([
-  'session.status', 'session.idle', 'session.error', 'session.deleted', 'permission.asked', 'permission.replied', 'form.created', 'form.settled',
+  'session.status', 'session.idle', 'session.error', 'session.deleted',
+  'permission.asked', 'permission.replied', 'form.created', 'form.settled',
 ])
 
 type PartEvent = Extract<

@@ -18,7 +18,8 @@ export function getGlobalSessionIndex(): GlobalSessionIndex {
   const registry = getChildStoreRegistry()
   if (!registry) return built.index
   const lists = [...registry.children.values()].map((store) => store.getState().session)
-  const isSame = built.registry === registry && lists.length === built.lists.length && lists.every((list, index) => list === built.lists[index])
+  const isSameList = lists.length === built.lists.length && lists.every((list, index) => list === built.lists[index])
+  const isSame = isSameList && built.registry === registry
   if (isSame) return built.index
 
   const sessions = new Map<string, SessionRecord>()

@@ -23,7 +23,8 @@ export function commitWindow(store: ChildStore, entry: HistoryEntry, window: Mes
   const state = store.getState()
   const { records, confirmed } = addOptimisticMessages(window.records, entry.optimistic)
   const dropped = messagesToDrop(state.message[sessionID] ?? [], window, entry, options)
-  const { message, part, streamedTexts, messages } = mergeMessagePage(removeMessages(state, sessionID, dropped), sessionID, records, options)
+  const remaining = removeMessages(state, sessionID, dropped)
+  const { message, part, streamedTexts, messages } = mergeMessagePage(remaining, sessionID, records, options)
   for (const id of confirmed) entry.optimistic.delete(id)
   if (message !== state.message || part !== state.part || streamedTexts !== state.streamedTexts) {
     store.setState({ message, part, streamedTexts })

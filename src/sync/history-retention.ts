@@ -144,7 +144,7 @@ function mayFreeHistories(state: ChildStoreState, previous: ChildStoreState): bo
 }
 
 /** Sessions at work or waiting for the user. */
-export function collectBusySessionIds(state: ChildStoreState): Set<string> {
+function collectBusySessionIds(state: ChildStoreState): Set<string> {
   const requests = [...Object.entries(state.permission), ...Object.entries(state.form)]
   return new Set([
     ...Object.entries(state.session_status).flatMap(([id, { type }]) => (type === 'idle' ? [] : id)),

@@ -65,7 +65,7 @@ const counterOfReason: Record<MaterializationRequest['reason'], SyncCounterName>
 }
 
 /** Whether the gap is still there. */
-export function isMaterializationNeeded(state: ChildStoreState, request: MaterializationRequest): boolean {
+function isMaterializationNeeded(state: ChildStoreState, request: MaterializationRequest): boolean {
   const { reason, sessionID, messageID, partID } = request
   switch (reason) {
     case 'empty-assistant-message':
@@ -88,7 +88,7 @@ export function findMessageWithOpenTool({ message, part }: ChildStoreState, sess
 }
 
 /** Reads the session's newest messages, and its status when it counted as at work. Rejects when the messages can't be read. */
-export async function materializeSession(
+async function materializeSession(
   directory: string,
   sessionID: string,
   store: ChildStore,

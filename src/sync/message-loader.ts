@@ -10,8 +10,7 @@ import { HistoryRetention, type RetentionOptions } from './history-retention'
 import type { HistoryTarget, MessageLoaderSnapshot, OptimisticMessage } from './message-history'
 import { insertMessage } from './message-order'
 import {
-  countUserMessages, extendWindow, fetchPage, firstPageSize, fullWindowTurns, isSmallHost, joinWindows, type MessageClient,
-  type MessageWindow, olderPageSize,
+  firstPageSize, isSmallHost, type MessageClient, type MessageWindow, readNewest, type Reading, readOlder, readTail,
 } from './message-window'
 import { removeMessages } from './page-merge'
 import { withoutKeys } from './same-content'
@@ -148,18 +147,18 @@ export class MessageLoader {
     return this.ensure(entry.target, { reason: 'prefetch' })
   }
 
+  #reading({ entry, isCurrent }: Load): Reading {
+    return { client: this.#client, target: entry.target, isCurrent }
+  }
+
   async #loadNewest(load: Load): Promise<void> {
-    const { entry, store, isCurrent } = load
+    const { entry, store } = load
     const { target, snapshot } = entry
     const epoch = this.#historyEpoch
     const heldBefore = heldMessages(store, target)
     const isColdOpen = (heldBefore.size === 0 || !snapshot.resolved) && !this.#leases.isRead(target)
     const limit = Math.max(snapshot.limit, heldBefore.size, firstPageSize())
-    const page = await fetchPage(this.#client, target, { limit })
-    if (!isCurrent()) return
-    const turns = isColdOpen ? fullWindowTurns : 1
-    const isEnough = (window: MessageWindow) => countUserMessages(window) >= turns
-    const window = await extendWindow(page, { client: this.#client, target, turns, isEnough, isCurrent })
+    const window = await readNewest(this.#reading(load), limit, isColdOpen)
     const messages = window && this.#commit(load, window, epoch, { heldBefore, dropsMissing: entry.verifiedEpoch < epoch })
     if (!window || !messages) return
     entry.evicted = false
@@ -193,19 +192,9 @@ export class MessageLoader {
     const { complete, cursor } = entry.snapshot
     if (complete || !cursor || this.#isDisposed) return
     await this.#load(entry, 'older', async (load) => {
-      const fetchOlder = (from: string) => fetchPage(this.#client, entry.target, { limit: olderPageSize, cursor: from, caller: 'older' })
-      let window = await fetchOlder(cursor)
-      const usedCursors = new Set([cursor])
-      for (let extraPages = 0; wholeTurn && needsOlderPage(window, extraPages); extraPages++) {
-        if (!load.isCurrent()) return
-        if (!window.cursor || usedCursors.has(window.cursor)) throw new Error(noProgress)
-        usedCursors.add(window.cursor)
-        const older = await fetchOlder(window.cursor)
-        if (older.records.length === 0 && !older.complete) throw new Error(noProgress)
-        window = joinWindows(older, window)
-      }
-      const messages = this.#commit(load, window, this.#historyEpoch, { mode: 'prepend' })
-      if (!messages) return
+      const window = await readOlder(this.#reading(load), cursor, wholeTurn)
+      const messages = window && this.#commit(load, window, this.#historyEpoch, { mode: 'prepend' })
+      if (!window || !messages) return
       const limit = Math.max(entry.snapshot.limit, messages.length)
       this.#markLoaded(entry, { limit, cursor: window.cursor, complete: window.complete })
     })
@@ -262,29 +251,21 @@ export class MessageLoader {
   }
 
   async #refresh(load: Load, limit: number): Promise<void> {
-    const { entry, store, isCurrent } = load
-    const { target } = entry
+    const { entry, store } = load
     const epoch = this.#historyEpoch
     const known = entry.snapshot.resolved ? entry.snapshot : null
     const isStale = entry.verifiedEpoch < epoch
-    const heldBefore = heldMessages(store, target)
-    const anchors = isStale && known ? new Set([entry.gapAnchorID]) : confirmedIds(heldBefore, entry)
-    const hasAnchor = ({ records }: MessageWindow) => records.some(({ info }) => anchors.has(info.id))
-
-    const page = await fetchPage(this.#client, target, { limit, caller: 'refresh' })
-    if (!isCurrent()) return
-    const isEnough = (window: MessageWindow) => hasAnchor(window) || countUserMessages(window) >= fullWindowTurns
-    const window = known
-      ? await extendWindow(page, { client: this.#client, target, turns: fullWindowTurns, isEnough, isCurrent })
-      : page
-    if (!window) return
-    // Between the window and what is held lies a stretch that nobody has read: only the window counts.
-    const isGap = known !== null && !window.complete && !hasAnchor(window)
-    const messages = this.#commit(load, window, epoch, { heldBefore, dropsMissing: isStale, dropsOlder: isGap })
+    const heldBefore = heldMessages(store, entry.target)
+    const anchors = isStale ? new Set([entry.gapAnchorID]) : confirmedIds(heldBefore, entry)
+    const tail = await readTail(this.#reading(load), limit, known && anchors)
+    if (!tail) return
+    const { window, isConnected } = tail
+    // Else there is a stretch between the window and what is held that nobody has read: only the window counts.
+    const messages = this.#commit(load, window, epoch, { heldBefore, dropsMissing: isStale, dropsOlder: !isConnected })
     if (!messages) return
     this.#noteRead(entry, epoch, window)
-    const coverage = isGap || window.complete || !known ? window : known
-    const size = isGap ? messages.length : Math.max(entry.snapshot.limit, messages.length)
+    const coverage = known && isConnected && !window.complete ? known : window
+    const size = isConnected ? Math.max(entry.snapshot.limit, messages.length) : messages.length
     this.#markLoaded(entry, { limit: size, cursor: coverage.cursor, complete: coverage.complete })
   }
 
@@ -474,12 +455,6 @@ function heldMessages(store: ChildStore, { sessionID }: HistoryTarget): Readonly
 
 function confirmedIds(messages: ReadonlySet<MessageRecord>, { optimistic }: HistoryEntry): ReadonlySet<string | null> {
   return new Set([...messages].flatMap(({ id }) => (optimistic.has(id) ? [] : id)))
-}
-
-function needsOlderPage(window: MessageWindow, extraPages: number): boolean {
-  const first = window.records[0]?.info
-  if (window.complete || !first || first.role === 'user') return false
-  return extraPages < 2 || countUserMessages(window) === 0
 }
 
 // ---- the window's own

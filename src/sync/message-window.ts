@@ -21,11 +21,12 @@ export type MessageWindow = {
   oldest?: MessageRecord
 }
 
-export const largestPage = 200
-export const olderPageSize = 100
+const largestPage = 200
+const olderPageSize = 100
 /** User messages that a full window should hold, so that it shows some whole turns. */
-export const fullWindowTurns = 10
+const fullWindowTurns = 10
 const headroom = 1.2
+const noProgress = 'Session history pagination made no progress'
 
 /** Devices with little memory hold less. */
 export function isSmallHost(): boolean {
@@ -42,7 +43,7 @@ function windowBudget(): number {
 
 type PageRequest = { limit: number; cursor?: string; caller?: 'initial-page' | 'older' | 'refresh' }
 
-export async function fetchPage(
+async function fetchPage(
   client: MessageClient,
   { directory, sessionID }: HistoryTarget,
   { limit, cursor, caller = 'initial-page' }: PageRequest,
@@ -69,30 +70,31 @@ export async function fetchPage(
   }
 }
 
-export function joinWindows(older: MessageWindow, newer: MessageWindow): MessageWindow {
+function joinWindows(older: MessageWindow, newer: MessageWindow): MessageWindow {
   return { ...older, oldest: older.oldest ?? newer.oldest, records: [...older.records, ...newer.records] }
 }
 
-export function countUserMessages({ records }: MessageWindow): number {
+function countUserMessages({ records }: MessageWindow): number {
   return records.filter(({ info }) => info.role === 'user').length
 }
 
+/** What is read, and for whom: nothing more is asked for once nobody wants to know. */
+export type Reading = { client: MessageClient; target: HistoryTarget; isCurrent(): boolean }
+
 type Extension = {
-  client: MessageClient
-  target: HistoryTarget
   /** How many user messages the window should hold. */
   turns: number
   isEnough(window: MessageWindow): boolean
-  isCurrent(): boolean
 }
 
 /**
  * Adds older pages until the window is enough or its budget is used up; one without any message of the user goes on
  * regardless. Null when the load was overtaken.
  */
-export async function extendWindow(
+async function extendWindow(
+  { client, target, isCurrent }: Reading,
   window: MessageWindow,
-  { client, target, turns, isEnough, isCurrent }: Extension,
+  { turns, isEnough }: Extension,
 ): Promise<MessageWindow | null> {
   const usedCursors = new Set<string>()
   while (!window.complete && !isEnough(window)) {
@@ -110,4 +112,51 @@ export async function extendWindow(
     window = joinWindows(older, window)
   }
   return window
+}
+
+/** The newest messages. `isColdOpen`: so many that some whole turns show. Null when the load was overtaken. */
+export async function readNewest(reading: Reading, limit: number, isColdOpen: boolean): Promise<MessageWindow | null> {
+  const page = await fetchPage(reading.client, reading.target, { limit })
+  const turns = isColdOpen ? fullWindowTurns : 1
+  return reading.isCurrent() ? extendWindow(reading, page, { turns, isEnough: (window) => countUserMessages(window) >= turns }) : null
+}
+
+/**
+ * The newest messages, back to one that is held; `isConnected` tells whether one was found. Without anything to connect
+ * to one page is enough.
+ */
+export async function readTail(
+  reading: Reading,
+  limit: number,
+  held: ReadonlySet<string | null> | null,
+): Promise<{ window: MessageWindow; isConnected: boolean } | null> {
+  const page = await fetchPage(reading.client, reading.target, { limit, caller: 'refresh' })
+  if (!reading.isCurrent()) return null
+  if (!held) return { window: page, isConnected: true }
+  const isConnected = ({ complete, records }: MessageWindow) => complete || records.some(({ info }) => held.has(info.id))
+  const isEnough = (window: MessageWindow) => isConnected(window) || countUserMessages(window) >= fullWindowTurns
+  const window = await extendWindow(reading, page, { turns: fullWindowTurns, isEnough })
+  return window && { window, isConnected: isConnected(window) }
+}
+
+/** The messages before a cursor. `wholeTurn`: back to a message of the user, where that is near. */
+export async function readOlder(reading: Reading, cursor: string, wholeTurn: boolean): Promise<MessageWindow | null> {
+  const fetchOlder = (from: string) => fetchPage(reading.client, reading.target, { limit: olderPageSize, cursor: from, caller: 'older' })
+  let window = await fetchOlder(cursor)
+  const usedCursors = new Set([cursor])
+  for (let extraPages = 0; wholeTurn && beginsWithinTurn(window, extraPages); extraPages++) {
+    if (!reading.isCurrent()) return null
+    if (!window.cursor || usedCursors.has(window.cursor)) throw new Error(noProgress)
+    usedCursors.add(window.cursor)
+    const older = await fetchOlder(window.cursor)
+    if (older.records.length === 0 && !older.complete) throw new Error(noProgress)
+    window = joinWindows(older, window)
+  }
+  return window
+}
+
+function beginsWithinTurn(window: MessageWindow, extraPages: number): boolean {
+  const first = window.records[0]?.info
+  if (window.complete || !first || first.role === 'user') return false
+  return extraPages < 2 || countUserMessages(window) === 0
 }

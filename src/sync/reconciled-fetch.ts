@@ -6,7 +6,11 @@ import { compareIds } from './message-order'
 // While something is read, events go on changing it. The answer is corrected by what happened meanwhile, so that it never
 // takes a newer event back.
 
-async function observeDuring<Answer>(store: ChildStore, fetch: () => Promise<Answer>, see: (event: OpenCodeEvent) => void): Promise<Answer> {
+async function observeDuring<Answer>(
+  store: ChildStore,
+  fetch: () => Promise<Answer>,
+  see: (event: OpenCodeEvent) => void,
+): Promise<Answer> {
   const stop = observeStoreActivity(store, see)
   try {
     return await fetch()

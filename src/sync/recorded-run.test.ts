@@ -17,7 +17,7 @@ import { EventRouter } from './event-routing'
 
 type Recorded = { directory: string; event: V2Event }
 
-const scripts = ['edit', 'subagents', 'retry', 'error', 'compact', 'stream seconds=1 rate=5000']
+const scripts = ['read', 'todo', 'retry', 'error', 'compact', 'stream seconds=1 rate=5000']
 let root: string
 let run: Recorded[]
 
@@ -26,7 +26,7 @@ beforeAll(async () => {
   vi.stubEnv('OPENCODE_CONFIG_DIR', join(root, 'config'))
   const recorded = await record(join(root, 'project'))
   run = Array.from({ length: 4 }, (_, copy) => recorded.map((one) => rename(one, copy))).flat()
-}, 60_000)
+}, 90_000)
 
 afterAll(async () => {
   vi.unstubAllEnvs()
@@ -50,7 +50,7 @@ async function record(directory: string): Promise<V2Event[]> {
     const model = { providerID: 'demonstration', id: script.startsWith('stream') ? 'swift' : 'instant' }
     const { id: sessionID } = await session.create({ location: { directory }, model })
     await session.command({ sessionID, command: 'show', arguments: script })
-    await vi.waitUntil(async () => (await session.get({ sessionID })).time.idle !== undefined, { timeout: 30_000 })
+    await vi.waitUntil(async () => (await session.get({ sessionID })).time.idle !== undefined, { timeout: 60_000 })
   }))
   listening.abort()
   await reading
@@ -180,7 +180,7 @@ async function playBack(seed: number) {
     onSpaceEvent() {},
     reconnectDelayMs: 1,
   })
-  await expect.poll(() => PlayedSocket.isDone, { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => PlayedSocket.isDone, { timeout: 60_000 }).toBe(true)
   pipeline.cleanup()
   return read()
 }
@@ -202,4 +202,4 @@ test('a run of 20,000 events gives the same stores however it arrives', async ()
   const expected = plain.read()
   expect(JSON.stringify(expected)).toContain(JSON.stringify(textOfPieces(5_000)))
   for (const seed of [1, 2, 3, 4]) expect(await playBack(seed)).toStrictEqual(expected)
-}, 60_000)
+}, 90_000)

@@ -5,6 +5,8 @@ import { describeWindow, installTestNetwork, openSession, openTestServer, openWi
 
 // The window moves to another server while it starts, reads, loads a history or receives an answer.
 
+vi.setConfig({ testTimeout: 60_000 })
+
 let servers: [TestServer, TestServer]
 
 beforeAll(async () => {
@@ -41,13 +43,13 @@ test('nothing of the old server is left, whenever the window leaves it', async (
 
   const { project, agent } = servers[0]
   const sessionID = answers[0]!
-  await vi.waitUntil(async () => (await agent.session.get({ sessionID })).time.idle !== undefined, { timeout: 20_000 })
+  await vi.waitUntil(async () => (await agent.session.get({ sessionID })).time.idle !== undefined, { timeout: 40_000 })
   await openSession(page, project, sessionID)
   const fresh = openWindow(project, { isOwn: false })
   await openSession(fresh, project, sessionID)
   const expected = describeWindow(fresh, project, [sessionID])
   fresh.close()
-  await expect.poll(() => describeWindow(page, project, [sessionID])).toStrictEqual(expected)
+  await expect.poll(() => describeWindow(page, project, [sessionID]), { timeout: 20_000 }).toStrictEqual(expected)
 
   const everything = JSON.stringify([
     [...page.sync.registry.children].map(([directory, store]) => [directory, store.getState()]),

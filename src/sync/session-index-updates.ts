@@ -71,7 +71,7 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
 }
 
 /** As in the folders' stores, but a session leaves the archive only by its own event. */
-export function applyIndexSessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {
+function applyIndexSessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {
   if (patch.time?.archived !== null) return applySessionPatch(session, patch)
   const { archived: _kept, ...time } = patch.time
   return applySessionPatch(session, { ...patch, time })

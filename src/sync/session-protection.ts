@@ -19,7 +19,7 @@ function canBeShown(state: HeldMessages, { id, role }: MessageRecord): boolean {
   return (role !== 'user' && role !== 'assistant') || state.part[id] !== undefined
 }
 
-export function isOpenMessage(message: MessageRecord | undefined): boolean {
+function isOpenMessage(message: MessageRecord | undefined): boolean {
   return message?.role === 'assistant' && message.time.completed === undefined
 }
 

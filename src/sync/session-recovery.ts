@@ -24,7 +24,7 @@ type Folder = { directory: string; store: ChildStore; isStale(): boolean }
 const recovering = new Set<string>()
 
 /** Sessions of the folder that are at work or on screen. */
-export function sessionsInUse({ directory, store }: Folder): string[] {
+function sessionsInUse({ directory, store }: Folder): string[] {
   return collectProtectedSessionIds(store.getState(), { directory, viewedSession: neighbour('currentSession')?.() ?? null })
 }
 
@@ -95,7 +95,8 @@ export async function discoverChildSessions(folder: Folder, active: readonly str
     if (!page || isStale()) return
     const { session: held } = store.getState()
     const found = page.sessions.filter(({ id, time }) => {
-      return time.archived === undefined && !sortedSearch(held, id).found && neighbour('sessionIndex')?.find(id)?.time.archived === undefined
+      const isArchived = (neighbour('sessionIndex')?.find(id)?.time ?? time).archived !== undefined
+      return time.archived === undefined && !isArchived && !sortedSearch(held, id).found
     })
     if (found.length === 0) continue
     store.setState(({ session }) => ({ session: [...session, ...found].sort((one, other) => compareIds(one.id, other.id)) }))

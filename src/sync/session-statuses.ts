@@ -14,7 +14,7 @@ export type SessionStatuses = Record<string, SessionStatus>
 export type StatusMode = 'authoritative' | 'monotonic'
 
 /** Answers whether anything changed. */
-export function applyFetchedSessionStatuses(
+function applyFetchedSessionStatuses(
   store: ChildStore,
   fetched: SessionStatuses,
   sessionIDs: readonly string[],
@@ -63,7 +63,7 @@ export async function refreshSessionStatuses(
 }
 
 /** OpenCode names the sessions at work in all folders: only the folder's own count here. */
-export function statusesOfSessions({ session }: Pick<ChildStoreState, 'session'>, statuses: SessionStatuses): SessionStatuses {
+function statusesOfSessions({ session }: Pick<ChildStoreState, 'session'>, statuses: SessionStatuses): SessionStatuses {
   return Object.fromEntries(Object.entries(statuses).filter(([id]) => sortedSearch(session, id).found))
 }
 

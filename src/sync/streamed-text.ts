@@ -70,7 +70,8 @@ type Joined = { text: string; ahead: string }
 
 /** The text that events built without a gap and the one that was read: one of them is only further on. */
 export function joinTexts(built: string, read: string): Joined {
-  return built.startsWith(read) ? { text: built, ahead: '' } : { text: read, ahead: read.startsWith(built) ? read.slice(built.length) : '' }
+  if (built.startsWith(read)) return { text: built, ahead: '' }
+  return { text: read, ahead: read.startsWith(built) ? read.slice(built.length) : '' }
 }
 
 /** Shorter matches are more often chance than not. */

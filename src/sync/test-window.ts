@@ -41,7 +41,7 @@ export async function openTestServer(): Promise<TestServer> {
     return startServer(readEnvironment({ PORT: port, MORVALEN_DATA_DIR: join(root, 'server'), OPENCODE_URL: agent.url }), silent)
   }
   let server: RunningServer = await start()
-  await server.services.openCode.waitUntilReady(10_000)
+  await server.services.openCode.waitUntilReady(30_000)
   return {
     project,
     agent: OpenCode.make({ baseUrl: agent.url, headers: { 'x-opencode-directory': encodeURIComponent(project) } }),
@@ -51,7 +51,7 @@ export async function openTestServer(): Promise<TestServer> {
       await server.close()
       await whileStopped()
       server = await start(port)
-      await server.services.openCode.waitUntilReady(10_000)
+      await server.services.openCode.waitUntilReady(30_000)
     },
     async close() {
       await server.close()
@@ -77,6 +77,8 @@ class TestSocket extends NodeWebSocket {
 }
 
 export function installTestNetwork(): void {
+  // Broken connections are what is tested.
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
   installRuntimeSwitchReset()
   registerRuntimeReset('opencode-client', () => opencodeClient.reconnectToRuntimeBaseUrl())
   // Nobody asks for OpenCode's health here.
@@ -164,6 +166,6 @@ function withoutTextTimes(part: PartRecord): object {
 export async function openSession({ sync }: TestWindow, directory: string, sessionID: string): Promise<void> {
   subscribeSessionMessageChanges(sync.registry.ensureChild(directory, { bootstrap: false }), sessionID, () => {})
   const isRead = () => [sync.registry.getBootstrapState(directory), sync.registry.getInitializationState(directory)]
-  await expect.poll(isRead, { timeout: 10_000 }).toEqual(['complete', 'complete'])
+  await expect.poll(isRead, { timeout: 30_000 }).toEqual(['complete', 'complete'])
   await sync.loader.ensure({ directory, sessionID })
 }

@@ -26,7 +26,7 @@ export type SessionSync = ReturnType<typeof createSessionSync>
 /** By loader and target: all views share one opening of a session. */
 const openings = new WeakMap<MessageLoader, Map<string, Promise<void>>>()
 
-export function createSessionSync(context: SyncContext) {
+function createSessionSync(context: SyncContext) {
   const { childStores, messageLoader, currentDirectory, runtimeKey } = context
   const isCurrent = () => getRuntimeKey() === runtimeKey
   const folderOf = (directory?: string | null) => directory || currentDirectory.get()

@@ -48,6 +48,6 @@ export function visibleMessages(messages: MessageRecord[], revertMessageID: stri
   return messages.slice(0, Math.max(0, findMessageIndex(messages, revertMessageID)))
 }
 
-export function promptText(parts: readonly PartRecord[]): string {
+function promptText(parts: readonly PartRecord[]): string {
   return parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n').trim()
 }

@@ -1,0 +1,97 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { brotliCompressSync } from 'node:zlib'
+import { type BrowserContext, chromium } from '@playwright/test'
+import { build } from 'vite'
+import { findChromium } from '../scripts/chromium.mjs'
+import { type Figure, median } from './figure'
+import { startBuiltServer } from './processes'
+
+const visits = 15
+const pages = fileURLToPath(new URL('../dist/client/', import.meta.url))
+const against = 'empty page with React'
+
+type Start = { readyAt: number; processor: number; scriptKilobytes: number; kilobytes: number }
+
+/** The application from its address to ready, beside a page from the same server that has React and nothing else. */
+export async function figures(): Promise<Figure[]> {
+  const server = await startBuiltServer()
+  await fetch(`${server.address}/api/opencode/health?wait=30000`)
+  const removeEmptyPage = await addEmptyPage()
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  try {
+    const [ours, empty] = [await browser.newContext(), await browser.newContext()]
+    // The first visit fills the cache and counts what comes over the wire, the others are timed: in turns, so that whatever
+    // else the machine does falls on both.
+    const first = { ours: await open(ours, server.address), empty: await open(empty, `${server.address}/empty.html`) }
+    const warm: { ours: Start[]; empty: Start[] } = { ours: [], empty: [] }
+    for (let visit = 0; visit < visits; visit += 1) {
+      warm.ours.push(await open(ours, server.address))
+      warm.empty.push(await open(empty, `${server.address}/empty.html`))
+    }
+    const of = (name: keyof Start) => ({ value: median(warm.ours.map((start) => start[name])), baseline: median(warm.empty.map((start) => start[name])), against })
+    const loaded = (name: keyof Start) => ({ value: first.ours[name], baseline: first.empty[name], unit: 'KB', against })
+    return [
+      { name: 'Application until ready, cache warm', unit: 'ms', ...of('readyAt'), aim: 'at most 3 times the page' },
+      { name: 'Application until ready: processor time of the page', unit: 'ms', ...of('processor') },
+      { name: 'Application until ready: script loaded, cache empty', ...loaded('scriptKilobytes'), aim: 'at most 400 KB' },
+      { name: 'Application until ready: all loaded, cache empty', ...loaded('kilobytes') },
+    ]
+  } finally {
+    await browser.close()
+    await removeEmptyPage()
+  }
+}
+
+async function open(context: BrowserContext, address: string): Promise<Start> {
+  const page = await context.newPage()
+  const devtools = await context.newCDPSession(page)
+  await devtools.send('Network.enable')
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const scripts = new Set<string>()
+  const loaded = { script: 0, all: 0 }
+  devtools.on('Network.responseReceived', ({ requestId, type }) => type === 'Script' && scripts.add(requestId))
+  devtools.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
+    loaded.all += encodedDataLength
+    if (scripts.has(requestId)) loaded.script += encodedDataLength
+  })
+  await page.addInitScript(() => {
+    addEventListener('morvalen:app-ready', () => Object.assign(window, { readyAt: performance.now() }))
+  })
+  await page.goto(address, { waitUntil: 'commit' })
+  const readyAt = await page.waitForFunction(() => (window as { readyAt?: number }).readyAt)
+  const { metrics } = await devtools.send('Performance.getMetrics')
+  const start = {
+    readyAt: (await readyAt.jsonValue()) ?? NaN,
+    processor: (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN) * 1000,
+    scriptKilobytes: loaded.script / 1024,
+    kilobytes: loaded.all / 1024,
+  }
+  await page.close()
+  return start
+}
+
+/** Puts the page beside the application's, packed like those. Answers what takes it away again. */
+async function addEmptyPage(): Promise<() => Promise<void>> {
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-bench-'))
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    define: { 'process.env.NODE_ENV': '"production"' },
+    build: {
+      outDir: folder,
+      target: 'es2023',
+      lib: { entry: fileURLToPath(new URL('empty-page.ts', import.meta.url)), formats: ['es'], fileName: 'empty' },
+    },
+  })
+  const script = await readFile(join(folder, 'empty.js'))
+  await rm(folder, { recursive: true })
+  const page = '<!doctype html><title>Empty</title><div id="root"></div><script type="module" src="/assets/empty.js"></script>'
+  const files = { 'empty.html': page, 'assets/empty.js': script, 'assets/empty.js.br': brotliCompressSync(script) }
+  for (const [name, content] of Object.entries(files)) await writeFile(join(pages, name), content)
+  return async () => {
+    for (const name of Object.keys(files)) await rm(join(pages, name))
+  }
+}
