@@ -148,6 +148,10 @@ describe('single catalogues', () => {
     expect(servers).toEqual({ files: { type: 'remote', url, cwd: '/x', oauth: {} } })
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({})
     expect((await room.call('GET', '/api/config/mcp')).body).toMatchObject([{ name: 'files', scope: 'project', oauth: {} }])
+
+    room.put(userDocument, JSON.stringify({ mcp: { servers: { files: present } } }))
+    expect((await room.call('PATCH', '/api/config/mcp/files', { ...record, scope: 'user' })).status).toBe(409)
+    expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({ files: present })
   })
 
   test('a provider keeps what the form cannot show, and is on again', async () => {

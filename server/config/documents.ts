@@ -22,13 +22,14 @@ function parseDocument(path: string, text: string): Values {
   const errors: ParseError[] = []
   // Some editors begin a file with a mark that is no part of it.
   const content = text.replace(/^\uFEFF/, ' ')
-  const config: unknown = parse(content, errors, { allowTrailingComma: true, allowEmptyContent: true }) ?? {}
+  const config: unknown = parse(content, errors, { allowTrailingComma: true, allowEmptyContent: true })
   const [error] = errors
   if (error) {
     const line = text.slice(0, error.offset).split('\n').length
     const fault = printParseErrorCode(error.error)
     throw new HttpFailure(409, `${path} has an error in line ${line} (${fault}). Correct the file first.`)
   }
+  if (config === undefined) return {}
   if (!isRecord(config)) throw new HttpFailure(409, `${path} does not hold an object. Correct the file first.`)
   return config
 }
@@ -39,7 +40,7 @@ export async function editDocument(path: string, edit: (config: Values) => Value
     const config = parseDocument(path, text ?? '')
     const steps = stepsBetween(config, edit(config))
     if (steps.length === 0) return text
-    return editJson(text?.trim() ? text : '{}\n', steps)
+    return editJson(text ?? '', steps)
     // Keys of services may lie in it.
   }, { isPrivate: true })
 }

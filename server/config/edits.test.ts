@@ -51,6 +51,11 @@ describe('a document', () => {
     expect(saveJson('{\r\n\t"a": 1,\r\n}\r\n', { a: 1, b: { c: [] } })).toBe('{\r\n\t"a": 1,\r\n\t"b": {\r\n\t\t"c": []\r\n\t},\r\n}\r\n')
   })
 
+  test('keeps comments that have nothing beside them', () => {
+    const steps = stepsBetween({}, { mcp: { a: 1 } })
+    expect(editJson('// { "theme": "dark" }', steps)).toBe('// { "theme": "dark" }\n{\n  "mcp": {\n    "a": 1\n  }\n}\n')
+  })
+
   test('holds what it should after any edit, however it is written', () => {
     let seed = 7
     const chance = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
@@ -88,6 +93,7 @@ Look for   holes.
 
   test.each<[string, Values, [old: string, now: string][]]>([
     ['another text', { description: 'Finds: holes' }, [['  "Looks for holes"', '"Finds: holes"']]],
+    ['a text of two lines', { description: 'One\nTwo' }, [['  "Looks for holes"', '"One\\nTwo"']]],
     ['a field less', { description: undefined }, [['description:   "Looks for holes"   # shown in lists\n', '']]],
     ['a new field', { steps: 5 }, [['ours: [1,   2]\n', 'ours: [1,   2]\nsteps: 5\n']]],
     ['the same value', { mode: 'subagent', permissions: undefined }, [[written.slice(written.indexOf('perm'), written.indexOf('ours')), '']]],

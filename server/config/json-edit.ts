@@ -11,12 +11,23 @@ const blanksAndComments = new Set([12, 13, 14, 15])
 type Style = { indent: string; newLine: string }
 
 export function editJson(text: string, steps: readonly Step[]): string {
-  return steps.reduce(applyStep, text)
+  return steps.reduce(applyStep, parseText(text) ? text : withObject(text))
+}
+
+function parseText(text: string): Node | undefined {
+  return parseTree(text, [], { allowTrailingComma: true })
+}
+
+/** The text may hold nothing, or only comments. */
+function withObject(text: string): string {
+  const { newLine } = styleOf(text)
+  const comments = text.trimEnd()
+  return `${comments && comments + newLine}{}${newLine}`
 }
 
 function applyStep(text: string, { path, value, isNew }: Step): string {
-  const root = parseTree(text, [], { allowTrailingComma: true })
-  if (!root) return write(value, '', styleOf(text))
+  const root = parseText(text)
+  if (!root) throw new Error('The text holds no value.')
   const parent = path.slice(0, -1).reduce(childAt, root)
   const last = path.at(-1)
   if (last === undefined) return replaceNode(text, root, value)

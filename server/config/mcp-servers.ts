@@ -26,7 +26,7 @@ export const mcpServersRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const record = await readBody(context.req.raw, mcpRecord)
     return write(target, context, async (name, held) => {
-      if (held) throw new HttpFailure(409, `There is an MCP server "${name}" already.`)
+      if (held) throw nameTaken(name)
       return save(target, name, record, {})
     })
   }))
@@ -69,6 +69,10 @@ export const mcpServersRoom: Room = ({ http }, services) => {
   }
 }
 
+function nameTaken(name: string): HttpFailure {
+  return new HttpFailure(409, `There is an MCP server "${name}" already.`)
+}
+
 function unknownServer(name: string): HttpFailure {
   return new HttpFailure(404, `There is no MCP server "${name}" in the configuration.`)
 }
@@ -86,7 +90,11 @@ function listServers(documents: ConfigDocument[]): McpListAnswer {
 
 async function save(target: ConfigTarget, name: string, record: McpRecord, present: Values): Promise<Written> {
   const path = await documentFor(placeFor(target, record.scope), (config) => 'mcp' in config)
-  await editDocument(path, (config) => withValue(config, [...place, name], toServer(record, present)))
+  await editDocument(path, (config) => {
+    // One of the user's own may stand behind the project's.
+    if (Object.hasOwn(recordAt(config, ...place), name)) throw nameTaken(name)
+    return withValue(config, [...place, name], toServer(record, present))
+  })
   return { scope: record.scope, path }
 }
 

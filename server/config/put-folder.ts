@@ -27,7 +27,9 @@ export async function putFolder(folder: string, files: readonly NewFile[], { ove
       if (isReplacing) await rename(old, folder)
       throw error
     })
+    // Not after a failure: it may be all that is left.
+    await rm(old, { recursive: true, force: true })
   } finally {
-    await Promise.all([draft, old].map((path) => rm(path, { recursive: true, force: true })))
+    await rm(draft, { recursive: true, force: true })
   }
 }

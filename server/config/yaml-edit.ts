@@ -1,4 +1,4 @@
-import { Document, isMap, isScalar, isSeq, type Pair, parseDocument, type YAMLMap } from 'yaml'
+import { Document, isMap, isScalar, isSeq, type Pair, parseDocument, type ToStringOptions, type YAMLMap } from 'yaml'
 import { isRecord, type Step, stepsBetween, type Values } from './differences'
 
 /**
@@ -41,7 +41,9 @@ function changeField(text: string, field: Pair, value: unknown, newLine: string)
   ;(alone.contents as unknown as YAMLMap).items.push(copy)
   const key = (field.key as { value: string }).value
   for (const { path, ...step } of steps) applyStep(alone, { ...step, path: [key, ...path] })
-  const written = writeField(alone, newLine)
+  // A comment behind the value would become a line of a text that stands below its key.
+  const isCommented = /^[ \t]*#/.test(text.slice(valueEnd))
+  const written = writeField(alone, newLine, { blockQuote: !isCommented })
   return text.slice(0, start) + (text[valueEnd - 1] === '\n' ? written : written.trimEnd()) + text.slice(valueEnd)
 }
 
@@ -56,6 +58,6 @@ function applyStep(document: Document, { path, value, isNew }: Step): void {
   else document.setIn(path, isRecord(value) || Array.isArray(value) ? document.createNode(value) : value)
 }
 
-function writeField(document: Document, newLine: string): string {
-  return document.toString({ lineWidth: 0 }).replaceAll('\n', newLine)
+function writeField(document: Document, newLine: string, form: ToStringOptions = {}): string {
+  return document.toString({ lineWidth: 0, ...form }).replaceAll('\n', newLine)
 }

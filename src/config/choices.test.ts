@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
 import { useProjectsStore } from '../sessions/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { useUIStore } from '../shell/ui-store'
@@ -109,6 +110,19 @@ describe('activateDirectory', () => {
     expect(choice()).toEqual([undefined, 'acme/large', 'high', 'manual'])
     expect(getDirectoryConfig('/new').currentModelId).toBe('large')
   })
+})
+
+it('keeps the choices of each server apart, also in folders of the same path', () => {
+  const goTo = (runtimeKey: string, previousRuntimeKey: string) => {
+    resetStoresForRuntimeSwitch({ runtimeKey, previousRuntimeKey, apiBaseUrl: '', previousApiBaseUrl: '' })
+  }
+  setAgent('ask')
+  setModel('large')
+  goTo('other', 'home')
+  expect(getDirectoryConfig('/shop')).toMatchObject({ currentModelId: '', selectionSource: 'auto' })
+  goTo('home', 'other')
+  expect(getDirectoryConfig('/shop')).toMatchObject({ currentAgentName: 'ask', currentModelId: 'large', selectionSource: 'manual' })
+  expect(getDirectoryConfig('/shop').providers).toEqual([])
 })
 
 it("follows OpenCode's configuration of a folder, except where the user chose", () => {

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { settings, type SettingValue } from '../contract/settings'
-import { getRuntimeKey } from '../runtime/endpoint'
+import { getRuntimeKey, isTransientRuntimeKey } from '../runtime/endpoint'
 import { registerSettingBinding } from '../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { createSetters, type Setters } from '../shell/ui-setters'
@@ -192,16 +192,29 @@ for (const key of voiceSettingKeys) {
   })
 }
 
-/** Choices stay; what the old server offered must not show as the new one's. */
-registerRuntimeReset('config', () => {
+/** By server, what was chosen in its folders: two machines may well have folders of the same path. */
+const choicesByServer = new Map<string, Record<string, DirectoryConfigEntry>>()
+
+/** Choices wait for the window to come back; what the old server offered must not show as the new one's. */
+registerRuntimeReset('config', ({ runtimeKey, previousRuntimeKey }) => {
+  const { directoryScoped: held, activeDirectoryKey, configRuntimeKey } = useConfigStore.getState()
   const catalogue = { providers: [], providersLoaded: false, defaultProviders: {}, agents: [], agentsLoaded: false }
-  useConfigStore.setState(({ directoryScoped }) => ({
-    ...catalogue,
-    directoryScoped: Object.fromEntries(Object.entries(directoryScoped).map(([key, entry]) => [key, { ...entry, ...catalogue }])),
+  const choices = Object.fromEntries(Object.entries(held).map(([key, entry]) => [key, { ...entry, ...catalogue }]))
+  const owner = configRuntimeKey || previousRuntimeKey
+  // Between two servers there is nothing to choose.
+  const isSameServer = owner === runtimeKey || isTransientRuntimeKey(runtimeKey)
+  if (!isSameServer) choicesByServer.set(owner, choices)
+  const directoryScoped = isSameServer ? choices : (choicesByServer.get(runtimeKey) ?? {})
+  useConfigStore.setState({
+    ...(directoryScoped[activeDirectoryKey] ?? blankDirectoryConfig),
+    directoryScoped,
+    configRuntimeKey: isSameServer ? configRuntimeKey : runtimeKey,
     projectConfigErrors: {},
+    // Until they are read, nothing is chosen by the old server's defaults, nor saved to the new one's.
+    settingsDefaultsLoaded: false,
     isConnected: false,
     isInitialized: false,
     connectionPhase: 'connecting',
     lastDisconnectReason: null,
-  }))
+  })
 })

@@ -37,9 +37,13 @@ export function copySessionFields(state: ChildStoreState): ChildStoreState {
   }
 }
 
-/** Puts the record into the list, or in the place of the held one. Changes the state: see `copySessionFields`. */
+/**
+ * Puts the record into the list, or in the place of the held one. An archived session does not come back by a change of its
+ * record. Changes the state: see `copySessionFields`.
+ */
 export function putSessionRecord(state: ChildStoreState, session: SessionRecord): void {
   const { found, index } = sortedSearch(state.session, session.id)
+  if (!found && session.time.archived !== undefined) return
   state.session.splice(index, found ? 1 : 0, session)
   if (!found && !session.parentID) state.sessionTotal += 1
   markSessionRevision(state, session.id, false)

@@ -52,6 +52,13 @@ function followIntoDirectory(directory: string | null, { isSessionKnown }: { isS
   opencodeClient.setDirectory(directory)
 }
 
+/** The server told its projects: the window stays where the session on screen works, whatever another device opened last. */
+export function stayWithCurrentSession(): void {
+  const { currentSessionId, currentSessionDirectory } = useSessionUiStore.getState()
+  if (!currentSessionId || !currentSessionDirectory || currentSessionId === getUnconfirmedSession()) return
+  followIntoDirectory(currentSessionDirectory, { isSessionKnown: true })
+}
+
 // ---- learning where a session lives
 
 function placeCurrentSession(sessionId: string, directory: string | null): void {

@@ -72,6 +72,29 @@ test('every window shows the projects that the server knows', async () => {
   expect(labels(other)).toEqual(['Second', 'gamma'])
 })
 
+test('a window that comes back to its session stays there, whatever another device opened meanwhile', async () => {
+  const [alpha = '', beta = ''] = await Promise.all(['here', 'there'].map(server.makeFolder))
+  const left = await openDeviceWindow(desk, server.address)
+  await left.act(async () => {
+    await left.synchronize()
+    await left.addProjects([alpha, beta])
+  })
+  const other = await openDeviceWindow(phone, server.address)
+  await other.act(async () => {
+    await other.synchronize()
+    await other.addProject(beta)
+  })
+  for (const device of [desk, createTestBrowser()]) {
+    const page = await openDeviceWindow(device, server.address)
+    const { setCurrentSession } = await import('./current-session')
+    await page.act(async () => {
+      setCurrentSession('ses_shown', alpha)
+      await page.synchronize()
+    })
+    expect([active(page), folder(page)]).toEqual(['here', alpha])
+  }
+})
+
 const folders = ({ useSessionFoldersStore }: Page) => {
   const { foldersMap, collapsedFolderIds } = useSessionFoldersStore.getState()
   return Object.entries(foldersMap).map(([scope, list]) => [scope, ...list.map(({ id, name, sessionIds }) => {

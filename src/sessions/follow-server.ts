@@ -5,9 +5,11 @@ import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { followStream } from '../sync/event-followers'
 import { subscribeChatDirectories } from './chat-directories'
+import { stayWithCurrentSession } from './current-session'
 import { loadFoldersFromServer } from './load-folders'
 import { loadHomeDirectory } from './load-home-directory'
 import { useProjectsStore } from './projects-store'
+import { useSessionUiStore } from './session-ui-store'
 import { onStoredProjectsChanged, readStoredProjects } from './stored-projects'
 import { synchronizeFromSettings } from './synchronize-projects'
 
@@ -16,7 +18,9 @@ import { synchronizeFromSettings } from './synchronize-projects'
 if (typeof window !== 'undefined') {
   window.addEventListener('morvalen:settings-synced', (event) => {
     const { settings, bootstrap } = (event as CustomEvent<SettingsSyncedNotice>).detail
-    synchronizeFromSettings(settings, { adoptActiveProject: bootstrap })
+    const isSessionShown = useSessionUiStore.getState().currentSessionId !== null
+    synchronizeFromSettings(settings, { adoptActiveProject: bootstrap && !isSessionShown })
+    if (bootstrap) stayWithCurrentSession()
     // Settings are there, so the server answers this window.
     void loadFoldersFromServer()
   })

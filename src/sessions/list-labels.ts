@@ -7,7 +7,10 @@ import type { WorktreeRecord } from './worktree-records'
 // What lists of sessions call projects, worktrees and the groups between them.
 
 /** Nothing without a project. `home`: that folder is called "~". */
-export function projectDisplayLabel(project: Pick<ProjectRecord, 'label' | 'path'> | null | undefined, home?: string): string | undefined {
+export function projectDisplayLabel(
+  project: Pick<ProjectRecord, 'label' | 'path'> | null | undefined,
+  home?: string,
+): string | undefined {
   return project ? project.label?.trim() || projectDisplayName(project.path, home) : undefined
 }
 

@@ -1,5 +1,5 @@
 import { opencodeClient } from '../runtime/opencode/client'
-import type { MessageRecord, SessionRecord } from '../runtime/opencode/records'
+import type { FilePart, MessageRecord, SessionRecord } from '../runtime/opencode/records'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import type { ChildStore } from '../sync/child-store'
 import { notifyUnknownFileChange } from '../sync/file-change-notices'
@@ -7,8 +7,8 @@ import { requestGitRefresh } from '../sync/git-refresh'
 import { getMessageLoader } from '../sync/message-loader'
 import { findMessageIndex } from '../sync/message-order'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from './child-store-sessions'
-import { draftIdentity } from './composer-drafts'
-import { toRestoredAttachment, useComposerInputStore } from './composer-input-store'
+import { draftIdentity, writeDraft } from './composer-drafts'
+import { type RestoredFile, toRestoredAttachment, useComposerInputStore } from './composer-input-store'
 import { finishForkGoal, objectiveOperations } from './fork-metadata'
 import { useGlobalSessions } from './global-sessions'
 import { findPromptStart, listPromptMessages, readPrompt } from './prompt-messages'
@@ -16,6 +16,7 @@ import { getDirectoryForSession } from './session-directory'
 import { readSessionGoal } from './session-goal'
 import { rememberSessionDirectory } from './session-memory'
 import { updateSessionMetadata } from './session-metadata'
+import { useSessionUiStore } from './session-ui-store'
 
 const tailSize = 30
 
@@ -96,10 +97,19 @@ function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['
 }
 
 function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readPrompt>, { runtime, directory }: Place): void {
-  const { setPendingInputText, restoreAttachedFiles } = useComposerInputStore.getState()
-  if (text) setPendingInputText(text, 'replace')
-  const attachments = files.map(({ url, mime, filename }) => toRestoredAttachment({ url, mimeType: mime, filename: filename ?? 'attachment' }))
-  restoreAttachedFiles(attachments, draftIdentity(runtime.runtimeKey, directory, sessionId))
+  const { setPendingInputText, restoreAttachedFiles, pendingComposerRestore } = useComposerInputStore.getState()
+  const target = draftIdentity(runtime.runtimeKey, directory, sessionId)
+  const restored = toRestoredFiles(files)
+  restoreAttachedFiles(restored.map(toRestoredAttachment), target)
+  if (!text || !target) return
+  if (useSessionUiStore.getState().currentSessionId === sessionId) return setPendingInputText(text, 'replace')
+  // The main column shows another session by now, and the user may be typing there. This one's composer may be open beside it.
+  writeDraft(target, text, [])
+  if (!pendingComposerRestore) useComposerInputStore.setState({ pendingComposerRestore: { target, text, files: restored } })
+}
+
+function toRestoredFiles(files: readonly FilePart[]): RestoredFile[] {
+  return files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
 }
 
 /** Nobody says which files a revert puts back. */
@@ -186,11 +196,7 @@ export async function forkSessionAtMessage(sessionId: string, messageID: string)
   if (!target) throw new Error('Forked session has no composer directory')
   registerFork(fork, place)
   useComposerInputStore.setState({
-    pendingComposerRestore: {
-      target,
-      text,
-      files: files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : [])),
-    },
+    pendingComposerRestore: { target, text, files: toRestoredFiles(files) },
   })
   promptComments?.restore(listPromptMessages(messages, messageID), { directory: target.directory, sessionKey: fork.id })
   await finishFork(sessionId, fork, place)

@@ -175,7 +175,9 @@ function restoreRevertedMessages(store: ChildStore, sessionId: string, { revert,
 // ---- a failure that leaves open whether the prompt arrived
 
 /** The connection may be back, or OpenCode done with the request, only a moment later. */
-const deliveryChecks = [0, 700, 2_000]
+const deliveryChecks = [0, 700, 2_000, 4_000, 8_000]
+/** So often OpenCode must say that it lacks the prompt. One that is taken back although it arrived would be sent twice. */
+const neededAnswers = 3
 const checkedMessages = 30
 
 type SendTarget = { directory: string; sessionID: string; runtimeKey: string; store: ChildStore; loader: MessageLoader }
@@ -183,13 +185,18 @@ type SendTarget = { directory: string; sessionID: string; runtimeKey: string; st
 /** Answers whether OpenCode has the prompt, the last of the ids, and then takes over what it has of them. */
 async function adoptDeliveredMessages(target: SendTarget, ids: string[]): Promise<boolean> {
   const { directory, sessionID, runtimeKey, store, loader } = target
+  let answers = 0
   for (const delay of deliveryChecks) {
     if (delay > 0) await new Promise((resolve) => setTimeout(resolve, delay))
     if (runtimeKey !== getRuntimeKey()) return false
     const page = await opencodeClient.getSessionMessages(sessionID, { limit: checkedMessages }, directory).catch(() => null)
     if (runtimeKey !== getRuntimeKey()) return false
     const delivered = page?.items.filter(({ info }) => ids.includes(info.id)) ?? []
-    if (!delivered.some(({ info }) => info.role === 'user' && info.id === ids.at(-1))) continue
+    if (!delivered.some(({ info }) => info.role === 'user' && info.id === ids.at(-1))) {
+      if (page) answers += 1
+      if (answers === neededAnswers) return false
+      continue
+    }
     store.setState((state) => {
       const { message, part, streamedTexts } = mergeMessagePage(state, sessionID, delivered)
       return { message, part, streamedTexts }

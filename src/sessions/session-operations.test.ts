@@ -1,12 +1,14 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { getRuntimeKey } from '../runtime/endpoint'
 import { opencodeClient } from '../runtime/opencode/client'
 import { OpenCodeApiError } from '../runtime/opencode/errors'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { runtimeFetch } from '../runtime/request'
 import { useUIStore } from '../shell/ui-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../sync/test-window'
+import { draftIdentity, readDraft } from './composer-drafts'
 import { useComposerInputStore } from './composer-input-store'
 import { setCurrentSession } from './current-session'
 import { useGlobalSessions } from './global-sessions'
@@ -150,6 +152,7 @@ test('renaming, archiving, restoring and deleting', async () => {
   expect(known(one).time.archived).toBeDefined()
   expect(await archiving).toEqual({ archivedIds: [one.id, two.id], failedIds: ['ses_unknown'] })
   expect(getSessionActionFailure(['ses_unknown'])?.message).toMatch(/archive failed/)
+  await renameSessionAndRefresh(one.id, 'Shelved under another name')
   await expectListsOfServer(page)
 
   expect(await restoreSessions([two.id])).toEqual({ restoredIds: [two.id], failedIds: [] })
@@ -268,6 +271,16 @@ test('reverting brings the prompt back into the composer, clearing brings the me
   expect(useComposerInputStore.getState().consumePendingInputText()).toEqual({ text: 'second', mode: 'replace' })
   await clearSessionRevert(session.id)
   expect(revertOf(session)).toBeUndefined()
+
+  const other = await makeSession('Opened meanwhile')
+  setCurrentSession(session.id, session.directory)
+  const reverting = revertToMessage(session.id, ids[3]!)
+  setCurrentSession(other.id, other.directory)
+  await reverting
+  expect(useComposerInputStore.getState().pendingInputText).toBeNull()
+  expect(readDraft(draftIdentity(getRuntimeKey(), session.directory, session.id)).text).toBe('second')
+  await clearSessionRevert(session.id)
+  setCurrentSession(session.id, session.directory)
 
   await expect(revertToMessage(session.id, 'msg_unknown')).rejects.toThrow('Cannot revert session: message msg_unknown was not found')
   vi.spyOn(opencodeClient, 'stageRevert').mockRejectedValueOnce(new Error('refused'))

@@ -19,7 +19,8 @@ export function noteTurnEnds(folder: string, events: readonly OpenCodeEvent[]): 
         const { sessionID, patch: { time } } = event.properties
         if (time?.idle !== undefined) endedAt.set(sessionID, time.idle)
         const viewed = time?.archived != null ? Infinity : time?.viewed
-        if (viewed !== undefined) markNoticesViewed((notice) => notice.session === sessionID && notice.time <= viewed)
+        if (viewed === undefined) break
+        markNoticesViewed(({ session, time: end }) => end <= viewed && listFamily(session).includes(sessionID))
         break
       }
       case 'session.deleted': {
@@ -49,27 +50,32 @@ export function noteTurnEnds(folder: string, events: readonly OpenCodeEvent[]): 
   for (const notice of notices) if (notice.viewed) reportViewedTurn(notice)
 }
 
-/** What a subagent reports shows in the chat of the session that it works for. */
+/** What a subagent reports shows in the chat of the session that it works for, so it is seen there, too. */
+function listFamily(sessionId: string): string[] {
+  return [sessionId, ...listAncestors(sessionId)]
+}
+
 function isTurnWatched(directory: string, sessionId: string): boolean {
-  return [sessionId, ...listAncestors(sessionId)].some((id) => isSessionWatched(directory, id))
+  return listFamily(sessionId).some((id) => isSessionWatched(directory, id))
 }
 
 /** All sessions of the server were listed: turns may have ended, or been seen, while nobody followed it from here. */
 export function catchUpWithTurnEnds(sessions: ReadonlyMap<string, SessionRecord>): void {
+  const isSeen = (session: string, end: number) => listFamily(session).some((id) => (sessions.get(id)?.time.viewed ?? 0) >= end)
   markNoticesViewed(({ session, time }) => {
     const record = sessions.get(session)
-    return !record || record.time.archived !== undefined || (record.time.viewed ?? 0) >= time
+    return !record || record.time.archived !== undefined || isSeen(session, time)
   })
   const { since } = useSessionNotificationStore.getState()
   const missed: TurnNotice[] = []
   let latest = 1
   for (const { id: session, directory: folder, outcome, time } of sessions.values()) {
-    const { idle = 0, viewed = 0, archived } = time
+    const { idle = 0, archived } = time
     latest = Math.max(latest, idle)
     if (!outcome || outcome === 'interrupted' || idle <= since || archived !== undefined) continue
     const directory = normalizePath(folder)
     const type = outcome === 'failed' ? 'error' : 'turn-complete'
-    missed.push({ directory, session, time: idle, viewed: viewed >= idle || isTurnWatched(directory, session), type })
+    missed.push({ directory, session, time: idle, viewed: isSeen(session, idle) || isTurnWatched(directory, session), type })
   }
   // Before the first listing everything is old.
   if (since === 0) startTurnNotices(latest)

@@ -29,6 +29,8 @@ export function attachShortcutKeys(
   const takers: KeyTaker[] = [...before, (event) => dispatcher.dispatch(event), ...after]
   const dispatch = (event: KeyboardEvent) => {
     if (dispatcher.consumeCapturedPrefixEvent(event) || isForeign(event)) return
+    // Escape leads out of what is open. Whoever has something to be left listens for it himself.
+    if (event.key === 'Escape') return
     if (takers.some((take) => take(event))) event.preventDefault()
   }
   const forget = () => dispatcher.handleBlur()
