@@ -13,6 +13,7 @@ import { mergeListedSessions } from './merge-listed-sessions'
 import { getMessageLoader } from './message-loader'
 import { compareIds, sortedSearch } from './message-order'
 import { neighbour } from './neighbours'
+import { fetchSessionsReconciled } from './reconciled-fetch'
 import { withoutKeys } from './same-content'
 import { listAllSessionPages } from './session-pages'
 import { applyAuthoritativeSessionStatuses } from './session-status-store'
@@ -80,7 +81,9 @@ function withoutForeignSessions(
 
 async function readSessions(store: ChildStore, { directory, isCurrent }: BootstrapRun): Promise<void> {
   const baseline = store.getState().sessionRevision
-  const listed = await listAllSessionPages((options) => opencodeClient.listSessionsPage(options), { directory, pageSize })
+  const listed = await fetchSessionsReconciled(store, () => {
+    return listAllSessionPages((options) => opencodeClient.listSessionsPage(options), { directory, pageSize })
+  })
   if (!isCurrent()) return
   const active = listed.filter(({ id, time }) => id && time.archived === undefined).sort((one, other) => compareIds(one.id, other.id))
   const state = store.getState()

@@ -9,7 +9,7 @@ import { type ChildStore, type ChildStoreState, noteChangedParts, notifyStoreAct
 import type { ChildStoreRegistry } from './child-store-registry'
 import { EventBatch } from './event-batch'
 import { eventSessionId, globalFormSessionId, isRealDirectory, SessionDirectories } from './event-directory'
-import { type EventProperties, tellFollowers } from './event-followers'
+import { type EventProperties, followEvent, tellFollowers } from './event-followers'
 import { forgetDeletedSession } from './forget-session'
 import { GlobalSyncState } from './global-sync-state'
 import { enqueueMaterialization, findMessageWithOpenTool, scheduleCompletionStatusCheck } from './materialization'
@@ -119,7 +119,13 @@ export class EventRouter {
     const { runtime } = this.#options
     const isKnown = () => neighbour('sessionIndex')?.find(sessionID) !== undefined
     if (isKnown() || neighbour('isCreatingSideConversation')?.(parentID)) return
-    const info = await opencodeClient.getSession(sessionID, directory).catch(() => null)
+    let isOutdated = false
+    const stopFollowing = followEvent('session.patched', (change) => {
+      isOutdated ||= change.sessionID === sessionID
+    })
+    const read = () => opencodeClient.getSession(sessionID, directory).catch(() => null)
+    const first = await read().finally(stopFollowing)
+    const info = isOutdated ? await read() : first
     if (info && runtime.isCurrent() && !isKnown()) this.route(info.directory, [{ type: 'session.created', properties: { info } }])
   }
 
@@ -229,10 +235,7 @@ export class EventRouter {
     before: SessionRecord,
   ): void {
     const { sessionID, patch } = event.properties
-    if (patch.time?.archived != null) {
-      notifyStoreActivity(store, event)
-      getMessageLoader()?.invalidateSession({ directory, sessionID })
-    }
+    if (patch.time?.archived != null) getMessageLoader()?.invalidateSession({ directory, sessionID })
     const target = normalizePath(patch.directory)
     if (!target || target === normalizePath(before.directory)) return
     this.#steps.push(() => {
@@ -294,7 +297,7 @@ function isNotice({ type }: OpenCodeEvent): boolean {
 
 /** The events by which a reading that is under way is corrected. */
 const watchedTypes: ReadonlySet<string> = new Set([
-  'session.status', 'session.idle', 'session.error', 'session.deleted',
+  'session.status', 'session.idle', 'session.error', 'session.patched', 'session.revert.committed', 'session.deleted',
   'permission.asked', 'permission.replied', 'form.created', 'form.settled',
 ])
 

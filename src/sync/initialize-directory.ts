@@ -66,7 +66,12 @@ export async function initializeDirectory(run: Initialization): Promise<'complet
     }),
   ]
   const optional = [
-    read(async () => setIfChanged('vcs', await opencodeClient.getVcs(directory))),
+    read(async () => {
+      const before = store.getState().vcs
+      const vcs = await opencodeClient.getVcs(directory)
+      // An event that came meanwhile is newer.
+      if (store.getState().vcs === before) setIfChanged('vcs', vcs)
+    }),
     read(async () => {
       const { shells } = await opencodeClient.listRunningShells(directory)
       if (!isStale()) reconcileRunningShells(directory, shells)

@@ -1,7 +1,8 @@
-import type { OpenCodeEvent } from '../runtime/opencode/events'
-import type { FormRequest, PermissionRequest, SessionStatus } from '../runtime/opencode/records'
+import type { OpenCodeEvent, SessionPatch } from '../runtime/opencode/events'
+import type { FormRequest, PermissionRequest, SessionRecord, SessionStatus } from '../runtime/opencode/records'
 import { type ChildStore, type ChildStoreState, observeStoreActivity } from './child-store'
 import { compareIds } from './message-order'
+import { applySessionPatch } from './record-patches'
 
 // While something is read, events go on changing it. The answer is corrected by what happened meanwhile, so that it never
 // takes a newer event back.
@@ -24,6 +25,33 @@ function removedSession(event: OpenCodeEvent): string | null {
   if (event.type === 'session.deleted') return event.properties.sessionID
   const isArchived = event.type === 'session.patched' && typeof event.properties.patch.time?.archived === 'number'
   return isArchived ? event.properties.sessionID : null
+}
+
+/** Also right for sessions that the store does not hold yet, whose events would else be lost. */
+export async function fetchSessionsReconciled(store: ChildStore, fetch: () => Promise<SessionRecord[]>): Promise<SessionRecord[]> {
+  const patches = new Map<string, SessionPatch[]>()
+  const deleted = new Set<string>()
+  const note = (id: string, patch: SessionPatch) => patches.set(id, [...(patches.get(id) ?? []), patch])
+  const sessions = await observeDuring(store, fetch, (event) => {
+    if (event.type === 'session.patched') note(event.properties.sessionID, event.properties.patch)
+    else if (event.type === 'session.revert.committed') note(event.properties.sessionID, { revert: null })
+    else if (event.type === 'session.deleted') deleted.add(event.properties.sessionID)
+  })
+  return sessions
+    .filter(({ id }) => !deleted.has(id))
+    .map((session) => (patches.get(session.id) ?? []).reduce(applySessionPatch, session))
+}
+
+/** The sessions whose status an event told while the answer was on its way: of them it says nothing new. */
+export async function fetchWhileWatchingStatuses<Answer>(
+  store: ChildStore,
+  fetch: () => Promise<Answer>,
+): Promise<{ answer: Answer; told: ReadonlySet<string> }> {
+  const told = new Set<string>()
+  const answer = await observeDuring(store, fetch, (event) => {
+    if (/^session\.(status|idle|error|deleted)$/.test(event.type)) told.add((event.properties as { sessionID: string }).sessionID)
+  })
+  return { answer, told }
 }
 
 export async function fetchSessionStatusesReconciled(

@@ -26,8 +26,8 @@ function readResponseBody(error: object | undefined): string | null {
   return typeof body === 'string' && body ? body : null
 }
 
-export function recordSessionError(sessionId: string, directory: string, error: TurnError): void {
-  const at = Date.now()
+/** `at` is by OpenCode's clock, as the times of messages are: whoever shows the error compares them. */
+export function recordSessionError(sessionId: string, directory: string, error: TurnError, at: number): void {
   reports = [...reports, { at, sessionId, directory, name: error.name, message: error.message }].slice(-kept)
   const bySession = new Map(useRecordedErrors.getState().bySession)
   bySession.delete(sessionId)

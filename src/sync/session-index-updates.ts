@@ -13,6 +13,31 @@ import { stripRevertSnapshot } from './session-pages'
  */
 const deferred = new Map<string, { runtimeKey: string; session: SessionRecord }>()
 
+/** What events told of sessions that the index does not hold yet: their listing may be on its way, and older. */
+const unlisted = new Map<string, { runtimeKey: string; patches: SessionPatch[]; since: number }>()
+const listingPause = 1_000
+const longestListing = 60_000
+let unlistedTimer: ReturnType<typeof setTimeout> | undefined
+
+function keepForListing(sessionID: string, patch: SessionPatch): void {
+  const runtimeKey = getRuntimeKey()
+  const held = unlisted.get(sessionID)
+  const kept = held?.runtimeKey === runtimeKey ? held : { runtimeKey, patches: [], since: Date.now() }
+  unlisted.set(sessionID, { ...kept, patches: [...kept.patches, patch] })
+  unlistedTimer ??= setTimeout(lookForUnlisted, listingPause)
+}
+
+function lookForUnlisted(): void {
+  unlistedTimer = undefined
+  for (const [id, { since, runtimeKey }] of unlisted) {
+    if (runtimeKey !== getRuntimeKey() || Date.now() - since > longestListing) unlisted.delete(id)
+  }
+  const listed = [...unlisted.keys()].filter((id) => neighbour('sessionIndex')?.find(id))
+  // A patch without content brings those that wait.
+  applySessionEventsToIndex(listed.map((sessionID) => ({ type: 'session.patched', properties: { sessionID, patch: {} } })))
+  if (unlisted.size > 0) unlistedTimer = setTimeout(lookForUnlisted, listingPause)
+}
+
 /** Keeps the index of all sessions in step with the events. */
 export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): void {
   const index = neighbour('sessionIndex')
@@ -47,12 +72,19 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
       case 'session.patched': {
         const { sessionID, patch } = event.properties
         const held = find(sessionID)
-        if (!held) break
+        if (!held) {
+          keepForListing(sessionID, patch)
+          break
+        }
+        const late = unlisted.get(sessionID)?.runtimeKey === runtimeKey ? unlisted.get(sessionID)!.patches : []
+        unlisted.delete(sessionID)
         const latest = deferred.get(sessionID)
         const base = latest?.runtimeKey === runtimeKey ? latest.session : held
-        const session = stripRevertSnapshot(applyIndexSessionPatch(base, patch))
+        const session = stripRevertSnapshot([...late, patch].reduce(applyIndexSessionPatch, base))
         if (isSameContent(held, session)) break
-        if (isSameSessionRecord(held, session) || isOnlyActivityTimeChange(held, session)) deferred.set(sessionID, { runtimeKey, session })
+        const isUnremarkable = isSameSessionRecord(held, session) || isOnlyActivityTimeChange(held, session)
+        // The end of the run may have come together with what had to wait.
+        if (isUnremarkable && late.length === 0) deferred.set(sessionID, { runtimeKey, session })
         else {
           deferred.delete(sessionID)
           upsert(session)
@@ -62,6 +94,7 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
       case 'session.deleted': {
         const { sessionID } = event.properties
         deferred.delete(sessionID)
+        unlisted.delete(sessionID)
         changed.set(sessionID, null)
         mutations.push({ type: 'remove', sessionId: sessionID })
       }

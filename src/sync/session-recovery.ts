@@ -8,6 +8,7 @@ import { getMessageLoader } from './message-loader'
 import { compareIds, sortedSearch } from './message-order'
 import { neighbour } from './neighbours'
 import { resyncPendingRequests } from './pending-requests-store'
+import { fetchSessionsReconciled } from './reconciled-fetch'
 import { retryTransient } from './retry'
 import { keepIfSame } from './same-content'
 import { stripRevertSnapshot } from './session-pages'
@@ -43,21 +44,24 @@ export async function recoverDirectory(folder: Folder): Promise<void> {
   }
 }
 
-async function recoverSession({ directory, store, isStale }: Folder, sessionID: string): Promise<void> {
-  const held = () => store.getState().session.find(({ id }) => id === sessionID)
-  const before = held()
-  const [session] = await Promise.all([
-    retryTransient(() => opencodeClient.getSession(sessionID, directory)).catch(() => null),
+async function recoverSession(folder: Folder, sessionID: string): Promise<void> {
+  const { directory, store, isStale } = folder
+  await Promise.all([
+    readSession(folder, sessionID).catch(() => {}),
     getMessageLoader()?.refreshTail({ directory, sessionID }, tailSize),
   ])
-  if (isStale()) return
-  // What an event has brought meanwhile is newer.
-  if (session && session.time.archived === undefined && held() === before) putSession(store, stripRevertSnapshot(session))
-  settleSessionFromOutcome(store, sessionID)
+  if (!isStale()) settleSessionFromOutcome(store, sessionID)
+}
+
+/** Reads the session's record into the folder's list. */
+export async function readSession({ directory, store, isStale }: Folder, sessionID: string): Promise<void> {
+  const read = () => fetchSessionsReconciled(store, async () => [await opencodeClient.getSession(sessionID, directory)])
+  const [session] = await retryTransient(read)
+  if (session && !isStale() && session.time.archived === undefined) putSession(store, stripRevertSnapshot(session))
 }
 
 /** Inserts the record, or puts it in the place of the held one. */
-export function putSession(store: ChildStore, session: SessionRecord): void {
+function putSession(store: ChildStore, session: SessionRecord): void {
   store.setState((state) => {
     const { found, index } = sortedSearch(state.session, session.id)
     const next = keepIfSame(state.session[index], session)

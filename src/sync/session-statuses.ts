@@ -2,6 +2,7 @@ import { opencodeClient } from '../runtime/opencode/client'
 import type { SessionStatus } from '../runtime/opencode/records'
 import type { ChildStore, ChildStoreState } from './child-store'
 import { sortedSearch } from './message-order'
+import { fetchWhileWatchingStatuses } from './reconciled-fetch'
 import { isSameContent, withoutKeys } from './same-content'
 import { applyAuthoritativeSessionStatuses } from './session-status-store'
 
@@ -48,9 +49,11 @@ export async function refreshSessionStatuses(
   isStale: () => boolean = () => false,
 ): Promise<SessionStatuses | null> {
   const marksBefore = store.getState().sessionStatusInvalidated
-  const fetched = await opencodeClient.getActiveSessionStatuses(directory)
-  if (!fetched || isStale()) return null
-  const marks = store.getState().sessionStatusInvalidated
+  const { answer, told } = await fetchWhileWatchingStatuses(store, () => opencodeClient.getActiveSessionStatuses(directory))
+  if (!answer || isStale()) return null
+  const { sessionStatusInvalidated: marks, session_status: held } = store.getState()
+  const fetched: SessionStatuses = { ...answer }
+  for (const id of told) fetched[id] = held[id] ?? { type: 'idle' }
   // What was archived while the answer was on its way stays as the event left it.
   const counting = marks === marksBefore ? sessionIDs : sessionIDs.filter((id) => !marks?.[id])
   applyFetchedSessionStatuses(store, fetched, counting, mode)

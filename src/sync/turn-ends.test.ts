@@ -33,7 +33,15 @@ test.each([
   expect(unseen()).toBe(left)
 })
 
-test('the same after an absence', () => {
+test('an end that somebody watches on another device is no news here', () => {
+  noteTurnEnds(directory, [
+    { type: 'session.patched', properties: { sessionID: 'parent', patch: { time: { idle: 30, viewed: 30 } } } },
+    { type: 'session.idle', properties: { sessionID: 'parent' } },
+  ])
+  expect(unseen()).toBe(0)
+})
+
+test('what was seen during an absence is no news either', () => {
   const sessions = [record('child', { idle: 10 }, 'parent'), record('parent', { idle: 20, viewed: 20 })]
   catchUpWithTurnEnds(new Map(sessions.map((session) => [session.id, session])))
   expect(unseen()).toBe(0)

@@ -12,42 +12,43 @@ import { isSessionWatched } from './viewed-sessions'
 export function noteTurnEnds(folder: string, events: readonly OpenCodeEvent[]): void {
   const directory = normalizePath(folder)
   const endedAt = new Map<string, number>()
+  const seenUntil = new Map<string, number>()
   const notices: TurnNotice[] = []
   for (const event of events) {
     switch (event.type) {
       case 'session.patched': {
         const { sessionID, patch: { time } } = event.properties
         if (time?.idle !== undefined) endedAt.set(sessionID, time.idle)
-        const viewed = time?.archived != null ? Infinity : time?.viewed
-        if (viewed === undefined) break
-        markNoticesViewed(({ session, time: end }) => end <= viewed && listFamily(session).includes(sessionID))
+        const seen = time?.archived != null ? Infinity : time?.viewed
+        if (seen !== undefined) seenUntil.set(sessionID, seen)
         break
       }
-      case 'session.deleted': {
-        const { sessionID } = event.properties
-        markNoticesViewed(({ session }) => session === sessionID)
+      case 'session.deleted':
+        seenUntil.set(event.properties.sessionID, Infinity)
         break
-      }
       case 'session.idle':
       case 'session.error': {
         const { sessionID } = event.properties
+        const time = endedAt.get(sessionID) ?? findSession(sessionID)?.time.idle ?? Date.now()
         const error = event.type === 'session.error' ? summarizeSessionError(event.properties.error) : undefined
-        if (error) recordSessionError(sessionID, directory, error)
+        if (error) recordSessionError(sessionID, directory, error, time)
         // What the user stopped is no news.
         if (event.type === 'session.idle' && event.properties.outcome === 'interrupted') break
         notices.push({
           directory,
           session: sessionID,
-          time: endedAt.get(sessionID) ?? findSession(sessionID)?.time.idle ?? Date.now(),
+          time,
           viewed: isTurnWatched(directory, sessionID),
           ...(error ? { type: 'error', error } : { type: 'turn-complete' }),
         })
       }
     }
   }
-  if (notices.length === 0) return
-  addTurnNotices(notices)
+  if (notices.length > 0) addTurnNotices(notices)
   for (const notice of notices) if (notice.viewed) reportViewedTurn(notice)
+  // Patches that come close together are one, which may tell of the look before it tells of the end.
+  if (seenUntil.size === 0) return
+  markNoticesViewed(({ session, time }) => listFamily(session).some((id) => time <= (seenUntil.get(id) ?? -Infinity)))
 }
 
 /** What a subagent reports shows in the chat of the session that it works for, so it is seen there, too. */

@@ -1,13 +1,10 @@
 import { useCallback, useMemo } from 'react'
 import { getRuntimeKey } from '../runtime/endpoint'
-import { opencodeClient } from '../runtime/opencode/client'
 import type { MessageWithParts } from '../runtime/opencode/records'
 import type { MessageLoader, OptimisticMessage } from './message-loader'
 import { sortedSearch } from './message-order'
 import { resyncPendingRequests } from './pending-requests-store'
-import { retryTransient } from './retry'
-import { stripRevertSnapshot } from './session-pages'
-import { putSession } from './session-recovery'
+import { readSession } from './session-recovery'
 import { settleSessionFromOutcome } from './settle-session'
 import { type SyncContext, useSyncContext } from './sync-context'
 import { buildVisibleMessageList } from './visible-message-list'
@@ -39,12 +36,9 @@ function createSessionSync(context: SyncContext) {
     const store = childStores.ensureChild(directory, { bootstrap: false })
     const isStale = () => !isCurrent() || childStores.getChild(directory) !== store
     const isListed = sortedSearch(store.getState().session, sessionID).found
-    const readRecord = async () => {
-      const session = await retryTransient(() => opencodeClient.getSession(sessionID, directory)).catch((error: unknown) => {
-        console.warn('[sync] failed to fetch session', sessionID, error)
-      })
-      if (session && !isStale() && session.time.archived === undefined) putSession(store, stripRevertSnapshot(session))
-    }
+    const readRecord = () => readSession({ directory, store, isStale }, sessionID).catch((error: unknown) => {
+      console.warn('[sync] failed to fetch session', sessionID, error)
+    })
     await Promise.all([
       (force || !isListed) && readRecord(),
       // Of a loaded history the loader only checks whether it is outdated.

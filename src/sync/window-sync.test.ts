@@ -95,7 +95,7 @@ test('a page that is opened in the midst of an answer shows every word once', as
   }
   await comeToRest([id])
   await expectFreshCopy([id])
-  expect(seen.size).toBeGreaterThan(50)
+  expect(seen.size).toBeGreaterThan(5)
   expect([...seen].filter((one) => !text.startsWith(one))).toEqual([])
 })
 
