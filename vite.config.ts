@@ -4,16 +4,23 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type Plugin, type UserConfig } from 'vite'
+import { defineConfig, type HtmlTagDescriptor, type Plugin, type Rolldown, type UserConfig } from 'vite'
 import { iconMarkup } from './scripts/icon-markup.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
+
+// A worker loads its parts as it needs them, each from a file of its own, like the pages do.
+const worker: UserConfig['worker'] = {
+  format: 'es',
+  rolldownOptions: { output: { entryFileNames: 'assets/[name].[hash].js', chunkFileNames: 'assets/[name].[hash].js' } },
+}
 
 const pagePlugins = [react(), tailwindcss(), iconMarkup()]
 
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
 const program: UserConfig = {
-  plugins: [...pagePlugins, packPages()],
+  worker,
+  plugins: [...pagePlugins, fetchApplicationEarly(), packPages()],
   environments: {
     client: {
       build: {
@@ -54,6 +61,7 @@ const program: UserConfig = {
 
 // The widgets by themselves, for browser tests and measurements. No server of ours has this page.
 const gallery: UserConfig = {
+  worker,
   plugins: pagePlugins,
   publicDir: false,
   build: {
@@ -63,6 +71,31 @@ const gallery: UserConfig = {
     chunkSizeWarningLimit: Infinity,
     rolldownOptions: { input: 'gallery.html' },
   },
+}
+
+/** The page's entry loads the application by itself, but only once it runs: with these lines the browser has it by then. */
+function fetchApplicationEarly(): Plugin {
+  return {
+    name: 'fetch-application-early',
+    apply: 'build',
+    transformIndexHtml: {
+      order: 'post',
+      handler(html, { bundle = {} }) {
+        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
+        const application = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith('/src/entries/application.tsx'))
+        const scripts = application ? [application.fileName, ...application.imports] : []
+        const links: HtmlTagDescriptor['attrs'][] = [
+          ...scripts.map((name) => ({ rel: 'modulepreload', crossorigin: true, href: `/${name}` })),
+          ...styleSheetsOf(application).map((name) => ({ rel: 'preload', as: 'style', crossorigin: true, href: `/${name}` })),
+        ]
+        return links.filter((link) => !html.includes(`"${link?.href}"`)).map((attrs) => ({ tag: 'link', attrs, injectTo: 'head' }))
+      },
+    },
+  }
+}
+
+function styleSheetsOf(chunk: Rolldown.OutputChunk | undefined): string[] {
+  return [...(chunk?.viteMetadata?.importedCss ?? [])]
 }
 
 /** Packs the pages and their files once, here, so that the server never has to. */

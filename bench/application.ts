@@ -6,8 +6,9 @@ import { brotliCompressSync } from 'node:zlib'
 import { type BrowserContext, chromium } from '@playwright/test'
 import { build } from 'vite'
 import { findChromium } from '../scripts/chromium.mjs'
+import { projectIdForPath } from '../src/contract/projects'
 import { type Figure, median } from './figure'
-import { startBuiltServer } from './processes'
+import { benchProject, startBuiltServer } from './processes'
 
 const visits = 15
 const pages = fileURLToPath(new URL('../dist/client/', import.meta.url))
@@ -19,17 +20,22 @@ type Start = { readyAt: number; processor: number; scriptKilobytes: number; kilo
 export async function figures(): Promise<Figure[]> {
   const server = await startBuiltServer()
   await fetch(`${server.address}/api/opencode/health?wait=30000`)
+  await openProject(server.address)
   const removeEmptyPage = await addEmptyPage()
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  // With a profile of its own the browser keeps compiled scripts, as it does for people.
+  const profiles = await Promise.all(['ours', 'empty'].map((name) => mkdtemp(join(tmpdir(), `morvalen-bench-${name}-`))))
+  const launch = (profile: string) => chromium.launchPersistentContext(profile, { executablePath: findChromium() ?? undefined })
+  const [ours, empty] = await Promise.all([launch(profiles[0]!), launch(profiles[1]!)])
   try {
-    const [ours, empty] = [await browser.newContext(), await browser.newContext()]
-    // The first visit fills the cache and counts what comes over the wire, the others are timed: in turns, so that whatever
-    // else the machine does falls on both.
-    const first = { ours: await open(ours, server.address), empty: await open(empty, `${server.address}/empty.html`) }
+    const emptyPage = `${server.address}/empty.html`
+    // The first visit counts what comes over the wire, and the next ones fill the browser's caches. The others are timed: in
+    // turns, so that whatever else the machine does falls on both.
+    const first = { ours: await open(ours, server.address), empty: await open(empty, emptyPage) }
+    for (let visit = 0; visit < 3; visit += 1) await Promise.all([open(ours, server.address), open(empty, emptyPage)])
     const warm: { ours: Start[]; empty: Start[] } = { ours: [], empty: [] }
     for (let visit = 0; visit < visits; visit += 1) {
       warm.ours.push(await open(ours, server.address))
-      warm.empty.push(await open(empty, `${server.address}/empty.html`))
+      warm.empty.push(await open(empty, emptyPage))
     }
     const of = (name: keyof Start) => ({ value: median(warm.ours.map((start) => start[name])), baseline: median(warm.empty.map((start) => start[name])), against })
     const loaded = (name: keyof Start) => ({ value: first.ours[name], baseline: first.empty[name], unit: 'KB', against })
@@ -40,9 +46,17 @@ export async function figures(): Promise<Figure[]> {
       { name: 'Application until ready: all loaded, cache empty', ...loaded('kilobytes') },
     ]
   } finally {
-    await browser.close()
-    await removeEmptyPage()
+    await Promise.all([ours.close(), empty.close()])
+    await Promise.all([removeEmptyPage(), ...profiles.map((profile) => rm(profile, { recursive: true, force: true }))])
   }
+}
+
+async function openProject(address: string): Promise<void> {
+  const id = projectIdForPath(benchProject)
+  const settings = { projects: [{ id, path: benchProject }], activeProjectId: id }
+  const headers = { 'content-type': 'application/json' }
+  const answer = await fetch(`${address}/api/config/settings`, { method: 'PUT', headers, body: JSON.stringify(settings) })
+  if (!answer.ok) throw new Error(`The settings could not be saved: ${await answer.text()}`)
 }
 
 async function open(context: BrowserContext, address: string): Promise<Start> {

@@ -21,25 +21,36 @@ export const test = base.extend<object, { server: TestServer }>({
   server: [
     // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
     async ({}, provide) => {
-      const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
-      const program = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
-      const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, PORT: '0', MORVALEN_DATA_DIR: join(home, 'data') }
-      const child = spawn(process.execPath, [program], { cwd: home, env, stdio: ['ignore', 'pipe', 'inherit'] })
-      const exited = once(child, 'exit')
-      try {
-        const address = await readAddress(child.stdout)
-        // Until the agent is there, pages rightly complain that it is not.
-        await fetch(`${address}/api/opencode/health?wait=30000`)
-        await provide({ address, home })
-      } finally {
-        child.kill()
-        await exited
-        await rm(home, { recursive: true, force: true })
-      }
+      const server = await startServer()
+      await provide(server)
+      await server.stop()
     },
     { scope: 'worker' },
   ],
 })
+
+/** The built server on a free port, with a home and an agent of its own. */
+export async function startServer(variables: Record<string, string> = {}): Promise<TestServer & { stop(): Promise<void> }> {
+  const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
+  const program = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
+  const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, PORT: '0', MORVALEN_DATA_DIR: join(home, 'data'), ...variables }
+  const child = spawn(process.execPath, [program], { cwd: home, env, stdio: ['ignore', 'pipe', 'inherit'] })
+  const exited = once(child, 'exit')
+  const stop = async () => {
+    child.kill()
+    await exited
+    await rm(home, { recursive: true, force: true })
+  }
+  try {
+    const address = await readAddress(child.stdout)
+    // Until the agent is there, pages rightly complain that it is not.
+    await fetch(`${address}/api/opencode/health?wait=30000`)
+    return { address, home, stop }
+  } catch (error) {
+    await stop()
+    throw error
+  }
+}
 
 async function readAddress(output: NodeJS.ReadableStream): Promise<string> {
   for await (const line of createInterface({ input: output })) {

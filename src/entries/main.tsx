@@ -2,6 +2,7 @@ import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootst
 import { writeHostGlobal } from '../runtime/host-globals'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
 import { loadHostStandIn } from './hosts/stand-in'
+import { scheduleServiceWorkerRegistration } from './service-worker'
 
 /** Everything the main page does before its application takes over. */
 async function start(): Promise<void> {
@@ -16,3 +17,4 @@ async function start(): Promise<void> {
 }
 
 void start()
+scheduleServiceWorkerRegistration()

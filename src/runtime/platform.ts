@@ -128,13 +128,18 @@ let stopTracking: (() => void) | null = null
 
 /** Keeps the device class on the document right until the answered function is called. */
 export function trackDevice(): () => void {
-  device = detectDevice()
+  updateDevice()
   return followMediaQueries(['(pointer: coarse)', '(hover: none)'], () => {
-    const next = detectDevice()
-    if (device && JSON.stringify(next) === JSON.stringify(device)) return
-    device = next
-    for (const listener of listeners) listener()
+    const known = device
+    if (updateDevice() !== known) for (const listener of listeners) listener()
   })
+}
+
+/** The same object while nothing about it changes. */
+function updateDevice(): DeviceInfo {
+  const next = detectDevice()
+  if (!device || JSON.stringify(next) !== JSON.stringify(device)) device = next
+  return device
 }
 
 function subscribeDevice(listener: () => void): () => void {

@@ -1,4 +1,5 @@
 import type { DesktopBridge } from '../../runtime/desktop-bridge'
+import { type RuntimeEndpoint, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
 
 // Stands in for the desktop shell: puts the shell's globals on the window and answers its commands as far as a
@@ -15,6 +16,8 @@ export type HostStandIn = {
   answer(name: string, value: unknown): void
   /** An event as the shell sends it. */
   send(event: string, payload?: unknown): void
+  /** Moves the window to another server, as choosing a saved host does. */
+  switchServer(endpoint: RuntimeEndpoint): void
 }
 
 const calls: Call[] = []
@@ -28,11 +31,12 @@ export function installHost(): void {
   writeHostGlobal('__MORVALEN_API_BASE_URL__', location.origin)
   writeHostGlobal('__MORVALEN_LOCAL_ORIGIN__', location.origin)
   writeHostGlobal('__MORVALEN_DESKTOP_BOOT_OUTCOME__', bootOutcome(new URLSearchParams(location.search).get('boot')))
-  Object.assign(window, { __morvalenHost: { calls, answer: prepareAnswer, send } satisfies HostStandIn })
+  Object.assign(window, { __morvalenHost: { calls, answer: prepareAnswer, send, switchServer: setRuntimeEndpoint } satisfies HostStandIn })
 }
 
-/** `?boot=remote-unreachable` starts the page as after that outcome. */
+/** `?boot=remote-unreachable` starts the page as after that outcome, `?boot=later` before there is one. */
 function bootOutcome(asked: string | null) {
+  if (asked === 'later') return undefined
   const [, target = 'local', status = 'ok'] = /^(local|remote|null)-(.+)$/.exec(asked ?? '') ?? []
   if (target === 'null') return { target: null, status }
   return target === 'remote' ? { target, status, hostId: 'stand-in', url: location.origin } : { target, status }
@@ -89,6 +93,21 @@ const commands: Record<string, (args: CommandArguments) => unknown> = {
   // A browser has no menus to translate and no frame to colour.
   desktop_set_locale: () => null,
   desktop_set_theme: () => null,
+  desktop_set_window_title: () => null,
+  desktop_hosts_get: () => ({ hosts: readState('hosts') ?? [], defaultHostId: 'local', localOrigin: location.origin }),
+  // There is one window, and nothing was asked for before it.
+  desktop_take_open_requests: () => ({ requests: [] }),
+  desktop_open_session_in_runtime: () => ({ opened: false }),
+  desktop_restart_to_default_host() {
+    location.assign('/?host=desktop')
+    return { started: true }
+  },
+  desktop_notify({ payload }) {
+    const { title = 'Morvalen', body, tag, ...target } = payload as { title?: string; body?: string; tag?: string }
+    const notification = new Notification(title, { body, tag })
+    notification.addEventListener('click', () => send('morvalen:open-session', target))
+    return null
+  },
   desktop_get_mini_chat_global_shortcut: () => miniChatShortcut(),
   desktop_set_mini_chat_global_shortcut({ combo }) {
     writeState('miniChatShortcut', typeof combo === 'string' ? combo : null)

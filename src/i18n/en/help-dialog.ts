@@ -1,7 +1,6 @@
 export const helpDialog = {
   'helpDialog.title': 'Keyboard shortcuts',
   'helpDialog.description': 'Everything that works by keys now',
-  'helpDialog.keyCombiner.or': 'or',
   'helpDialog.keptByBrowser': 'Browsers keep these keys for themselves. They work once Morvalen is installed as an app.',
 
   'helpDialog.section.navigationCommands': 'Commands and models',
@@ -35,7 +34,7 @@ export const helpDialog = {
   'helpDialog.item.openProjectActions': 'Project actions',
   'helpDialog.item.openSettings': 'Settings',
 
-  'helpDialog.proTips.commandPalette': '{shortcut} finds commands, sessions, projects and files by the beginnings of their words.',
+  'helpDialog.proTips.commandPalette': '{shortcut} finds whatever has a name, by the beginnings of its words.',
   'helpDialog.proTips.recentSessions': 'The sessions you used last stand at its top: open it and press Enter to go back to the one before.',
   'helpDialog.proTips.leaderSequences': 'Two keys with a space between are pressed one after the other, within three seconds.',
 } as const

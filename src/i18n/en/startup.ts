@@ -18,6 +18,6 @@ export const startup = {
 
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode is not running on the server yet',
-  'startup.connection.description': 'Morvalen goes on by itself as soon as it does.',
+  'startup.connection.description': 'Morvalen goes on by itself.',
   'startup.connection.retry': 'Try now',
 } as const

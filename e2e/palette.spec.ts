@@ -1,0 +1,102 @@
+import type { Page } from '@playwright/test'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test as gallery } from './gallery'
+import { test } from './server'
+
+const palette = (page: Page) => page.getByRole('dialog', { name: 'Command palette' })
+const options = (page: Page) => palette(page).getByRole('option')
+
+async function openPalette(page: Page, query = ''): Promise<void> {
+  await page.keyboard.press('Control+p')
+  await expect(palette(page)).toBeVisible()
+  await page.keyboard.type(query)
+}
+
+async function post(address: string, path: string, method: string, body: object): Promise<Record<string, unknown>> {
+  const answer = await fetch(`${address}${path}`, { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) })
+  return (await answer.json().catch(() => ({}))) as Record<string, unknown>
+}
+
+test('sessions, projects and commands are found by the beginnings of their words, and Enter goes there', async ({ page, server }) => {
+  const { address, home } = server
+  const sessions: Record<string, string> = {}
+  for (const [project, title] of [['harbor', 'Retry failed uploads'], ['harbor', 'Rename the region'], ['sundial', 'Dark mode']] as const) {
+    const directory = join(home, project)
+    await mkdir(directory, { recursive: true })
+    const { data } = await post(address, '/api/session', 'POST', { location: { directory } })
+    const { id } = data as { id: string }
+    await post(address, `/api/session/${id}/rename`, 'POST', { title })
+    sessions[title] = id
+  }
+  const projects = ['harbor', 'sundial'].map((id) => ({ id, path: join(home, id) }))
+  await post(address, '/api/config/settings', 'PUT', { projects })
+  const expectSession = (title: string) => expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions[title])
+
+  await page.goto('/')
+  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+  await openPalette(page, 'fail re')
+  await expect(options(page)).toHaveText([/Retry failed uploads.*harbor/])
+  await page.keyboard.press('Enter')
+  await expect(palette(page)).toBeHidden()
+  await expectSession('Retry failed uploads')
+
+  await openPalette(page, 'sund')
+  await expect(options(page)).toHaveText([/sundial.*sundial$/, /Dark mode.*sundial/])
+  await page.keyboard.press('Enter')
+  await expectSession('Dark mode')
+  await expect(page).toHaveTitle(/sundial/)
+
+  // Without a word the sessions used last come first, but never the one on screen.
+  await openPalette(page)
+  await expect(options(page).filter({ hasText: 'Dark mode' })).toHaveCount(0)
+  await expect(options(page).first()).toHaveText(/harbor/)
+
+  await page.keyboard.type('nothing like it')
+  await expect(palette(page).getByRole('status')).toHaveText('Nothing is called “nothing like it”.')
+  await page.keyboard.press('Control+a')
+  const before = await page.evaluate(() => document.documentElement.style.colorScheme)
+  for (let turn = 0; turn < 2; turn += 1) {
+    await page.keyboard.type('light and dark')
+    await page.keyboard.press('Enter')
+    await expect(palette(page)).toBeHidden()
+    await openPalette(page)
+  }
+  expect(await page.evaluate(() => document.documentElement.style.colorScheme)).not.toBe(before)
+})
+
+gallery.describe('files and messages', () => {
+  gallery.beforeEach(async ({ page, openGallery }) => {
+    await page.route('**/api/fs/find*', async (route) => {
+      const { searchParams } = new URL(route.request().url())
+      const paths = ['src/storage/upload.ts', 'upload.md'].filter((path) => path.includes(searchParams.get('query') ?? ''))
+      await route.fulfill({ json: { location: {}, data: paths.map((path) => ({ path, type: 'file' })) } })
+    })
+    await openGallery({ page: 'keys' })
+  })
+
+  gallery('the best row is highlighted, however late its answer comes', async ({ page }) => {
+    await openPalette(page, 'upload')
+    await expect(options(page).first()).toHaveAccessibleName('upload.md')
+    await expect(options(page).first()).toHaveAttribute('aria-selected', 'true')
+    await page.keyboard.press('ArrowDown')
+    await expect(page.getByRole('option', { name: 'src/storage/upload.ts' })).toHaveAttribute('aria-selected', 'true')
+  })
+
+  gallery('messages have a search of their own', async ({ page }) => {
+    await openPalette(page, 'upload')
+    await expect(options(page).filter({ hasText: 'the service upload and' })).toHaveCount(3)
+    await options(page).filter({ hasText: 'Search all messages' }).click()
+    await expect(options(page)).toHaveCount(31)
+    await options(page).filter({ hasText: 'Show more' }).click()
+    await expect(options(page)).toHaveCount(40)
+
+    const who = page.getByRole('group', { name: 'Who' })
+    await who.getByRole('button', { name: 'You' }).click()
+    await expect(who.getByRole('button', { name: 'You' })).toHaveAttribute('aria-pressed', 'true')
+    await expect(options(page)).toHaveCount(14)
+    await page.getByRole('button', { name: 'Back' }).click()
+    await expect(page.getByRole('option', { name: 'upload.md' })).toBeVisible()
+    await expect(page.getByRole('combobox')).toBeFocused()
+  })
+})

@@ -1,0 +1,247 @@
+import AxeBuilder from '@axe-core/playwright'
+import type { Locator, Page } from '@playwright/test'
+import { expect, test as base } from './server'
+
+// The frame of the window with plain views in its places (src/entries/hosts/plain-views.tsx).
+
+const test = base.extend({
+  page: async ({ page, context }, provide) => {
+    await context.addInitScript(() => Reflect.set(window, '__MORVALEN_STAND_INS__', true))
+    await open(page)
+    await provide(page)
+  },
+})
+
+async function open(page: Page): Promise<void> {
+  await page.goto('/?views=plain')
+  await expect(railButton(page, 'Notes')).toBeVisible({ timeout: 15_000 })
+}
+
+const railButton = (page: Page, name: string) => page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name })
+const panel = (page: Page, side: 'Left' | 'Right' | 'Bottom') => page.getByRole('region', { name: `${side} panel` })
+const sidebar = (page: Page) => page.locator('[data-left-sidebar]')
+
+async function sizeOf(element: Locator) {
+  // Sizes count once a movement is over.
+  await element.evaluate((node) => Promise.all(node.getAnimations().map(({ finished }) => finished.catch(() => null))))
+  const box = await element.boundingBox()
+  if (!box) throw new Error('The element is not on the page.')
+  return box
+}
+
+async function drag(page: Page, element: Locator, to: { x?: number; y?: number }): Promise<void> {
+  const box = await sizeOf(element)
+  const from = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+  await page.mouse.move(from.x, from.y)
+  await page.mouse.down()
+  await page.mouse.move(to.x ?? from.x, to.y ?? from.y, { steps: 8 })
+  await page.mouse.up()
+}
+
+test('a panel opens, is resized, goes elsewhere and closes with the mouse, and its view stays the same', async ({ page }) => {
+  await railButton(page, 'Notes').click()
+  const view = panel(page, 'Right').getByTestId('plain-surface')
+  const born = await view.textContent()
+  await page.getByLabel('Text').fill('half a thought')
+
+  const { x, width } = await sizeOf(panel(page, 'Right'))
+  await drag(page, panel(page, 'Right').getByRole('separator'), { x: x - 60 })
+  expect((await sizeOf(panel(page, 'Right'))).width).toBeCloseTo(width + 60, -1)
+
+  await drag(page, railButton(page, 'Notes'), { x: 700, y: 800 })
+  await expect(panel(page, 'Right')).toBeHidden()
+  await expect(panel(page, 'Bottom').getByTestId('plain-surface')).toHaveText(born ?? '')
+  await expect(page.getByLabel('Text')).toHaveValue('half a thought')
+
+  await panel(page, 'Bottom').getByRole('button', { name: 'Expand panel' }).click()
+  expect((await sizeOf(panel(page, 'Bottom'))).height).toBe(900)
+  await panel(page, 'Bottom').getByRole('button', { name: 'Close panel' }).click()
+  await expect(page.getByLabel('Text')).toBeHidden()
+
+  // What can't be seen rests, and goes on where it was.
+  const resting = page.getByTestId('plain-surface')
+  const beats = await resting.getAttribute('data-beats')
+  await page.waitForTimeout(600)
+  expect(await resting.getAttribute('data-beats')).toBe(beats)
+  await railButton(page, 'Notes').click()
+  await expect(page.getByLabel('Text')).toHaveValue('half a thought')
+})
+
+test('the same with the keyboard alone', async ({ page }) => {
+  await railButton(page, 'Notes').press('Enter')
+  const { width } = await sizeOf(panel(page, 'Right'))
+  await panel(page, 'Right').getByRole('separator').press('ArrowLeft')
+  expect((await sizeOf(panel(page, 'Right'))).width).toBeGreaterThan(width)
+
+  await railButton(page, 'Notes').press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Move to the left panel' }).press('Enter')
+  await expect(panel(page, 'Left').getByTestId('plain-surface')).toBeVisible()
+
+  // Escape belongs to whoever types; elsewhere it closes.
+  await page.getByLabel('Text').press('Escape')
+  await expect(page.getByLabel('Text')).toBeVisible()
+  await panel(page, 'Left').getByRole('tab', { name: 'Notes' }).press('Escape')
+  await expect(page.getByLabel('Text')).toBeHidden()
+  await expect(railButton(page, 'Notes')).toBeFocused()
+})
+
+test('assistive technology finds its way through the whole window', async ({ page }) => {
+  await railButton(page, 'Notes').click()
+  await railButton(page, 'Terminal').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await railButton(page, 'Terminal').click()
+  await expect(page.getByLabel('Text')).toHaveCount(2)
+  const { violations } = await new AxeBuilder({ page }).disableRules('meta-viewport').analyze()
+  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
+})
+
+test('a reload shows the layout as it was, and windows follow one another only in where panels are docked', async ({ page, context }) => {
+  await railButton(page, 'Notes').click()
+  await railButton(page, 'Notes').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await drag(page, panel(page, 'Bottom').getByRole('separator'), { y: 500 })
+  await drag(page, sidebar(page).getByRole('separator'), { x: 340 })
+  const before = [await sizeOf(panel(page, 'Bottom')), await sizeOf(sidebar(page))]
+  await page.reload()
+  await expect(page.getByLabel('Text')).toBeVisible()
+  expect([await sizeOf(panel(page, 'Bottom')), await sizeOf(sidebar(page))]).toEqual(before)
+
+  const second = await context.newPage()
+  await open(second)
+  await panel(second, 'Bottom').getByRole('button', { name: 'Close panel' }).click()
+  await railButton(second, 'Notes').click({ button: 'right' })
+  await second.getByRole('menuitem', { name: 'Move to the left panel' }).click()
+  await expect(panel(page, 'Left').getByLabel('Text')).toBeVisible()
+  await expect(second.getByLabel('Text')).toBeHidden()
+})
+
+test('in a narrow window the sidebar makes way for a panel and comes back after it', async ({ page }) => {
+  await page.setViewportSize({ width: 1024, height: 800 })
+  await railButton(page, 'Notes').click()
+  await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(0)
+  expect((await sizeOf(page.getByRole('main'))).width).toBeGreaterThanOrEqual(360)
+  await panel(page, 'Right').getByRole('button', { name: 'Close panel' }).click()
+  await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(272)
+
+  // Two panels that don't fit: the newer takes the other's place, and gives it back.
+  await page.setViewportSize({ width: 1440, height: 800 })
+  await railButton(page, 'Terminal').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the left panel' }).click()
+  await railButton(page, 'Notes').click()
+  await railButton(page, 'Terminal').click()
+  await expect(panel(page, 'Right')).toBeHidden()
+  await panel(page, 'Left').getByRole('button', { name: 'Close panel' }).click()
+  await expect(panel(page, 'Right').getByRole('tab', { name: 'Notes' })).toBeVisible()
+  await railButton(page, 'Notes').click()
+
+  // Where chat and panel don't fit side by side, the panel lies over the chat.
+  await page.setViewportSize({ width: 600, height: 800 })
+  await railButton(page, 'Notes').click()
+  await expect.poll(async () => (await sizeOf(panel(page, 'Right'))).width).toBe(600 - 44)
+})
+
+test('a page takes the place of the chat and of the panel below it; both are as they were after it', async ({ page }) => {
+  await railButton(page, 'Notes').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await railButton(page, 'Notes').click()
+  await page.getByLabel('Text').fill('half a thought')
+  const chat = page.getByRole('main').getByRole('heading', { name: /Morvalen is ready|Where shall we work/ })
+  await expect(chat).toBeVisible()
+
+  await page.getByRole('button', { name: 'Board' }).click()
+  await expect(page.getByRole('heading', { name: 'The board' })).toBeVisible()
+  await expect(chat).toBeHidden()
+  await expect(page.getByLabel('Text')).toBeHidden()
+  await page.getByRole('button', { name: 'Board' }).click()
+  await expect(chat).toBeVisible()
+  await expect(page.getByLabel('Text')).toHaveValue('half a thought')
+})
+
+test('sixty open tabs cost no more than the one that is seen', async ({ page }) => {
+  await railButton(page, 'Notes').click()
+  await expect(page.getByLabel('Text')).toBeVisible()
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('ui-store'))).toContain('"mode":"notes"')
+  await page.evaluate(() => {
+    const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
+    const panels = record.state.contextPanelByDirectory
+    const modes = ['notes', 'browser', 'terminal', 'walkthrough', 'pr']
+    const tabs = modes.flatMap((mode) => Array.from({ length: 12 }, (_, index) => {
+      const name = `${mode} ${index}`
+      return { mode, targetPath: name, dedupeKey: name }
+    }))
+    for (const key of Object.keys(panels)) panels[key] = { isOpen: true, activeTabId: 'browser:browser 3', tabs }
+    localStorage.setItem('ui-store', JSON.stringify(record))
+  })
+  await page.reload()
+  const tabs = panel(page, 'Right').getByRole('tab')
+  await expect(tabs).toHaveCount(60)
+  await expect(page.getByTestId('plain-surface')).toHaveCount(1)
+
+  const last = tabs.last()
+  await last.click()
+  await expect(page.getByTestId('plain-surface').last()).toHaveText(/of pr:pr 11/)
+  await last.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Close others' }).click()
+  await expect(tabs).toHaveCount(1)
+  await expect(page.getByTestId('plain-surface')).toHaveCount(1)
+})
+
+test('the rail is sorted by dragging, and its dialog hides and sorts with the keyboard', async ({ page }) => {
+  const names = () => page.getByRole('navigation', { name: 'Panels' }).locator('[data-context-surface]').evaluateAll((buttons) => buttons.map((button) => button.ariaLabel))
+  expect(await names()).toEqual(['Walkthrough', 'Terminal', 'Notes', 'Browser'])
+  // Held keys show which number opens which panel.
+  await page.keyboard.down('Control')
+  await page.keyboard.down('Alt')
+  await expect(railButton(page, 'Notes')).toHaveText('3')
+  await page.keyboard.up('Alt')
+  await expect(railButton(page, 'Notes')).toHaveText('')
+  await page.keyboard.up('Control')
+
+  const { y } = await sizeOf(railButton(page, 'Walkthrough'))
+  await drag(page, railButton(page, 'Browser'), { y: y + 10 })
+  await expect.poll(names).toEqual(['Browser', 'Walkthrough', 'Terminal', 'Notes'])
+
+  await railButton(page, 'Choose panels').click()
+  const dialog = page.getByRole('dialog', { name: 'Panels' })
+  // Who can't see it is told where it is.
+  const moveUp = async () => {
+    await dialog.getByRole('button', { name: 'Move Notes' }).press('Space')
+    await expect(page.getByText('Notes: 5 of 5')).toBeAttached()
+    await page.keyboard.press('ArrowUp')
+    await expect(page.getByText('Notes: 4 of 5')).toBeAttached()
+  }
+  // Escape puts it back, and only the next one closes.
+  await moveUp()
+  await page.keyboard.press('Escape')
+  await expect(page.getByText('The order stays as it was.')).toBeAttached()
+  await expect(dialog).toBeVisible()
+  await moveUp()
+  await page.keyboard.press('Space')
+  await dialog.getByRole('button', { name: 'Browser', exact: true }).click()
+  await page.keyboard.press('Escape')
+  await expect(dialog).toBeHidden()
+  await expect.poll(names).toEqual(['Walkthrough', 'Notes', 'Terminal'])
+})
+
+test('the sidebar stays within its limits, and the closed one shows itself at the edge of the window', async ({ page }) => {
+  await drag(page, sidebar(page).getByRole('separator'), { x: 900 })
+  expect((await sizeOf(sidebar(page))).width).toBe(480)
+  await page.getByRole('button', { name: 'Sessions sidebar' }).click()
+  const content = page.getByText('Document the storage layer')
+  await expect(content).toBeHidden()
+
+  await page.mouse.move(2, 400)
+  await expect(content).toBeVisible()
+  await page.mouse.move(800, 400)
+  await expect(content).toBeHidden()
+})
+
+test('right to left the window is mirrored, and edges follow the pointer all the same', async ({ page }) => {
+  await page.evaluate(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"ar"}'))
+  await page.reload()
+  await expect(page.locator('html')).toHaveAttribute('dir', 'rtl')
+  const box = await sizeOf(sidebar(page))
+  expect(box.x + box.width).toBe(1440)
+  await drag(page, sidebar(page).getByRole('separator'), { x: box.x - 50 })
+  expect((await sizeOf(sidebar(page))).width).toBeCloseTo(box.width + 50, -1)
+})

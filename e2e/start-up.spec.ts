@@ -1,0 +1,256 @@
+import type { Page } from '@playwright/test'
+import { once } from 'node:events'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import type { HostStandIn } from '../src/entries/hosts/desktop'
+import { expect, startServer, test } from './server'
+
+/** The window can be worked with. */
+async function expectReady(page: Page): Promise<void> {
+  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+}
+
+function collectComplaints(page: Page): string[] {
+  const complaints: string[] = []
+  page.on('console', (message) => {
+    if (['error', 'warning'].includes(message.type())) complaints.push(message.text())
+  })
+  page.on('pageerror', (error) => complaints.push(error.message))
+  page.on('response', (response) => {
+    if (response.status() >= 400) complaints.push(`${response.status()} ${response.url()}`)
+  })
+  return complaints
+}
+
+test('the window gets ready, twice, and has nothing to complain about', async ({ page }) => {
+  const complaints = collectComplaints(page)
+  for (const visit of ['first', 'with what the first one left']) {
+    await test.step(visit, async () => {
+      await page.goto('/')
+      await expectReady(page)
+      await expect(page).toHaveTitle('Morvalen')
+      await page.waitForLoadState('networkidle')
+      expect(complaints).toEqual([])
+    })
+  }
+  expect(await page.evaluate(async () => (await navigator.serviceWorker.ready).active?.scriptURL)).toContain('/sw.js')
+})
+
+test('a second window comes back to the session of the first, and each then goes its own way', async ({ page, context, server }) => {
+  const [one, other] = await Promise.all([createSession(server.address), createSession(server.address)])
+  await page.goto(`/?session=${one}`)
+  await expectReady(page)
+  const second = await context.newPage()
+  await second.goto('/')
+  await expectReady(second)
+  await expect(second).toHaveURL(new RegExp(one))
+  await second.evaluate((sessionId) => {
+    window.dispatchEvent(new CustomEvent('morvalen:open-session', { detail: { sessionId: ` ${sessionId} ` } }))
+  }, other)
+  await expect(second).toHaveURL(new RegExp(other))
+  await expect(page).toHaveURL(new RegExp(one))
+})
+
+async function createSession(address: string): Promise<string> {
+  const answer = await fetch(`${address}/api/session`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' })
+  return ((await answer.json()) as { data: { id: string } }).data.id
+}
+
+test('the window says that its server is away, and goes on by itself when that is back', async ({ page, server }) => {
+  const way = await openWay(Number(new URL(server.address).port))
+  await page.goto(way.address)
+  await expectReady(page)
+  const notice = page.getByText('The server does not answer')
+  await way.cut()
+  await expect(notice).toBeVisible()
+  await way.mend()
+  await expect(notice).toBeHidden({ timeout: 20_000 })
+  await way.cut()
+})
+
+/** A way to the server that can be cut like a network cable. */
+async function openWay(target: number) {
+  const sockets = new Set<Socket>()
+  const relay = createServer((incoming) => {
+    const outgoing = connect(target, '127.0.0.1')
+    for (const socket of [incoming, outgoing]) {
+      sockets.add(socket)
+      socket.on('error', () => {}).on('close', () => {
+        incoming.destroy()
+        outgoing.destroy()
+        sockets.delete(socket)
+      })
+    }
+    incoming.pipe(outgoing).pipe(incoming)
+  })
+  const listen = async (port: number) => {
+    relay.listen(port, '127.0.0.1')
+    await once(relay, 'listening')
+  }
+  await listen(0)
+  const { port } = relay.address() as AddressInfo
+  return {
+    address: `http://localhost:${port}`,
+    async cut() {
+      const closed = once(relay, 'close')
+      relay.close()
+      for (const socket of sockets) socket.destroy()
+      await closed
+    },
+    mend: () => listen(port),
+  }
+}
+
+// ---- a start that fails
+
+const serverCalls = /\/(api|auth|health)(\/|\?|$)/
+
+/** Moves the page's clock on until it has tried long enough. */
+async function expectRecoveryScreen(page: Page, title: string): Promise<void> {
+  const heading = page.getByRole('heading', { name: title })
+  while (!(await heading.isVisible())) await page.clock.fastForward(4_000)
+}
+
+test('a window without a server says so, and starts when the server is there', async ({ page }) => {
+  await page.clock.install()
+  await page.route(serverCalls, (route) => route.abort())
+  await page.goto('/')
+  await expectRecoveryScreen(page, 'Morvalen could not start')
+  await expect(page.getByText('The server does not answer.')).toBeVisible()
+
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect(page.getByRole('button', { name: 'Trying…' })).toBeDisabled()
+  await page.unroute(serverCalls)
+  await page.clock.resume()
+  await expectReady(page)
+  await expect(page.getByRole('heading', { name: 'Morvalen could not start' })).toBeHidden()
+})
+
+test('a start that fails names what is wrong with OpenCode, and a server that is too old', async ({ page }) => {
+  await page.clock.install()
+  await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
+  await page.route('**/health', (route) => {
+    const launch = { launchedAt: '', sourceBinary: '/opt/opencode/bin/opencode' }
+    return route.fulfill({ json: { isOpenCodeReady: false, lastOpenCodeError: 'Port 4096 is taken', lastOpenCodeLaunchDiagnostics: launch } })
+  })
+  await page.goto('/')
+  await expectRecoveryScreen(page, 'Morvalen could not start')
+  await expect(page.getByRole('definition')).toHaveText(['/opt/opencode/bin/opencode', 'Port 4096 is taken'])
+
+  await page.route('**/api/version', (route) => route.fulfill({ json: { version: '0.0.9', compatibility: { capabilities: [] } } }))
+  await page.reload()
+  await expectRecoveryScreen(page, 'The server is too old')
+  await expect(page.getByText('Morvalen 0.0.9')).toBeVisible()
+})
+
+// ---- inside the desktop shell
+
+const host = (page: Page) => page.evaluateHandle(() => Reflect.get(window, '__morvalenHost') as HostStandIn)
+
+test.describe('in the desktop shell', () => {
+  test.beforeEach(({ page }) => page.addInitScript(() => Reflect.set(window, '__MORVALEN_STAND_INS__', true)))
+
+  test('the window moves to another server and back', async ({ page, server }) => {
+    const other = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address })
+    try {
+      await page.goto('/?host=desktop')
+      await expectReady(page)
+      const shell = await host(page)
+      await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'host:other' }), other.address)
+      const requests: string[] = []
+      page.on('request', (request) => requests.push(request.url()))
+      await expect(page).toHaveTitle('Instance · Morvalen')
+      await expect(page.getByText(new URL(other.address).host)).toBeVisible()
+      await page.waitForLoadState('networkidle')
+      expect(requests.filter((address) => address.startsWith(`${server.address}/api`))).toEqual([])
+
+      await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'local' }), server.address)
+      await expect(page).toHaveTitle('Morvalen')
+      await expect(page.getByText(new URL(server.address).host)).toBeVisible()
+    } finally {
+      await other.stop()
+    }
+  })
+
+  test('the window stays covered until the shell has found a server', async ({ page }) => {
+    const cover = page.locator('[data-slot="startup-overlay"]')
+    await page.goto('/?host=desktop&boot=later')
+    await expectReady(page)
+    await expect(cover).toBeVisible()
+    await page.evaluate(() => Reflect.set(window, '__MORVALEN_DESKTOP_BOOT_OUTCOME__', { target: 'local', status: 'ok' }))
+    await expect(cover).toHaveCount(0)
+
+    await page.goto('/?boot=local-nonsense')
+    await expect(page.getByRole('status')).toContainText('Desktop startup failed')
+  })
+})
+
+test('the stand-in for the desktop shell comes only to tests that ask for it, and stays for the tab', async ({ page }) => {
+  const open = async (address: string) => {
+    await page.goto(address)
+    await expectReady(page)
+    return page.evaluate(() => Reflect.has(window, '__MORVALEN_DESKTOP__'))
+  }
+  expect(await open('/?host=desktop')).toBe(false)
+  await page.addInitScript(() => Reflect.set(window, '__MORVALEN_STAND_INS__', true))
+  expect(await open('/?host=desktop')).toBe(true)
+  expect(await open('/')).toBe(true)
+  expect(await open('/?host=none')).toBe(false)
+})
+
+// ---- before anything has loaded
+
+const themes = [
+  { system: 'dark', stored: {}, variant: 'dark', background: 'rgb(23, 21, 21)' },
+  { system: 'light', stored: {}, variant: 'light', background: 'rgb(255, 253, 244)' },
+  { system: 'light', stored: { themeMode: 'dark', useSystemTheme: 'true' }, variant: 'dark', background: 'rgb(23, 21, 21)' },
+  { system: 'dark', stored: { useSystemTheme: 'false', selectedThemeVariant: 'light' }, variant: 'light', background: 'rgb(255, 253, 244)' },
+  { system: 'dark', stored: { themeMode: 'system', selectedThemeVariant: 'light', splashBgDark: '#102030' }, variant: 'dark', background: 'rgb(16, 32, 48)' },
+] as const
+
+test('the page has its colours before anything has loaded', async ({ page }) => {
+  await page.route('**/assets/**', (route) => route.abort())
+  await page.goto('/')
+  for (const { system, stored, variant, background } of themes) {
+    await test.step(`${system} system, stored ${JSON.stringify(stored)}`, async () => {
+      await page.emulateMedia({ colorScheme: system })
+      await page.evaluate((values) => {
+        localStorage.clear()
+        Object.assign(localStorage, values)
+      }, stored)
+      await page.reload()
+      const root = page.locator('html')
+      await expect(root).toHaveClass(variant)
+      await expect(root).toHaveCSS('background-color', background)
+      await expect(root).toHaveCSS('color-scheme', variant)
+    })
+  }
+})
+
+test('the whole window follows the system from dark to light', async ({ page }) => {
+  const background = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await page.goto('/')
+  await expectReady(page)
+  await expect.poll(background).toBe('rgb(23, 21, 21)')
+  await page.emulateMedia({ colorScheme: 'light' })
+  await expect.poll(background).toBe('rgb(255, 253, 244)')
+})
+
+test.describe('on a touch screen', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 1200, height: 800 } })
+
+  test('a window that has become as narrow as a phone loads again with the phone surface', async ({ page }) => {
+    const surface = () => page.evaluate(() => Reflect.get(window, '__MORVALEN_SURFACE__') as unknown)
+    await page.goto('/')
+    await expectReady(page)
+    expect(await surface()).toBe('desktop')
+    const reloaded = page.waitForEvent('load')
+    await page.setViewportSize({ width: 390, height: 800 })
+    await reloaded
+    await expectReady(page)
+    expect(await surface()).toBe('mobile')
+    await page.goto('/?surface=desktop')
+    await expectReady(page)
+    expect(await surface()).toBe('desktop')
+  })
+})

@@ -1,0 +1,55 @@
+// Tells the user of what happened at the server while no window of Morvalen was in sight. It keeps no pages or files.
+
+/** @typedef {{ title?: string, body?: string, icon?: string, badge?: string, tag?: string, data?: { url?: string, sessionId?: string } }} PushNotificationPayload */
+
+self.addEventListener('install', () => self.skipWaiting())
+self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))
+self.addEventListener('push', (event) => event.waitUntil(showPush(readPayload(event.data))))
+self.addEventListener('notificationclick', (event) => {
+  event.notification.close()
+  event.waitUntil(openTarget(event.notification.data))
+})
+
+/** All windows of this site, also those that were loaded before this worker. */
+function listWindows() {
+  return self.clients.matchAll({ type: 'window', includeUncontrolled: true })
+}
+
+/** @returns {PushNotificationPayload | null} */
+function readPayload(message) {
+  try {
+    const payload = message?.json()
+    return typeof payload === 'object' ? payload : null
+  } catch {
+    return null
+  }
+}
+
+async function showPush(payload) {
+  if (!payload) return
+  const windows = await listWindows()
+  // Whoever has a window before them hears of it there.
+  if (windows.some(({ focused, visibilityState }) => focused || visibilityState === 'visible')) return
+  const { title, body = '', icon = '/apple-touch-icon-180x180.png', badge = '/favicon-32.png', tag, data } = payload
+  await self.registration.showNotification(title || 'Morvalen', { body, icon, badge, tag, data })
+}
+
+function findTarget(data) {
+  const [url, sessionId] = [data?.url, data?.sessionId].map((value) => (typeof value === 'string' ? value.trim() : ''))
+  const target = new URL(url || (sessionId ? `/?session=${encodeURIComponent(sessionId)}` : '/'), self.location.origin)
+  // What a message names is only ever a place in this application.
+  return target.origin === self.location.origin ? target.href : self.location.origin
+}
+
+async function openTarget(data) {
+  const target = findTarget(data)
+  for (const client of await listWindows()) {
+    // A window that can't be moved is better than none.
+    if ('navigate' in client) await client.navigate(target).catch(() => {})
+    if ('focus' in client) {
+      await client.focus()
+      return
+    }
+  }
+  await self.clients.openWindow?.(target)
+}

@@ -1,0 +1,109 @@
+import { useEffect, useRef, useState } from 'react'
+import { useConfigStore } from '../config/config-store'
+import { useI18n } from '../i18n/i18n-provider'
+import { type RuntimeApis, RuntimeApisContext } from '../runtime/apis'
+import { isDesktopLocalRuntime } from '../runtime/desktop-bridge'
+import { isStartupGateOpen, restartToDefaultHost, shouldUseDesktopCliRecovery } from '../runtime/desktop-windows'
+import { isSameRuntimeEndpoint, onRuntimeEndpointChanged } from '../runtime/endpoint'
+import { isStartupTraceEnabled, recordStartupTrace } from '../runtime/startup-trace'
+import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
+import { blockWindowWhile } from '../shell/busy-store'
+import { ErrorBoundary } from '../ui/error-boundary'
+import { toast, ToastHost } from '../ui/toast'
+import { WindowEffects } from './effects/window-effects'
+import { LazyView } from './layout/lazy-view'
+import { useBootScreen } from './start-up/boot-screen'
+import { BusyOverlay } from './start-up/busy-overlay'
+import { InitRecoveryScreen } from './start-up/init-recovery-screen'
+import { useReadySignal } from './start-up/ready-signal'
+import { useRestoredSessionCheck } from './start-up/restore-session'
+import { fadeSplash } from './start-up/splash'
+import { StartupOverlay } from './start-up/startup-overlay'
+import { type DesktopBoot, useDesktopBoot } from './start-up/use-desktop-boot'
+import { useOpenRequests } from './start-up/use-open-requests'
+import { useWindowStart } from './start-up/use-window-start'
+import { Workspace } from './workspace'
+
+/** The main window: decides which screen it shows while it gets from "no server yet" to "ready", and after. */
+export function App({ apis }: { apis: RuntimeApis }) {
+  const boot = useDesktopBoot()
+  const start = useWindowStart({ isSkipped: apis.runtime.isVSCode })
+  const generation = useRuntimeGeneration(start.restart)
+  const loadBootScreen = useBootScreen((state) => state.load)
+  const bootScreen = boot.screen && boot.screen.screen !== 'main' && loadBootScreen ? boot.screen : null
+
+  useTraceOfMount()
+  useSplash(boot, start.hasFailed)
+  useFallbackNotice(boot)
+  useReadySignal()
+  useRestoredSessionCheck()
+  useOpenRequests()
+
+  return (
+    <RuntimeApisContext value={apis}>
+      <ErrorBoundary>
+        {bootScreen && loadBootScreen ? (
+          <LazyView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
+        ) : start.hasFailed ? (
+          <InitRecoveryScreen key={generation} onRetry={start.retry} isRetrying={start.isRetrying} />
+        ) : (
+          <Workspace key={generation} />
+        )}
+      </ErrorBoundary>
+      {boot.isDesktopShell && <StartupOverlay ready={boot.status === 'valid' || start.hasFailed} />}
+      <WindowEffects runtimeGeneration={generation} />
+      <BusyOverlay />
+      <ToastHost />
+    </RuntimeApisContext>
+  )
+}
+
+/** Raised with every announcement of a server: what hangs on it is made anew. */
+function useRuntimeGeneration(restart: () => void): number {
+  const [generation, setGeneration] = useState(0)
+  useEffect(() => {
+    return onRuntimeEndpointChanged((notice) => {
+      // For another server the stores are reset already.
+      if (isSameRuntimeEndpoint(notice)) resetStoresForRuntimeSwitch(notice)
+      setGeneration((last) => last + 1)
+      restart()
+    })
+  }, [restart])
+  return generation
+}
+
+function useTraceOfMount(): void {
+  useEffect(() => {
+    recordStartupTrace('App:mounted')
+    if (!isStartupTraceEnabled()) return
+    console.info('[startup-trace] enabled. Run console.table(__MORVALEN_STARTUP_TRACE__) once the window has started.')
+  }, [])
+}
+
+function useSplash({ isDesktopShell, status }: DesktopBoot, hasFailed: boolean): void {
+  const isOpen = isStartupGateOpen({ isDesktopShell, bootOutcomeKnown: status === 'valid' })
+  useEffect(() => {
+    if (hasFailed) return void fadeSplash(0)
+    if (isOpen) return fadeSplash(150)
+  }, [isOpen, hasFailed])
+}
+
+/** The window's usual server was out of reach, so the shell took the one on this computer. */
+function useFallbackNotice({ outcome }: DesktopBoot): void {
+  const { t } = useI18n()
+  const isInitialized = useConfigStore((state) => state.isInitialized)
+  const isTold = useRef(false)
+  const isFallback = outcome?.target === 'local' && outcome.status === 'ok' && Boolean(outcome.sshStartupFallbackHostId)
+  useEffect(() => {
+    if (!isInitialized || !isFallback || isTold.current) return
+    isTold.current = true
+    toast.error(t('desktopHostSwitcher.startup.title'), { description: t('desktopHostSwitcher.startup.fellBackToLocal') })
+  }, [isInitialized, isFallback, t])
+}
+
+/** OpenCode's command-line tool is there now. */
+async function startAnew(): Promise<void> {
+  const start = { isDesktopShell: true, isDesktopLocalOriginActive: isDesktopLocalRuntime() }
+  if (shouldUseDesktopCliRecovery(start)) await blockWindowWhile(restartToDefaultHost())
+  else window.location.reload()
+}

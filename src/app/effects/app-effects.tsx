@@ -1,0 +1,14 @@
+import { useGlobalShortcuts } from '../keys/use-global-shortcuts'
+import { useConnectionNotice } from '../start-up/connection-notice'
+import { BackgroundWorkHost } from './background-work-host'
+import { useMiniChatPresence } from './mini-chat-presence'
+import { useWindowControlsOverlay } from './window-controls-overlay'
+
+/** What the main window does beside its screens. */
+export function AppEffects({ backgroundWorkEnabled }: { backgroundWorkEnabled: boolean }) {
+  useWindowControlsOverlay()
+  useGlobalShortcuts()
+  useMiniChatPresence()
+  useConnectionNotice()
+  return <BackgroundWorkHost backgroundWorkEnabled={backgroundWorkEnabled} />
+}

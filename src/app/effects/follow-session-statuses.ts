@@ -1,0 +1,79 @@
+import { useEffect } from 'react'
+import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { loadSessions } from '../../sessions/load-sessions'
+import { catchUpWithSessions } from '../../sync/session-catch-up'
+import { subscribeRuntimeReady } from '../../sync/sync-reads'
+
+const firstPauses = [1000, 2000, 4000]
+const period = 45_000
+
+const areSessionsListed = () => useGlobalSessions.getState().status === 'ready'
+
+/**
+ * Lists the sessions of the window's server, and compares with it which of them are at work, again and again: events tell of
+ * changes, this finds what they missed. Answers how to stop.
+ */
+export function followSessionStatuses(): () => void {
+  const runtime = captureRuntime()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isStopped = false
+  let isRunning = false
+  let hasSucceeded = false
+  let runs = 0
+  /** There is reason for another run right after the one under way, or once the page is looked at again. */
+  let isOverdue = false
+
+  async function run(): Promise<void> {
+    clearTimeout(timer)
+    isOverdue = false
+    isRunning = true
+    if (runs > 0 || !areSessionsListed()) await loadSessions()
+    isRunning = false
+    if (isStopped || !runtime.isCurrent()) return
+    void catchUpWithSessions()
+    hasSucceeded ||= areSessionsListed()
+    const pause = hasSucceeded ? period : (firstPauses[runs] ?? period)
+    runs += 1
+    if (isOverdue && !hasSucceeded) void run()
+    else timer = setTimeout(runIfVisible, pause)
+  }
+
+  function runIfVisible(): void {
+    if (document.visibilityState === 'visible') void run()
+    else isOverdue = true
+  }
+  function onVisibilityChange(): void {
+    if (isOverdue && !isRunning) runIfVisible()
+  }
+
+  const stopListening = subscribeRuntimeReady((runtimeKey) => {
+    if (hasSucceeded || runtimeKey !== getRuntimeKey()) return
+    if (isRunning) isOverdue = true
+    else void run()
+  })
+  document.addEventListener('visibilitychange', onVisibilityChange)
+  void run()
+  return () => {
+    isStopped = true
+    clearTimeout(timer)
+    stopListening()
+    document.removeEventListener('visibilitychange', onVisibilityChange)
+  }
+}
+
+/** Begins anew with every server. */
+export function useHostSessionStatusReconcile(): void {
+  useEffect(() => {
+    let stop = followSessionStatuses()
+    const stopListening = onRuntimeEndpointChanged(() => {
+      stop()
+      stop = followSessionStatuses()
+    })
+    return () => {
+      stopListening()
+      stop()
+    }
+  }, [])
+}

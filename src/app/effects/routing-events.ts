@@ -1,0 +1,42 @@
+import { useEffect } from 'react'
+import { useRoutingStore } from '../../config/routing-store'
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { useUIStore } from '../../shell/ui-store'
+import { subscribeAppEvents } from '../../sync/app-event-stream'
+import type { AppEvent } from '../../sync/app-events'
+import { text } from '../../sync/toasts'
+import { toast } from '../../ui/toast'
+
+/** Follows what the server says of choosing models by itself, where it offers that. */
+export function useRoutingEvents(): void {
+  const isAvailable = useUIStore((state) => state.routingFeatureAvailable)
+  useEffect(() => {
+    if (!isAvailable) return
+    const { load, resetForRuntime } = useRoutingStore.getState()
+    void load()
+    const stops = [
+      subscribeAppEvents(applyNotice),
+      onRuntimeEndpointChanged(() => {
+        resetForRuntime()
+        void load()
+      }),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [isAvailable])
+}
+
+function applyNotice(notice: AppEvent): void {
+  const { applyAvailability, recordDecision, holdPermission } = useRoutingStore.getState()
+  switch (notice.type) {
+    case 'routing-updated':
+      return applyAvailability(notice)
+    case 'routing-decision':
+      return recordDecision(notice.decision)
+    case 'routing-permission-held': {
+      const { permissionId, score, kind } = notice
+      return holdPermission({ permissionId, score, kind })
+    }
+    case 'routing-safety-skipped':
+      toast.warning(text('routing.toast.safetySkipped'), { description: notice.error })
+  }
+}

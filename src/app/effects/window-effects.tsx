@@ -1,0 +1,61 @@
+import { useEffect } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { useAgentMemoryRefresh } from '../../sessions/agent-memory'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { syncContextSurfaceZonesFromStorage } from '../../shell/context-zone-sync'
+import { applyMobileKeyboardMode } from '../../shell/mobile-keyboard-mode'
+import { useUIStore } from '../../shell/ui-store'
+import { useAppFontEffects } from '../../theme/app-fonts'
+import { useGlobalActions } from '../keys/use-global-actions'
+import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
+import { useIdlePrefetch } from '../start-up/idle-prefetch'
+import { usePwaInstallPrompt } from '../start-up/install-prompt'
+import { useServerSettings } from '../start-up/use-server-settings'
+import { useAppActiveHeartbeat } from './active-heartbeat'
+import { useHostSessionStatusReconcile } from './follow-session-statuses'
+import { useRootScrollLock } from './root-scroll-lock'
+import { useRoutingEvents } from './routing-events'
+import { useWindowTitle } from './window-title'
+
+/** What the main window keeps up for as long as it lives, whichever screen it shows. It draws nothing. */
+export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number }) {
+  useAppFontEffects()
+  useAppActiveHeartbeat()
+  useServerSettings(runtimeGeneration)
+  useAgentMemoryRefresh(useDirectoryStore((state) => state.currentDirectory))
+  useRoutingEvents()
+  useHostSessionStatusReconcile()
+  useIdlePrefetch(useConfigStore(({ isInitialized, isConnected }) => isInitialized && isConnected), runtimeGeneration)
+  usePwaInstallPrompt()
+  useWindowTitle()
+  useDeepLinkRouting()
+  useGlobalActions()
+  useRootScrollLock()
+  useEffect(syncContextSurfaceZonesFromStorage, [])
+  useDocumentFlags()
+  useFadingSessionError()
+  return null
+}
+
+function useDocumentFlags(): void {
+  const isWide = useUIStore((state) => state.wideChatLayoutEnabled)
+  useEffect(() => {
+    if (!isWide) return
+    document.documentElement.classList.add('wide-chat-layout')
+    return () => document.documentElement.classList.remove('wide-chat-layout')
+  }, [isWide])
+  const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
+  useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
+}
+
+const timeToReadError = 5000
+
+function useFadingSessionError(): void {
+  const error = useSessionUiStore((state) => state.error)
+  useEffect(() => {
+    if (!error) return
+    const timer = setTimeout(useSessionUiStore.getState().clearError, timeToReadError)
+    return () => clearTimeout(timer)
+  }, [error])
+}

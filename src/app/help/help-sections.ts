@@ -1,0 +1,124 @@
+import type { TranslationKey } from '../../i18n/translate'
+import { isDesktopShell } from '../../runtime/platform'
+import {
+  findShortcutAction, getPrefixShortcutBinding, getShortcutBinding, type PrefixShortcutActionId, type ShortcutActionId,
+  type ShortcutOverrides,
+} from '../../shell/shortcuts/actions'
+import { isUnassignedShortcut, parseShortcutBinding } from '../../shell/shortcuts/binding'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import type { IconName } from '../../ui/icon-sprite'
+
+// Which shortcuts the help lists, and where. An action shows while something in the window carries it out.
+
+/** Without a text the action's own name stands there. */
+type ActionRow = { action: ShortcutActionId; icon: IconName; textKey?: TranslationKey }
+
+type FixedRow = { icon: IconName; textKey: TranslationKey } & (
+  | { digitsOf: PrefixShortcutActionId; digits: string }
+  /** Keys that no binding names, next to the action that they belong to. */
+  | { keys: string; partOf: ShortcutActionId }
+  /** The desktop shell listens to these itself. */
+  | { desktopBinding: string }
+)
+
+type Section = { titleKey: TranslationKey; column: 'left' | 'right'; rows: readonly (ActionRow | FixedRow)[] }
+
+const sections: readonly Section[] = [
+  {
+    titleKey: 'helpDialog.section.navigationCommands',
+    column: 'left',
+    rows: [
+      { action: 'open_command_palette', textKey: 'helpDialog.item.openCommandPalette', icon: 'command' },
+      { action: 'open_help', textKey: 'helpDialog.item.showKeyboardShortcuts', icon: 'question' },
+      { action: 'toggle_sidebar', textKey: 'helpDialog.item.toggleSessionSidebar', icon: 'layout-left' },
+      { action: 'add_selection_to_chat', textKey: 'helpDialog.item.addSelectionToChat', icon: 'add' },
+      { action: 'cycle_agent', textKey: 'helpDialog.item.cycleAgent', icon: 'ai-agent' },
+      { action: 'open_model_selector', textKey: 'helpDialog.item.openModelSelector', icon: 'ai-generate-2' },
+      { keys: '↑↓', partOf: 'open_model_selector', textKey: 'helpDialog.item.navigateModels', icon: 'ai-generate-2' },
+      { keys: '←→', partOf: 'open_model_selector', textKey: 'helpDialog.item.adjustThinkingMode', icon: 'brain-ai-3' },
+      { action: 'cycle_thinking_variant', textKey: 'helpDialog.item.cycleThinkingVariant', icon: 'brain-ai-3' },
+      { desktopBinding: 'mod+shift+alt+n', textKey: 'helpDialog.item.newWindow', icon: 'window' },
+    ],
+  },
+  {
+    titleKey: 'helpDialog.section.sessionManagement',
+    column: 'right',
+    rows: [
+      { action: 'new_chat', textKey: 'helpDialog.item.createNewSession', icon: 'add' },
+      { action: 'new_chat_worktree', textKey: 'helpDialog.item.createNewWorktreeDraft', icon: 'git-branch' },
+      { action: 'open_draft_project_picker', icon: 'folder' },
+      { action: 'open_draft_worktree_picker', icon: 'git-branch' },
+      { action: 'open_session_list', icon: 'list-unordered' },
+      { action: 'focus_input', textKey: 'helpDialog.item.focusChatInput', icon: 'text' },
+      { action: 'toggle_prompt_navigator', textKey: 'helpDialog.item.togglePromptNavigator', icon: 'list-unordered' },
+      { action: 'abort_run', textKey: 'helpDialog.item.abortActiveRun', icon: 'close-circle' },
+      { action: 'background_session_work', icon: 'arrow-up-double' },
+    ],
+  },
+  {
+    titleKey: 'helpDialog.section.panels',
+    column: 'right',
+    rows: [
+      { action: 'toggle_terminal', textKey: 'helpDialog.item.toggleTerminalDock', icon: 'window' },
+      { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'window' },
+      { digitsOf: 'switch_context_surface', digits: '1...0', textKey: 'helpDialog.item.switchContextSurface', icon: 'layout-right' },
+      { digitsOf: 'switch_session_tab', digits: '1...9', textKey: 'helpDialog.item.switchSessionTab', icon: 'layout-right' },
+    ],
+  },
+  {
+    titleKey: 'helpDialog.section.interface',
+    column: 'left',
+    rows: [
+      { action: 'cycle_theme', textKey: 'helpDialog.item.cycleTheme', icon: 'palette' },
+      { action: 'toggle_services_menu', textKey: 'helpDialog.item.toggleServicesMenu', icon: 'stack' },
+      { action: 'toggle_source_board', textKey: 'helpDialog.item.toggleSourceBoard', icon: 'git-pull-request' },
+      { action: 'open_project_actions', textKey: 'helpDialog.item.openProjectActions', icon: 'play' },
+      { action: 'open_settings', textKey: 'helpDialog.item.openSettings', icon: 'settings-3' },
+    ],
+  },
+]
+
+export type HelpRow = {
+  icon: IconName
+  textKey: TranslationKey
+  /** Null: the user gave the action none. */
+  keys: string | null
+  /** In a browser's tab these keys never reach the page. */
+  isKeptByBrowser: boolean
+}
+
+export type HelpSection = { titleKey: TranslationKey; column: Section['column']; rows: readonly HelpRow[] }
+
+/** `usable`: the actions that something carries out now. */
+export function listHelpSections(usable: ReadonlySet<string>, overrides: ShortcutOverrides): HelpSection[] {
+  return sections
+    .map((section) => ({ ...section, rows: section.rows.flatMap((row) => describeRow(row, usable, overrides) ?? []) }))
+    .filter(({ rows }) => rows.length > 0)
+}
+
+function describeRow(row: ActionRow | FixedRow, usable: ReadonlySet<string>, overrides: ShortcutOverrides): HelpRow | null {
+  if (!('action' in row)) {
+    const keys = readFixedKeys(row, usable, overrides)
+    return keys ? { icon: row.icon, textKey: row.textKey, keys, isKeptByBrowser: false } : null
+  }
+  const { action, icon, textKey = findShortcutAction(action)?.settingsLabelKey } = row
+  const binding = getShortcutBinding(action, overrides)
+  if (!usable.has(action) || !textKey || binding === '') return null
+  const keys = isUnassignedShortcut(binding) ? null : formatShortcutBinding(binding)
+  return { icon, textKey, keys, isKeptByBrowser: isKeptByBrowser(binding) }
+}
+
+function readFixedKeys(row: FixedRow, usable: ReadonlySet<string>, overrides: ShortcutOverrides): string | null {
+  if ('keys' in row) return usable.has(row.partOf) ? row.keys : null
+  if ('desktopBinding' in row) return isDesktopShell() ? formatShortcutBinding(row.desktopBinding) : null
+  const prefix = formatShortcutBinding(getPrefixShortcutBinding(row.digitsOf, overrides))
+  return usable.has(row.digitsOf) && prefix ? `${prefix} + ${row.digits}` : null
+}
+
+/** Opening and closing tabs and windows, and going from one to the next. */
+const browserKeys = new Set(['n', 't', 'w', 'tab', 'pageup', 'pagedown'])
+
+function isKeptByBrowser(binding: string): boolean {
+  const [first] = parseShortcutBinding(binding) ?? []
+  return first !== undefined && first.modifiers.has('mod') && !first.modifiers.has('alt') && browserKeys.has(first.key)
+}

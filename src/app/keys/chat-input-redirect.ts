@@ -1,0 +1,87 @@
+import { findComposerField, type ComposerField } from '../../shell/composer-fields'
+import { isImeComposing } from '../../ui/ime-composing'
+import { isTextEntryTarget } from '../../ui/text-entry'
+import { closest, isInTerminal } from './places'
+
+// Whoever starts to type means the message, wherever the focus is. So what is typed or pasted while nothing takes text goes
+// to the composer: to that of the chat the user last touched, if it stays beside the main one, else to the main one.
+
+const pinnedColumn = '[data-chat-column="pinned"]'
+const composerText = '[data-chat-input="true"] [contenteditable="true"]'
+
+/** They have a use for letters of their own. */
+const takesLetters = 'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"]'
+
+/** Whoever works in these comes back to them. */
+const keepsFocus = '[role="dialog"], [data-context-zone]'
+
+type Composer = { element: HTMLElement; field: ComposerField }
+
+export function createChatInputRedirect() {
+  let lastColumn: Element | null = null
+
+  function findComposer(): Composer | null {
+    const pinned = lastColumn?.isConnected && lastColumn.matches(pinnedColumn) ? listComposerTexts(lastColumn) : []
+    const main = listComposerTexts(document).filter((element) => !element.closest(pinnedColumn))
+    return [...pinned, ...main].map(readComposer).find((composer) => composer !== null) ?? null
+  }
+
+  return {
+    /** For presses of the pointer and arriving focus. */
+    rememberColumn({ target }: Event): void {
+      lastColumn = closest(target, '[data-chat-column]') ?? lastColumn
+    },
+
+    /** Answers whether a composer took the key. */
+    redirectKey(event: KeyboardEvent): boolean {
+      const composer = isTyping(event) ? findComposer() : null
+      if (!composer) return false
+      event.preventDefault()
+      composer.field.focusAtEnd()
+      composer.field.typeAtEnd(event.key)
+      return true
+    },
+
+    /** The composer is asked first: it knows what to do with pictures and files. */
+    redirectPaste(event: ClipboardEvent): boolean {
+      const { clipboardData } = event
+      const composer = clipboardData && !takesText(event) ? findComposer() : null
+      if (!clipboardData || !composer) return false
+      event.preventDefault()
+      composer.field.focusAtEnd()
+      const forwarded = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+      const isTaken = !composer.element.dispatchEvent(forwarded)
+      const text = clipboardData.getData('text/plain')
+      if (!isTaken && text) composer.field.typeAtEnd(text)
+      return true
+    },
+
+    refocusAfterWindowFocus(): void {
+      const { activeElement } = document
+      if (isTextEntryTarget(activeElement) || closest(activeElement, keepsFocus)) return
+      if (activeElement?.matches(':focus-visible')) return
+      findComposer()?.field.focusAtEnd()
+    },
+  }
+}
+
+function listComposerTexts(place: ParentNode): HTMLElement[] {
+  return [...place.querySelectorAll<HTMLElement>(composerText)]
+}
+
+function readComposer(element: HTMLElement): Composer | null {
+  const field = findComposerField(element)
+  // Below a page that covers the chat nobody sees what is typed.
+  return field?.isEditable() && !element.closest('[inert]') ? { element, field } : null
+}
+
+function isTyping(event: KeyboardEvent): boolean {
+  // No message begins with a space, and spaces press buttons and scroll.
+  const isCharacter = [...event.key].length === 1 && event.key !== ' '
+  const hasModifier = event.ctrlKey || event.metaKey || event.altKey
+  return isCharacter && !hasModifier && !event.defaultPrevented && !isImeComposing(event) && !takesText(event)
+}
+
+function takesText(event: Event): boolean {
+  return isTextEntryTarget(event.target) || isInTerminal(event) || closest(event.target, takesLetters) !== null
+}

@@ -1,0 +1,126 @@
+import { useEffect, useEffectEvent } from 'react'
+import { copyTextToClipboard } from '../../runtime/clipboard'
+import { getChatDirectory } from '../../sessions/chat-directory'
+import { setCurrentSession } from '../../sessions/current-session'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { setActiveProject } from '../../sessions/open-projects'
+import { isUnpinnableSession } from '../../sessions/pinned-sessions-store'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { ContextSurfaceMode } from '../../shell/context-surfaces'
+import { runPaletteCommand } from '../../shell/palette-commands'
+import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
+import type { ShortcutActionId } from '../../shell/shortcuts/actions'
+import { useUIStore } from '../../shell/ui-store'
+import { setThemeMode } from '../../theme/theme-choices'
+import { isTextEntryTarget } from '../../ui/text-entry'
+import { readZone } from '../panels/zone-view'
+import { readSelectedText } from './selected-text'
+import { readWindowViews } from './window-views'
+
+// Hosts with menus of their own ask for actions by name. A name means here what the same control or shortcut does in the
+// window, and nothing while the window has no such thing.
+
+const ui = () => useUIStore.getState()
+
+function shortcut(id: ShortcutActionId): () => void {
+  return () => void shortcutActionRegistry.invoke(id)
+}
+
+const actions: Record<string, () => unknown> = {
+  about: () => readWindowViews().hasDialog('isAboutDialogOpen') && ui().setAboutDialogOpen(true),
+  settings: () => readWindowViews().has('settings') && ui().setSettingsDialogOpen(true),
+  'command-palette': shortcut('open_command_palette'),
+  // The palette finds files, too.
+  'quick-open': () => ui().setCommandPaletteOpen(true),
+  'help-dialog': shortcut('open_help'),
+  'toggle-sidebar': shortcut('toggle_sidebar'),
+
+  'new-session': shortcut('new_chat'),
+  'new-worktree-session': shortcut('new_chat_worktree'),
+  'add-selection-to-chat': shortcut('add_selection_to_chat'),
+  'go-back': shortcut('session_history_back'),
+  'go-forward': shortcut('session_history_forward'),
+  'previous-session': () => stepSession(-1),
+  'next-session': () => stepSession(1),
+  'previous-project': () => stepProject(-1),
+  'next-project': () => stepProject(1),
+  'change-workspace': () => runPaletteCommand('add-project'),
+
+  'toggle-right-sidebar': toggleRightZone,
+  'open-right-sidebar-git': () => toggleSurface('git'),
+  'open-right-sidebar-files': () => toggleSurface('file'),
+  'toggle-terminal': shortcut('toggle_terminal'),
+  'toggle-terminal-expanded': shortcut('toggle_terminal_expanded'),
+
+  copy: copySelection,
+  'theme-light': () => setThemeMode('light'),
+  'theme-dark': () => setThemeMode('dark'),
+  'theme-system': () => setThemeMode('system'),
+  'download-logs': () => runPaletteCommand('open-status'),
+}
+
+/** Does what the menus of a host ask for. Mounted once by the application's root. */
+export function useGlobalActions(toggleMemoryDebug?: () => void): void {
+  const perform = useEffectEvent((event: Event) => {
+    const name = (event as CustomEvent<unknown>).detail
+    if (name === 'toggle-memory-debug') toggleMemoryDebug?.()
+    else if (typeof name === 'string' && Object.hasOwn(actions, name)) actions[name]?.()
+  })
+  useEffect(() => {
+    const listener = (event: Event) => perform(event)
+    window.addEventListener('morvalen:menu-action', listener)
+    return () => window.removeEventListener('morvalen:menu-action', listener)
+  }, [])
+}
+
+// ---- sessions and projects
+
+/** From the last one the step leads to the first. Null: there is none. */
+function stepThrough<Item extends { id: string }>(items: readonly Item[], currentId: string | null, delta: 1 | -1): Item | null {
+  const place = items.findIndex(({ id }) => id === currentId)
+  if (place < 0) return items.at(delta === 1 ? 0 : -1) ?? null
+  return items[(place + delta + items.length) % items.length] ?? null
+}
+
+function stepSession(delta: 1 | -1): void {
+  const sessions = useGlobalSessions.getState().activeSessions.filter((session) => !isUnpinnableSession(session))
+  const target = stepThrough(sessions, useSessionUiStore.getState().currentSessionId, delta)
+  if (!target) return
+  ui().setSessionSwitcherOpen(false)
+  setCurrentSession(target.id, resolveSessionDirectory(target))
+}
+
+function stepProject(delta: 1 | -1): void {
+  const { projects, activeProjectId } = useProjectsStore.getState()
+  const target = stepThrough(projects, activeProjectId, delta)
+  if (target) setActiveProject(target.id)
+}
+
+// ---- panels
+
+function toggleSurface(mode: ContextSurfaceMode): void {
+  const directory = getChatDirectory()
+  if (directory && readWindowViews().hasSurface(mode)) ui().openContextSurface(directory, mode)
+}
+
+/** Closes what is open on the right, else brings back what was there last. */
+function toggleRightZone(): void {
+  const directory = getChatDirectory()
+  if (!directory) return
+  const { isOpen, tabs, activeTab } = readZone(directory, 'right')
+  const lastTab = activeTab ?? tabs.at(-1)
+  if (isOpen) ui().closeContextPanel(directory)
+  else if (lastTab) ui().setActiveContextPanelTab(directory, lastTab.id)
+  else toggleSurface('git')
+}
+
+// ---- copying
+
+/** Texts that are more than they look, such as rendered Markdown, copy themselves and say so by cancelling the event. */
+function copySelection(): void {
+  const isTaken = !window.dispatchEvent(new CustomEvent('morvalen:copy', { cancelable: true }))
+  const text = isTextEntryTarget(document.activeElement) ? readSelectedText() : String(getSelection() ?? '')
+  if (!isTaken && text) void copyTextToClipboard(text)
+}

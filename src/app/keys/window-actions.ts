@@ -1,0 +1,98 @@
+import { normalizeCandidatePath } from '../../lib/paths'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/chat-directory'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { openNewSessionDraft } from '../../sessions/session-draft'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { zoneOfSurface } from '../../shell/context-surfaces'
+import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
+import type { ShortcutActionId } from '../../shell/shortcuts/actions'
+import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
+import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { useUIStore } from '../../shell/ui-store'
+import { readVisibleRailSurfaces } from '../panels/rail-surfaces'
+import { cycleTheme } from './cycle-theme'
+import { useWindowViews, type WindowViews } from './window-views'
+
+type WindowAction = {
+  /** Whether the window has what the action is about; always, if it doesn't say. */
+  isOffered?: (views: WindowViews) => boolean
+  run: ShortcutHandler
+}
+
+const ui = () => useUIStore.getState()
+
+/** What the window itself does with its shortcuts. What belongs to a feature is entered by that feature. */
+const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
+  open_command_palette: { run: () => ui().toggleCommandPalette() },
+  open_help: { run: () => ui().toggleHelpDialog() },
+  cycle_theme: { run: cycleTheme },
+  open_settings: {
+    isOffered: (views) => views.has('settings'),
+    run: () => ui().setSettingsDialogOpen(!ui().isSettingsDialogOpen),
+  },
+  new_chat: { isOffered: (views) => views.has('chat'), run: openNewChat },
+  toggle_sidebar: { isOffered: (views) => views.has('sidebar'), run: toggleSidebar },
+  toggle_source_board: {
+    isOffered: (views) => !isVSCodeWebView() && views.hasPage('isSourceBoardOpen'),
+    run: () => !ui().isMobile && ui().setSourceBoardOpen(!ui().isSourceBoardOpen),
+  },
+  open_timeline_dialog: {
+    isOffered: (views) => views.hasDialog('isTimelineDialogOpen'),
+    run: () => ui().setTimelineDialogOpen(true),
+  },
+  open_project_actions: {
+    isOffered: (views) => !isVSCodeWebView() && views.hasDialog('isProjectActionsDialogOpen'),
+    run: () => !ui().isMobile && ui().setProjectActionsDialogOpen(!ui().isProjectActionsDialogOpen),
+  },
+  toggle_terminal: { isOffered: (views) => views.hasSurface('terminal'), run: () => !ui().isMobile && toggleTerminal() },
+  toggle_terminal_expanded: {
+    isOffered: (views) => views.hasSurface('terminal'),
+    run: () => !ui().isMobile && toggleTerminalExpanded(),
+  },
+  switch_context_surface: { isOffered: (views) => views.hasSurface(), run: openSurfaceAt },
+}
+
+export function useWindowActions(): void {
+  const views = useWindowViews()
+  const offered = Object.entries(windowActions).filter(([, { isOffered }]) => isOffered?.(views) ?? true)
+  useShortcutActions(Object.fromEntries(offered.map(([id, { run }]) => [id, run])))
+}
+
+/** A new session where the current one works. */
+export function openNewChat(): void {
+  ui().setSessionSwitcherOpen(false)
+  const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
+  const hasSession = useSessionUiStore.getState().currentSessionId !== null
+  openNewSessionDraft(hasSession && directory ? { directoryOverride: directory } : {})
+}
+
+/** Phones have a sheet in the sidebar's place. */
+export function toggleSidebar(): void {
+  const { isMobile, isSessionSwitcherOpen, setSessionSwitcherOpen, toggleSidebar: toggle } = ui()
+  if (isMobile) setSessionSwitcherOpen(!isSessionSwitcherOpen)
+  else toggle()
+}
+
+export function toggleTerminal(): void {
+  const directory = getChatDirectory()
+  if (directory) ui().openContextSurface(directory, 'terminal')
+}
+
+export function toggleTerminalExpanded(): void {
+  const directory = getChatDirectory()
+  if (!directory) return
+  const { contextSurfaceZones, showContextSurface, toggleContextPanelExpanded } = ui()
+  showContextSurface(directory, 'terminal')
+  toggleContextPanelExpanded(directory, zoneOfSurface(contextSurfaceZones, 'terminal'))
+}
+
+/** The digit counts the buttons of the rail; 0 is the tenth. */
+function openSurfaceAt(event: KeyboardEvent): boolean {
+  const directory = getChatDirectory()
+  const place = Number(shortcutDigitOfEvent(event)) || 10
+  const surface = directory && !ui().isMobile ? readVisibleRailSurfaces(directory)[place - 1] : undefined
+  if (!directory || !surface) return false
+  ui().openContextSurface(directory, surface.mode)
+  return true
+}

@@ -1,0 +1,155 @@
+import { useLayoutViews } from '../../shell/layout-views'
+import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
+import {
+  getPrefixShortcutBinding, getShortcutBinding, type PrefixShortcutActionId, type ShortcutActionId,
+} from '../../shell/shortcuts/actions'
+import { normalizeShortcutBinding } from '../../shell/shortcuts/binding'
+import { ShortcutDispatcher } from '../../shell/shortcuts/dispatcher'
+import { eventKeyForShortcut, shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
+import { attachShortcutKeys } from '../../shell/shortcuts/key-listeners'
+import { matchesShortcut, matchesShortcutModifiers } from '../../shell/shortcuts/matching'
+import { getSelectionOffer } from '../../shell/shortcuts/selection-offer'
+import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
+import { useUIStore } from '../../shell/ui-store'
+import { isImeComposing } from '../../ui/ime-composing'
+import { createChatInputRedirect } from './chat-input-redirect'
+import { isInSideConversation, isInTerminal, isLayerInvolved } from './places'
+import { createSelectionKeys } from './selection-keys'
+import { createStopPrompt } from './stop-run'
+
+const bindingOf = (id: string) => getShortcutBinding(id, useUIStore.getState().shortcutOverrides)
+
+/** The only shortcuts that a terminal does not get as typing. */
+const terminalActions: ShortcutActionId[] = ['toggle_terminal', 'toggle_terminal_expanded']
+
+/** Modifiers that take a digit with them. */
+const digitActions: PrefixShortcutActionId[] = ['switch_context_surface', 'switch_session_tab']
+
+/**
+ * Listens to every key of the main window until the answered function is called. The order of the listeners is the order in
+ * which a key press is offered: first what must not reach the page, then the page itself, then what the page left.
+ */
+export function listenToWindowKeys(): () => void {
+  const stopped = new AbortController()
+  const { signal } = stopped
+  const heldKeys = followHeldKeys(signal)
+  const selectionKeys = createSelectionKeys(() => bindingOf('add_selection_to_chat'))
+  const stopPrompt = createStopPrompt()
+  const redirect = createChatInputRedirect()
+  /** Presses of Escape that close something on their way through the page. */
+  const forLayers = new WeakSet<Event>()
+
+  const intercept = (event: KeyboardEvent) => {
+    // Under a dialog the selection waits: Escape closes what is in front.
+    if (!isShortcutGuardActive() && selectionKeys.take(event)) {
+      if (event.key === 'Escape') stopPrompt.clear()
+      return finish(event)
+    }
+    if (isInTerminal(event) && !isImeComposing(event) && runTerminalAction(event)) finish(event)
+  }
+  const leave = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || isImeComposing(event)) return
+    if (isLayerInvolved(event)) forLayers.add(event)
+    else if (!event.defaultPrevented && closePanel(event)) event.preventDefault()
+  }
+
+  const capture = { capture: true, signal }
+  window.addEventListener('keydown', intercept, capture)
+  const dispatcher = new ShortcutDispatcher({ registry: shortcutActionRegistry, getBinding: bindingOf })
+  const detachShortcuts = attachShortcutKeys(dispatcher, {
+    isForeign: isInTerminal,
+    before: [cycleAgentBack, (event) => takeDigit(event, heldKeys)],
+    after: [(event) => mayReachChat() && redirect.redirectKey(event)],
+  })
+  window.addEventListener('keydown', leave, capture)
+  window.addEventListener(
+    'keydown',
+    (event) => event.key === 'Escape' && stopPrompt.press(event, { isForLayer: forLayers.has(event) }),
+    { signal },
+  )
+  window.addEventListener('blur', selectionKeys.forget, { signal })
+  window.addEventListener('pointerdown', redirect.rememberColumn, capture)
+  window.addEventListener('focusin', redirect.rememberColumn, capture)
+  window.addEventListener('paste', (event) => mayReachChat() && redirect.redirectPaste(event), { signal })
+  refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)
+  return () => {
+    stopped.abort()
+    detachShortcuts()
+    stopPrompt.clear()
+  }
+}
+
+function finish(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** Runs what is entered for an action. Answers whether it did something. */
+function run(id: ShortcutActionId, event: KeyboardEvent): boolean {
+  const handler = shortcutActionRegistry.get(id)
+  return handler !== undefined && handler(event) !== false
+}
+
+function runTerminalAction(event: KeyboardEvent): boolean {
+  return terminalActions.some((id) => matchesShortcut(event, bindingOf(id)) && run(id, event))
+}
+
+/** Typing and pasting go to the chat only while it is in front. Selected text has a use for keys of its own. */
+function mayReachChat(): boolean {
+  return !useUIStore.getState().isMobile && !isShortcutGuardActive() && !getSelectionOffer()?.isOffered()
+}
+
+function followHeldKeys(signal: AbortSignal): ReadonlySet<string> {
+  const held = new Set<string>()
+  const namesOf = (event: KeyboardEvent) => [event.key.toLowerCase(), eventKeyForShortcut(event).toLowerCase()]
+  window.addEventListener('keydown', (event) => namesOf(event).forEach((name) => held.add(name)), { capture: true, signal })
+  window.addEventListener('keyup', (event) => namesOf(event).forEach((name) => held.delete(name)), { capture: true, signal })
+  window.addEventListener('blur', () => held.clear(), { signal })
+  return held
+}
+
+// ---- keys that no binding names as they are
+
+/** The agent's shortcut steps back together with Shift. */
+function cycleAgentBack(event: KeyboardEvent): boolean {
+  const binding = normalizeShortcutBinding(bindingOf('cycle_agent'))
+  if (binding.includes('shift') || isImeComposing(event)) return false
+  return matchesShortcut(event, normalizeShortcutBinding(`shift+${binding}`)) && run('cycle_agent', event)
+}
+
+function takeDigit(event: KeyboardEvent, heldKeys: ReadonlySet<string>): boolean {
+  if (shortcutDigitOfEvent(event) === null || event.repeat || isImeComposing(event)) return false
+  // On many keyboards Control and Alt together are the key for further characters.
+  if (event.getModifierState('AltGraph') || isShortcutGuardActive()) return false
+  const { shortcutOverrides } = useUIStore.getState()
+  return digitActions.some((id) => {
+    return matchesShortcutModifiers(event, getPrefixShortcutBinding(id, shortcutOverrides), heldKeys) && run(id, event)
+  })
+}
+
+// ---- Escape
+
+/** Leaves what lies beside the chat without being a dialog. */
+function closePanel(event: KeyboardEvent): boolean {
+  if (isInSideConversation(event.target) || isInTerminal(event)) return false
+  const ui = useUIStore.getState()
+  if (ui.isPromptNavigatorPanelOpen) ui.setPromptNavigatorPanelOpen(false)
+  else if (ui.isSettingsDialogOpen && useLayoutViews.getState().settings) ui.setSettingsDialogOpen(false)
+  else return false
+  return true
+}
+
+// ---- coming back to the window
+
+/** Two frames later the browser has given the focus back to what had it before. */
+function refocusWithWindow(refocus: () => void, signal: AbortSignal): void {
+  let frame = 0
+  const soon = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(refocus)
+    })
+  }
+  window.addEventListener('focus', soon, { signal })
+  signal.addEventListener('abort', () => cancelAnimationFrame(frame))
+}

@@ -1,0 +1,40 @@
+import { useMemo } from 'react'
+import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import type { ContextSurfaceMode } from '../../shell/context-surfaces'
+import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
+import type { MainSurfaces } from '../../shell/ui-main-surfaces'
+import { useUIStore, type UIState } from '../../shell/ui-store'
+
+/** What this window can show. Commands for anything else are left out. */
+export type WindowViews = {
+  has(place: 'chat' | 'sidebar' | 'settings'): boolean
+  hasPage(page: keyof MainSurfaces): boolean
+  /** Without a mode: any. */
+  hasSurface(mode?: ContextSurfaceMode): boolean
+  /** `flag`: what opens the dialog in the interface store. */
+  hasDialog(flag: keyof UIState): boolean
+}
+
+type Surfaces = ReturnType<typeof useContextSurfaceViews.getState>['surfaces']
+
+function describe(views: LayoutViews, surfaces: Surfaces): WindowViews {
+  return {
+    has: (place) => views[place] !== null,
+    hasPage: (page) => views.pages[page] !== undefined,
+    hasSurface: (mode) => (mode ? surfaces[mode] !== undefined : Object.keys(surfaces).length > 0),
+    hasDialog(flag) {
+      const closed = { ...useUIStore.getState(), [flag]: false }
+      return views.dialogs.some(({ isOpen }) => !isOpen(closed) && isOpen({ ...closed, [flag]: true }))
+    },
+  }
+}
+
+export function readWindowViews(): WindowViews {
+  return describe(useLayoutViews.getState(), useContextSurfaceViews.getState().surfaces)
+}
+
+export function useWindowViews(): WindowViews {
+  const views = useLayoutViews()
+  const surfaces = useContextSurfaceViews((state) => state.surfaces)
+  return useMemo(() => describe(views, surfaces), [views, surfaces])
+}

@@ -1,0 +1,96 @@
+import { useRef } from 'react'
+import { MainLayoutContext, useLayoutViews } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
+import { ErrorBoundary } from '../../ui/error-boundary'
+import { ContextPanel } from '../panels/context-panel'
+import { ContextRail } from '../panels/context-rail'
+import { ContextZoneFrame } from '../panels/context-zone-frame'
+import { SideZoneSpaceGuard } from '../panels/guard-side-zones'
+import { usePanelDirectory } from '../panels/panel-directory'
+import { SurfaceDragGhost } from '../panels/surface-drag-ghost'
+import { useZoneViews } from '../panels/zone-view'
+import { useCornerWidth, useCoveredCorners } from './covered-corners'
+import { LayoutDialogs } from './layout-dialogs'
+import './layout.css'
+import { useLayoutMotion } from './layout-motion'
+import { LazyView } from './lazy-view'
+import { LeftSidebarPanel } from './left-sidebar-panel'
+import { MainArea } from './main-area'
+import { SidebarToggleBar } from './sidebar-toggle-bar'
+import { TitleBarDragRegion } from './title-bar-drag-region'
+import { useSidebarPeek } from './use-sidebar-peek'
+import { WindowControlsSlot } from './window-controls-slot'
+
+/** The places of the main window. What is in them comes from the features (src/shell/layout-views.ts). */
+export function LayoutFrame() {
+  return (
+    <MainLayoutContext value>
+      <div
+        data-page-scroll-lock="true"
+        className="mv-main-layout main-content-safe-area relative flex h-dvh overflow-hidden bg-background text-foreground"
+      >
+        <LayoutDialogs />
+        <SidebarToggleBar />
+        <Sidebar />
+        <Workspace />
+        <ErrorBoundary fallback={null}>
+          <ContextRail />
+        </ErrorBoundary>
+        <EndControls />
+      </div>
+    </MainLayoutContext>
+  )
+}
+
+function Sidebar() {
+  const load = useLayoutViews((state) => state.sidebar)
+  const isOpen = useUIStore((state) => state.isSidebarOpen)
+  const isMobile = useUIStore((state) => state.isMobile)
+  const peek = useSidebarPeek(load !== null && !isOpen && !isMobile, useLayoutMotion())
+  return (
+    load && (
+      <LeftSidebarPanel isOpen={isOpen} isMobile={isMobile} peek={peek} topBar={<TitleBarDragRegion />}>
+        <LazyView load={load} props={{}} />
+      </LeftSidebarPanel>
+    )
+  )
+}
+
+/** Buttons of the window at its upper end. What is there keeps their place free. */
+function EndControls() {
+  const ref = useRef<HTMLDivElement>(null)
+  useCornerWidth(ref, 'endButtonsWidth')
+  return (
+    <div ref={ref} className="app-region-no-drag absolute end-0 top-0 z-30 flex">
+      <WindowControlsSlot side="end" />
+    </div>
+  )
+}
+
+/** The chat and the panels around it. */
+function Workspace() {
+  const { left, right } = useZoneViews(usePanelDirectory())
+  const header = useLayoutViews((state) => state.header)
+  const { start, end } = useCoveredCorners()
+  const isCovered = [left, right].some((zone) => zone.isOpen && zone.isExpanded)
+  return (
+    <div data-workspace-row="true" className="relative flex min-w-0 grow">
+      <ContextZoneFrame zone="left" />
+      <div data-chat-area="true" inert={isCovered} className="flex min-w-0 flex-1 flex-col">
+        {header && (
+          <div className="mv-header" style={{ paddingInline: `${left.isOpen ? 0 : start}px ${right.isOpen ? 0 : end}px` }}>
+            <LazyView load={header} props={{}} />
+          </div>
+        )}
+        <div data-workspace-chat="true" className="relative flex min-h-0 grow flex-col">
+          <MainArea />
+          <ContextZoneFrame zone="bottom" />
+        </div>
+      </div>
+      <ContextZoneFrame zone="right" />
+      <ContextPanel />
+      <SurfaceDragGhost />
+      <SideZoneSpaceGuard />
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { useLayoutEffect } from 'react'
+import { useLayoutViews } from '../../shell/layout-views'
+import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { ErrorBoundary } from '../../ui/error-boundary'
+import { useLayoutStore } from './layout-store'
+import { LazyView } from './lazy-view'
+import { StartView } from './start-view'
+
+/** The chat, or a page in its place. The chat stays as it is below a page, with its scroll position and its draft. */
+export function MainArea() {
+  const pages = useLayoutViews((state) => state.pages)
+  const openPage = useUIStore(getOpenMainSurface)
+  const loadPage = (openPage && pages[openPage]) || null
+  const loadSettings = useLayoutViews((state) => state.settings)
+  const isInSettings = useUIStore((state) => state.isSettingsDialogOpen) && loadSettings !== null
+  const loadChat = useLayoutViews((state) => state.chat)
+  // Each opening of the archive begins with its own search.
+  const archiveOpenings = useUIStore((state) => state.archivePageOpenCount)
+
+  const isCovered = loadPage !== null
+  useLayoutEffect(() => useLayoutStore.setState({ isChatCovered: isCovered }), [isCovered])
+
+  return (
+    <main data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
+      <div inert={isCovered} className={mergeClassNames('absolute inset-0 flex flex-col', isCovered && 'mv-resting-surface')}>
+        <ErrorBoundary>
+          {loadChat ? <LazyView load={loadChat} props={{ active: !isCovered && !isInSettings }} /> : <StartView />}
+        </ErrorBoundary>
+      </div>
+      {loadPage && (
+        <div key={`${openPage}:${archiveOpenings}`} className="absolute inset-0 flex flex-col bg-background">
+          <ErrorBoundary>
+            <LazyView load={loadPage} props={{}} />
+          </ErrorBoundary>
+        </div>
+      )}
+    </main>
+  )
+}

@@ -1,0 +1,63 @@
+import { useEffect, useId, useMemo, useRef } from 'react'
+import { normalizePath } from '../../lib/paths'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/load-sessions'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { useGlobalSessionIdentitySync } from '../../sessions/session-identity'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { subscribeAppEvents } from '../../sync/app-event-stream'
+import type { BootstrapDemand } from '../../sync/bootstrap-demand'
+import { useSyncContext } from '../../sync/sync-context'
+import { followNewSessions } from './session-event-refresh'
+
+/** Keeps the session lists of the projects current for as long as the main window is there. */
+export function SessionListSync() {
+  useBootstrappedDirectories()
+  useNewDirectories()
+  useEffect(() => {
+    const refresh = followNewSessions({
+      refreshAll: reloadSessions,
+      refreshDirectories: (directories) => void refreshSessionsForDirectories(directories),
+    })
+    const unsubscribe = subscribeAppEvents(refresh.handle)
+    return () => {
+      unsubscribe()
+      refresh.stop()
+    }
+  }, [])
+
+  const { activeSessions, archivedSessions, hasLoaded } = useGlobalSessions()
+  const sessions = useMemo(() => [...activeSessions, ...archivedSessions], [activeSessions, archivedSessions])
+  useGlobalSessionIdentitySync({ hasAuthoritativeGlobalSessions: hasLoaded, sessions })
+  return null
+}
+
+/** The folder on screen and that of the session on screen are loaded before all others. */
+function useBootstrappedDirectories() {
+  const owner = `session-list-sync:${useId()}`
+  const { childStores } = useSyncContext()
+  const currentDirectory = useDirectoryStore((state) => normalizePath(state.currentDirectory))
+  const sessionDirectory = useSessionUiStore((state) => normalizePath(state.currentSessionDirectory))
+  useEffect(() => {
+    const demands = [...new Set([currentDirectory, sessionDirectory])].filter(Boolean).map((directory): BootstrapDemand => {
+      return { directory, priority: 'selected', reason: 'session-list-sync' }
+    })
+    childStores.setBootstrapDemand(owner, demands)
+  }, [childStores, owner, currentDirectory, sessionDirectory])
+  useEffect(() => () => childStores.clearBootstrapDemand(owner), [childStores, owner])
+}
+
+/** Projects and worktrees that came since the start. What was there then is loaded with everything else. */
+function useNewDirectories() {
+  const projects = useProjectsStore((state) => state.projects)
+  const worktrees = useSessionUiStore((state) => state.availableWorktrees)
+  const knownRef = useRef<readonly string[] | null>(null)
+  useEffect(() => {
+    const directories = [...projects, ...worktrees].map(({ path }) => normalizePath(path))
+    const known = knownRef.current
+    knownRef.current = directories
+    const added = directories.filter((directory) => known && !known.includes(directory))
+    if (added.length > 0) void refreshSessionsForDirectories(added)
+  }, [projects, worktrees])
+}

@@ -1,0 +1,88 @@
+import { useRef, type MouseEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { openNewSessionDraft } from '../../sessions/session-draft'
+import { useLayoutViews } from '../../shell/layout-views'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { useCornerWidth } from './covered-corners'
+import { effectiveSidebarWidth } from './sidebar-width'
+import { WindowControlsSlot } from './window-controls-slot'
+
+/** Lies over the start of the header, or over the top of the sidebar while that is open. */
+export function SidebarToggleBar() {
+  const { t } = useI18n()
+  const isPhone = useUIStore((state) => state.isMobile)
+  const hasSidebar = useLayoutViews((state) => state.sidebar !== null) && !isPhone
+  const isOverSidebar = useUIStore((state) => state.isSidebarOpen) && hasSidebar
+  const sidebarWidth = useUIStore((state) => effectiveSidebarWidth(state.sidebarWidth))
+  const hasChat = useLayoutViews((state) => state.chat !== null)
+  const hasFrame = useLayoutViews((state) => state.windowControls === null)
+  const barRef = useRef<HTMLDivElement>(null)
+  useCornerWidth(barRef, 'startButtonsWidth')
+
+  const newSession = t('sessions.sidebar.header.actions.newSession')
+  return (
+    <div ref={barRef} className="mv-toggle-bar app-region-no-drag" style={{ maxWidth: isOverSidebar ? sidebarWidth : undefined }}>
+      <WindowControlsSlot side="start" />
+      {!hasFrame && <AppMenuButton />}
+      {hasSidebar && <SidebarToggle />}
+      {hasChat && isOverSidebar && (
+        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={() => openNewSessionDraft()}>
+          <Icon name="chat-new" />
+          <span className="truncate">{newSession}</span>
+        </Button>
+      )}
+      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} onClick={() => openNewSessionDraft()} />}
+    </div>
+  )
+}
+
+function SidebarToggle() {
+  const { t } = useI18n()
+  const isOpen = useUIStore((state) => state.isSidebarOpen)
+  const toggle = useUIStore((state) => state.toggleSidebar)
+  const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button
+          variant="ghost"
+          size="icon"
+          data-sidebar-toggle
+          aria-label={t('header.actions.openSessionsAria')}
+          aria-pressed={isOpen}
+          className="aria-pressed:text-foreground"
+          onClick={toggle}
+        >
+          <Icon name="layout-left" />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{t('header.actions.openSessionsWithShortcut', { shortcut })}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+/** The menu that other windows have in their frame. The shell shows it below the button. */
+function AppMenuButton() {
+  const { t, locale } = useI18n()
+  const open = ({ currentTarget }: MouseEvent) => {
+    const { left, bottom } = currentTarget.getBoundingClientRect()
+    invokeDesktopCommand('desktop_show_app_menu', { x: left, y: bottom, locale }).catch(() => {})
+  }
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button variant="ghost" size="icon" aria-label={t('header.actions.openAppMenuAria')} onClick={open}>
+          <Icon name="menu-2" />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{t('header.actions.openAppMenu')}</TooltipContent>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,49 @@
+import type { NotificationRequest } from '../../runtime/apis'
+import { openSession } from '../../sync/toasts'
+import { allowNotification } from './allow-notification'
+import { getServiceWorkerRegistration } from './service-worker'
+
+const pictures = { icon: '/apple-touch-icon-180x180.png', badge: '/favicon-32.png' }
+
+/** Tells the user by a notification of the browser. Answers whether that is settled, be it by showing none. */
+export async function sendWebNotification(request: NotificationRequest): Promise<boolean> {
+  if (request.requireHidden && document.hasFocus()) return true
+  if (!('Notification' in window)) {
+    console.info('Notifications not supported in this environment', request)
+    return false
+  }
+  try {
+    if (Notification.permission === 'default') await Notification.requestPermission()
+    if (Notification.permission !== 'granted') {
+      console.warn('Notification permission not granted')
+      return false
+    }
+    const registration = await getServiceWorkerRegistration()
+    if ((await isLeftToPush(registration)) || !allowNotification(request)) return true
+    await show(request, registration)
+    return true
+  } catch (error) {
+    console.warn('Failed to send notification', error)
+    return false
+  }
+}
+
+/** The server reaches this browser by itself, and its message shows while no window is in sight. */
+async function isLeftToPush(registration: ServiceWorkerRegistration | null): Promise<boolean> {
+  if (document.visibilityState === 'visible' || !registration?.pushManager) return false
+  return (await registration.pushManager.getSubscription().catch(() => null)) !== null
+}
+
+async function show(request: NotificationRequest, registration: ServiceWorkerRegistration | null): Promise<void> {
+  const { title, body, tag, sessionId, directory = '', runtimeKey = '' } = request
+  const options = { ...pictures, body, tag, data: { sessionId } }
+  const isShown = await registration?.showNotification(title || 'Morvalen', options).then(() => true, () => false)
+  if (isShown) return
+  const notification = new Notification(title || 'Morvalen', options)
+  notification.addEventListener('click', (event) => {
+    event.preventDefault()
+    window.focus()
+    if (sessionId) openSession(sessionId, directory, runtimeKey)
+    notification.close()
+  })
+}

@@ -1,0 +1,118 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
+import { getChatDirectory } from '../../sessions/chat-directory'
+import type { MessageSearch } from '../../shell/message-search'
+import { useUIStore } from '../../shell/ui-store'
+import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../ui/command'
+import { useDebouncedValue } from '../../ui/use-debounced-value'
+import { FileRow, fileValue } from './file-row'
+import { MessageList, moreMessagesValue } from './messages/message-list'
+import { messageValue } from './messages/message-row'
+import { useMessageHits } from './messages/use-message-hits'
+import { searchSections, type PaletteEntry, type PaletteSection } from './palette-sections'
+import { useFoundFiles } from './use-found-files'
+import { usePaletteSections } from './use-palette-sections'
+
+const headings: Record<PaletteSection['id'], TranslationKey> = {
+  recentSessions: 'commandPalette.group.recentSessions',
+  sessions: 'commandPalette.group.sessions',
+  commands: 'commandPalette.group.commands',
+  moreCommands: 'commandPalette.group.moreCommands',
+  projects: 'commandPalette.group.projects',
+  settings: 'commandPalette.group.settings',
+}
+
+/** A taste of the messages that fit; the rest shows in a search of its own. */
+const previewedMessages = 3
+
+type EverythingModeProps = {
+  query: string
+  hasFiles: boolean
+  search: MessageSearch | null
+  onSearchMessages: () => void
+  /** Told of the row at the top whenever it changes. */
+  onFirstRow: (value: string) => void
+  onChoose: (run: () => unknown) => void
+}
+
+/** The palette as it opens: whatever has a name. */
+export function EverythingMode(props: EverythingModeProps) {
+  const { query, hasFiles, search, onSearchMessages, onFirstRow, onChoose } = props
+  const { t } = useI18n()
+  const [directory] = useState(() => getChatDirectory() ?? null)
+  const { files, isSearching } = useFoundFiles(hasFiles ? directory : null, query)
+  const includeReasoning = useUIStore((state) => state.messageSearchReasoning)
+  const messages = useMessageHits(search, {
+    query: useDebouncedValue(query, 150),
+    limit: previewedMessages,
+    order: 'desc',
+    includeReasoning,
+  })
+  const { offered, searched } = usePaletteSections()
+  const text = query.trim()
+  const sections = useMemo(() => (text ? searchSections(searched, text) : offered), [text, offered, searched])
+
+  const canSearchMessages = search !== null && text !== ''
+  const isEmpty = sections.length === 0 && files.length === 0 && !canSearchMessages
+  const [file] = files
+  const [hit] = messages.state.hits
+  const firstRow = sections[0]?.entries[0]?.value ?? (file && fileValue(file)) ?? (hit ? messageValue(hit) : moreMessagesValue)
+  useEffect(() => onFirstRow(firstRow), [onFirstRow, firstRow, text])
+
+  const openFile = (path: string) => useUIStore.getState().openContextFile(directory!, path)
+  return (
+    <>
+      <CommandList label={t('commandPalette.title')}>
+        {sections.map(({ id, entries }) => (
+          <CommandGroup key={id} heading={t(headings[id])}>
+            {entries.map((entry) => (
+              <EntryRow key={entry.value} entry={entry} onChoose={onChoose} />
+            ))}
+          </CommandGroup>
+        ))}
+        {files.length > 0 && (
+          <CommandGroup heading={t('commandPalette.group.files')}>
+            {files.map((file) => (
+              <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFile(file.path))} />
+            ))}
+          </CommandGroup>
+        )}
+        {canSearchMessages && (
+          <MessageList
+            search={search}
+            state={messages.state}
+            more={{ label: t('commandPalette.messages.searchFor', { query: text }), onSelect: onSearchMessages }}
+            onChoose={onChoose}
+          />
+        )}
+      </CommandList>
+      {isEmpty && !isSearching && (
+        <p role="status" className="px-3 py-6 text-center text-muted-foreground">
+          {t('commandPalette.nothingFound', { query: text })}
+        </p>
+      )}
+    </>
+  )
+}
+
+function EntryRow({ entry, onChoose }: { entry: PaletteEntry; onChoose: (run: () => unknown) => void }) {
+  const { value, title, detail, icon, keys, run } = entry
+  return (
+    <CommandItem value={value} onSelect={() => onChoose(run)}>
+      {icon}
+      <span dir="auto" className="truncate">
+        {title}
+      </span>
+      {detail && (
+        // Its place follows the page, its text itself.
+        <span className="ms-auto flex min-w-0 shrink-2 ps-3 text-meta text-muted-foreground">
+          <span dir="auto" className="truncate">
+            {detail}
+          </span>
+        </span>
+      )}
+      {keys && <CommandShortcut>{keys}</CommandShortcut>}
+    </CommandItem>
+  )
+}

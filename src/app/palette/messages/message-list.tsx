@@ -1,0 +1,73 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { TranslationKey } from '../../../i18n/translate'
+import { projectDisplayLabel } from '../../../sessions/list-labels'
+import { openSessionTarget } from '../../../sessions/open-session-target'
+import type { MessageHit, MessageSearch } from '../../../shell/message-search'
+import { useUIStore } from '../../../shell/ui-store'
+import { CommandGroup, CommandItem } from '../../../ui/command'
+import { Icon } from '../../../ui/icon'
+import { createProjectFinder } from '../open-place'
+import { messageValue, MessageRow } from './message-row'
+import type { MessageHits } from './use-message-hits'
+
+type MessageListProps = {
+  search: MessageSearch
+  state: MessageHits
+  /** The row below the hits. */
+  more?: { label: string; onSelect: () => void }
+  onChoose: (run: () => unknown) => void
+}
+
+export const moreMessagesValue = 'messages:more'
+
+/** Hits as a group of the palette's list. */
+export function MessageList({ search, state, more, onChoose }: MessageListProps) {
+  const { t } = useI18n()
+  const findProject = createProjectFinder()
+  if (state.hits.length === 0 && !more) return null
+  return (
+    <CommandGroup heading={t('commandPalette.group.messages')}>
+      {state.hits.map((hit) => (
+        <MessageRow
+          key={messageValue(hit)}
+          hit={hit}
+          projectLabel={projectDisplayLabel(findProject(hit))}
+          splitSnippet={search.splitSnippet}
+          onSelect={(chosen) => onChoose(() => openMessage(chosen))}
+        />
+      ))}
+      {more && (
+        <CommandItem value={moreMessagesValue} className="text-muted-foreground" onSelect={more.onSelect}>
+          <Icon name="search" />
+          {more.label}
+        </CommandItem>
+      )}
+    </CommandGroup>
+  )
+}
+
+function openMessage({ sessionId, id }: MessageHit): void {
+  useUIStore.getState().closeMainSurfaces()
+  void openSessionTarget(sessionId, id)
+}
+
+const notices: { [Status in MessageHits['status']]?: TranslationKey } = {
+  idle: 'commandPalette.messages.idle',
+  'too-short': 'commandPalette.messages.tooShort',
+  unavailable: 'commandPalette.messages.unavailable',
+  error: 'commandPalette.messages.error',
+  ready: 'commandPalette.messages.nothingFound',
+}
+
+/** Stands in the place of hits. */
+export function MessageNotice({ state }: { state: MessageHits }) {
+  const { t } = useI18n()
+  const noticeKey = state.hits.length === 0 && notices[state.status]
+  return (
+    noticeKey && (
+      <p role="status" className="px-3 py-6 text-center text-muted-foreground">
+        {t(noticeKey)}
+      </p>
+    )
+  )
+}

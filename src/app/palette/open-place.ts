@@ -1,0 +1,52 @@
+import { normalizePath } from '../../lib/paths'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { setCurrentSession } from '../../sessions/current-session'
+import { findProjectForDirectory } from '../../sessions/find-project'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { setActiveProject } from '../../sessions/open-projects'
+import { isUnpinnableSession } from '../../sessions/pinned-sessions-store'
+import { useProjectsStore, type ProjectRecord } from '../../sessions/projects-store'
+import { openNewSessionDraft } from '../../sessions/session-draft'
+import { compareByActivity, resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+
+/** The sessions that can be opened by themselves, the latest first. */
+export function listOpenableSessions(sessions: readonly SessionRecord[]): SessionRecord[] {
+  return sessions.filter((session) => !isUnpinnableSession(session)).sort(compareByActivity)
+}
+
+/** Finds the project whose folder or worktree a session works in. Many sessions share a folder, so answers are kept. */
+export function createProjectFinder(
+  projects = useProjectsStore.getState().projects,
+): (session: Pick<SessionRecord, 'directory' | 'project'>) => ProjectRecord | null {
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const found = new Map<string | null, ProjectRecord | null>()
+  return (session) => {
+    const directory = resolveSessionDirectory(session)
+    const known = found.get(directory)
+    if (known !== undefined) return known
+    const project = findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project ?? null
+    found.set(directory, project)
+    return project
+  }
+}
+
+export function openSession(session: SessionRecord): void {
+  useUIStore.getState().closeMainSurfaces()
+  setCurrentSession(session.id, resolveSessionDirectory(session))
+}
+
+/** Goes on with what was last done in a project; in a new one begins. */
+export function openProject(project: ProjectRecord): void {
+  setActiveProject(project.id)
+  useUIStore.getState().closeMainSurfaces()
+  const { entityById, activeSessions } = useGlobalSessions.getState()
+  const current = entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
+  const findProject = createProjectFinder()
+  const isHere = (session: SessionRecord) => findProject(session)?.id === project.id
+  if (current && isHere(current)) return
+  const latest = listOpenableSessions(activeSessions).find(isHere)
+  if (latest) openSession(latest)
+  else openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: normalizePath(project.path) })
+}

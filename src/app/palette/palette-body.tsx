@@ -1,0 +1,56 @@
+import { useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useMessageSearch } from '../../shell/message-search'
+import { useUIStore } from '../../shell/ui-store'
+import { Command, CommandInput } from '../../ui/command'
+import { useWindowViews } from '../keys/window-views'
+import { EverythingMode } from './everything-mode'
+import { MessageMode } from './messages/message-mode'
+import { useHighlightedRow } from './use-highlighted-row'
+
+export function PaletteBody() {
+  const { t } = useI18n()
+  const inputRef = useRef<HTMLInputElement>(null)
+  const [query, setQuery] = useState('')
+  const highlighted = useHighlightedRow()
+  const [isInMessages, setInMessages] = useState(false)
+  const isSearchOn = useUIStore((state) => state.messageSearchEnabled)
+  const entered = useMessageSearch((state) => state.search)
+  const search = isSearchOn ? entered : null
+  const hasFiles = useWindowViews().hasSurface('file')
+
+  const choose = (run: () => unknown) => {
+    useUIStore.getState().setCommandPaletteOpen(false)
+    run()
+  }
+  const leaveMessages = () => {
+    setInMessages(false)
+    inputRef.current?.focus()
+  }
+  const placeholder = hasFiles ? 'commandPalette.placeholderWithFiles' : 'commandPalette.placeholder'
+  return (
+    <Command label={t('commandPalette.title')} shouldFilter={false} loop className="h-auto min-h-0" {...highlighted.props}>
+      <CommandInput
+        ref={inputRef}
+        value={query}
+        onValueChange={(text) => {
+          setQuery(text)
+          highlighted.restart()
+        }}
+        placeholder={t(search && isInMessages ? 'commandPalette.messages.placeholder' : placeholder)}
+      />
+      {search && isInMessages ? (
+        <MessageMode search={search} query={query} onBack={leaveMessages} onChoose={choose} />
+      ) : (
+        <EverythingMode
+          query={query}
+          hasFiles={hasFiles}
+          search={search}
+          onSearchMessages={() => setInMessages(true)}
+          onFirstRow={highlighted.showFirst}
+          onChoose={choose}
+        />
+      )}
+    </Command>
+  )
+}

@@ -1,0 +1,115 @@
+import { useMemo } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
+import { formatPathForDisplay } from '../../lib/paths'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { projectDisplayLabel } from '../../sessions/list-labels'
+import { ProjectIconImage } from '../../sessions/project-icon-image'
+import { useProjectsStore, type ProjectRecord } from '../../sessions/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-commands'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
+import { Icon } from '../../ui/icon'
+import { createProjectFinder, listOpenableSessions, openProject, openSession } from './open-place'
+import type { PaletteEntry, PaletteSection } from './palette-sections'
+import { useCommands } from './window-commands'
+
+const mostRecent = 5
+
+const iconClass = 'shrink-0 text-muted-foreground'
+const sessionIcon = <Icon name="chat-4" className={iconClass} />
+const folderIcon = <Icon name="folder" className={iconClass} />
+
+type PaletteSections = {
+  /** What shows before anything is typed. */
+  offered: readonly PaletteSection[]
+  /** Where words are looked for. */
+  searched: readonly PaletteSection[]
+}
+
+export function usePaletteSections(): PaletteSections {
+  const commands = useCommands()
+  const settings = usePaletteCommands((state) => state.settings)
+  const toEntry = useCommandEntry()
+  const sessions = useSessionEntries()
+  const projects = useProjectEntries()
+  const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
+
+  return useMemo(() => {
+    const recent = sessions.filter(({ value }) => value !== sessionValue(currentSessionId)).slice(0, mostRecent)
+    const offered: PaletteSection[] = [
+      { id: 'recentSessions', entries: recent },
+      { id: 'commands', entries: commands.filter(({ isSecondary }) => !isSecondary).map(toEntry) },
+      { id: 'moreCommands', entries: commands.filter(({ isSecondary }) => isSecondary).map(toEntry) },
+    ]
+    const searched: PaletteSection[] = [
+      { id: 'commands', entries: commands.map(toEntry) },
+      { id: 'sessions', entries: sessions },
+      { id: 'projects', entries: projects },
+      { id: 'settings', entries: settings.map(toEntry) },
+    ]
+    return { offered: offered.filter(({ entries }) => entries.length > 0), searched }
+  }, [commands, settings, toEntry, sessions, projects, currentSessionId])
+}
+
+function useCommandEntry(): (command: PaletteCommand) => PaletteEntry {
+  const { t } = useI18n()
+  const overrides = useUIStore((state) => state.shortcutOverrides)
+  return useMemo(
+    () => ({ id, title, icon, shortcutId, run }) => {
+      const Mark = icon
+      return {
+        value: `command:${id}`,
+        title: title(t),
+        icon: typeof Mark === 'string' ? <Icon name={Mark} className={iconClass} /> : <Mark className={iconClass} />,
+        keys: shortcutId && formatShortcutBinding(getShortcutBinding(shortcutId, overrides)),
+        run,
+      }
+    },
+    [t, overrides],
+  )
+}
+
+// ---- places
+
+function sessionValue(sessionId: string | null): string {
+  return `session:${sessionId}`
+}
+
+function useSessionEntries(): readonly PaletteEntry[] {
+  const { t } = useI18n()
+  const sessions = useGlobalSessions((state) => state.activeSessions)
+  const projects = useProjectsStore((state) => state.projects)
+  return useMemo(() => describeSessions(sessions, projects, t), [sessions, projects, t])
+}
+
+function describeSessions(sessions: readonly SessionRecord[], projects: readonly ProjectRecord[], t: Translate): PaletteEntry[] {
+  const findProject = createProjectFinder(projects)
+  return listOpenableSessions(sessions).map((session) => ({
+    value: sessionValue(session.id),
+    title: session.title.trim() || t('commandPalette.session.untitled'),
+    detail: projectDisplayLabel(findProject(session)),
+    icon: sessionIcon,
+    run: () => openSession(session),
+  }))
+}
+
+function useProjectEntries(): readonly PaletteEntry[] {
+  const projects = useProjectsStore((state) => state.projects)
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  return useMemo(
+    () =>
+      projects.map((project) => ({
+        value: `project:${project.id}`,
+        title: projectDisplayLabel(project, home) ?? '',
+        detail: formatPathForDisplay(project.path, home),
+        icon: <ProjectIconImage project={project} className="size-4 shrink-0 rounded-sm" fallback={folderIcon} />,
+        run: () => openProject(project),
+      })),
+    [projects, home],
+  )
+}

@@ -1,0 +1,169 @@
+import { useMemo } from 'react'
+import { restartOpenCode } from '../../config/restart-opencode'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate, TranslationKey } from '../../i18n/translate'
+import { copyTextToClipboard } from '../../runtime/clipboard'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/chat-directory'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-commands'
+import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
+import type { ShortcutActionId } from '../../shell/shortcuts/actions'
+import { useUIStore } from '../../shell/ui-store'
+import { toast } from '../../ui/toast'
+import { useWindowViews, type WindowViews } from '../keys/window-views'
+
+const ui = () => useUIStore.getState()
+
+type WindowCommand = Omit<PaletteCommand, 'title' | 'run'> & {
+  titleKey: TranslationKey | (() => TranslationKey)
+  /** Whether there is something that the command can do now; always, if it doesn't say. */
+  isOffered?: (views: WindowViews) => boolean
+  run: (t: Translate) => unknown
+}
+
+/** A command that does the same as a shortcut. It is there as soon as somebody carries the action out. */
+function shortcut(
+  id: string,
+  titleKey: WindowCommand['titleKey'],
+  icon: WindowCommand['icon'],
+  shortcutId: ShortcutActionId,
+  { isSecondary }: { isSecondary?: boolean } = {},
+): WindowCommand {
+  return {
+    id,
+    titleKey,
+    icon,
+    shortcutId,
+    isSecondary,
+    isOffered: () => shortcutActionRegistry.actionIds().includes(shortcutId),
+    run: () => shortcutActionRegistry.invoke(shortcutId),
+  }
+}
+
+const windowCommands: readonly WindowCommand[] = [
+  shortcut('new-session', 'commandPalette.item.newSession', 'add', 'new_chat'),
+  shortcut('new-mini-chat', 'commandPalette.item.newMiniChat', 'window', 'new_mini_chat'),
+  shortcut('new-worktree', 'commandPalette.item.quickWorktree', 'flashlight', 'new_chat_worktree'),
+  {
+    id: 'new-worktree-dialog',
+    titleKey: 'commandPalette.item.newWorktreeDialog',
+    icon: 'git-branch',
+    isOffered: (views) => views.hasDialog('isNewWorktreeDialogOpen'),
+    run: () => ui().setNewWorktreeDialogOpen(true),
+  },
+  shortcut(
+    'toggle-sidebar',
+    () => (ui().isMobile ? 'commandPalette.item.showSessionSwitcher' : 'commandPalette.item.toggleSidebar'),
+    'layout-left',
+    'toggle_sidebar',
+  ),
+  shortcut('toggle-terminal', 'commandPalette.item.toggleTerminal', 'terminal-box', 'toggle_terminal'),
+  {
+    id: 'context-usage',
+    titleKey: 'commandPalette.item.showContextUsage',
+    icon: 'pie-chart',
+    isOffered: (views) => views.hasSurface('context') && getChatDirectory() !== undefined,
+    run: () => ui().openContextOverview(getChatDirectory() ?? ''),
+  },
+  shortcut('cycle-theme', 'commandPalette.item.cycleTheme', 'palette', 'cycle_theme', { isSecondary: true }),
+  {
+    id: 'open-settings',
+    titleKey: 'commandPalette.item.openSettings',
+    icon: 'settings-3',
+    shortcutId: 'open_settings',
+    isOffered: (views) => views.has('settings'),
+    run: () => ui().setSettingsDialogOpen(true),
+  },
+  {
+    id: 'open-source-board',
+    titleKey: 'sourceBoard.title',
+    icon: 'git-pull-request',
+    shortcutId: 'toggle_source_board',
+    isSecondary: true,
+    isOffered: (views) => !isVSCodeWebView() && views.hasPage('isSourceBoardOpen'),
+    run: () => ui().setSourceBoardOpen(true),
+  },
+  {
+    id: 'reload-ui',
+    titleKey: 'commandPalette.item.reloadUi',
+    icon: 'refresh',
+    isSecondary: true,
+    isOffered: () => !isVSCodeWebView(),
+    run: () => window.location.reload(),
+  },
+  {
+    id: 'copy-session-id',
+    titleKey: 'commandPalette.item.copySessionId',
+    icon: 'file-copy',
+    isSecondary: true,
+    isOffered: () => useSessionUiStore.getState().currentSessionId !== null,
+    run: copySessionId,
+  },
+  {
+    id: 'open-archive',
+    titleKey: 'commandPalette.item.openArchive',
+    icon: 'archive',
+    isSecondary: true,
+    isOffered: (views) => views.hasPage('isArchivePageOpen'),
+    run: () => {
+      ui().setSessionSwitcherOpen(false)
+      ui().setArchivePageOpen(true)
+    },
+  },
+  {
+    id: 'restart-opencode',
+    titleKey: 'commandPalette.item.restartOpenCode',
+    icon: 'restart',
+    isSecondary: true,
+    isOffered: () => !isVSCodeWebView(),
+    run: restartOpenCode,
+  },
+  {
+    id: 'open-project-actions',
+    titleKey: 'commandPalette.item.openProjectActions',
+    icon: 'play',
+    shortcutId: 'open_project_actions',
+    isSecondary: true,
+    isOffered: (views) => views.hasDialog('isProjectActionsDialogOpen'),
+    run: () => ui().setProjectActionsDialogOpen(true),
+  },
+]
+
+async function copySessionId(t: Translate): Promise<void> {
+  const { currentSessionId } = useSessionUiStore.getState()
+  if (!currentSessionId) return
+  const { ok } = await copyTextToClipboard(currentSessionId)
+  if (ok) toast.success(t('sessions.sidebar.session.copyId.success'))
+  else toast.error(t('sessions.sidebar.session.copyId.error'))
+}
+
+/** The order in which commands are listed, whoever enters them. Those that are not named here come last. */
+const listed = [
+  'new-session', 'new-mini-chat', 'new-worktree', 'new-worktree-dialog', 'add-project', 'toggle-sidebar', 'toggle-terminal',
+  'context-usage', 'cycle-theme', 'open-status', 'open-settings', 'open-source-board', 'reload-ui', 'pin-session',
+  'copy-session-id', 'open-multi-run', 'open-archive', 'open-notes', 'open-todos', 'restart-opencode', 'toggle-memory-debug',
+  'open-project-actions',
+]
+
+function placeOf({ id }: PaletteCommand): number {
+  const place = listed.indexOf(id)
+  return place < 0 ? listed.length : place
+}
+
+/** Everything that can be done now: by the window itself and by its features. */
+export function useCommands(): readonly PaletteCommand[] {
+  const { t } = useI18n()
+  const views = useWindowViews()
+  const entered = usePaletteCommands((state) => state.commands)
+  return useMemo(() => {
+    const own = windowCommands
+      .filter(({ isOffered }) => isOffered?.(views) ?? true)
+      .map(({ titleKey, run, ...command }): PaletteCommand => ({
+        ...command,
+        title: (translate) => translate(typeof titleKey === 'function' ? titleKey() : titleKey),
+        run: () => run(t),
+      }))
+    return [...own, ...Object.values(entered).flat()].sort((one, other) => placeOf(one) - placeOf(other))
+  }, [t, views, entered])
+}

@@ -1,0 +1,61 @@
+import { memo, useMemo, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useContextSurfaceViews, useWokenTabs } from '../../shell/context-surface-views'
+import { useUIStore } from '../../shell/ui-store'
+import { ErrorBoundary } from '../../ui/error-boundary'
+import { LazyView } from '../layout/lazy-view'
+import { ContextZoneContainer } from './context-zone-container'
+import { sessionIdOfTab } from './context-tab-title'
+import { FileSurface } from './file-surface'
+import { usePanelDirectory } from './panel-directory'
+import { surfaceLabel } from './rail-surfaces'
+import { chooseMadeBodies, listSurfaceBodies, type SurfaceBody } from './surface-bodies'
+import { ViewedChat } from './viewed-chat'
+import { useZoneViews } from './zone-view'
+
+/**
+ * The surfaces that are open around the chat. All are drawn here, and the zones only lend them room: so they can move from one
+ * to another and stay as they are.
+ */
+export function ContextPanel() {
+  return useMadeBodies().map(({ key, ...body }) => <Surface key={key} {...body} />)
+}
+
+function useMadeBodies(): SurfaceBody[] {
+  const directory = usePanelDirectory()
+  const views = useZoneViews(directory)
+  const panels = useUIStore((state) => state.contextPanelByDirectory)
+  const zones = useUIStore((state) => state.contextSurfaceZones)
+  const surfaces = useContextSurfaceViews((state) => state.surfaces)
+  const woken = useWokenTabs((state) => state.keys)
+  const [made, setMade] = useState<ReadonlySet<string>>(new Set())
+
+  const bodies = useMemo(
+    () => listSurfaceBodies({ directory, panels, zones, views, surfaces }),
+    [directory, panels, zones, views, surfaces],
+  )
+  const chosen = chooseMadeBodies(bodies, made, woken)
+  if (chosen.length !== made.size || chosen.some(({ key }) => !made.has(key))) setMade(new Set(chosen.map(({ key }) => key)))
+  return chosen
+}
+
+/** Drawn again only when something of its own changes. */
+const Surface = memo(function Surface({ surface, zone, directory, tab, visible }: Omit<SurfaceBody, 'key'>) {
+  const { t } = useI18n()
+  const place = useMemo(() => ({ directory, tab, visible }), [directory, tab, visible])
+  const sessionId = sessionIdOfTab(tab)
+  const view = tab.mode === 'file' ? <FileSurface editor={surface} place={place} /> : <LazyView load={surface.load} props={place} />
+  return (
+    <ContextZoneContainer zone={zone} directory={directory} mode={tab.mode} label={surfaceLabel(tab.mode, t)} isShown={visible}>
+      <ErrorBoundary>
+        {sessionId && visible ? (
+          <ViewedChat directory={tab.targetDirectory ?? directory} sessionId={sessionId}>
+            {view}
+          </ViewedChat>
+        ) : (
+          view
+        )}
+      </ErrorBoundary>
+    </ContextZoneContainer>
+  )
+})

@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react'
+import { isFileTab, type ContextPanelTab } from '../../shell/context-panel-tabs'
+import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../shell/context-surfaces'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon, type IconName } from '../../ui/icon'
+
+const icons: { readonly [Mode in ContextSurfaceMode]?: IconName } = {
+  walkthrough: 'route',
+  git: 'git-branch',
+  pr: 'git-pull-request',
+  notes: 'sticky-note',
+  terminal: 'terminal-box',
+  context: 'donut-chart-fill',
+  chat: 'chat-4',
+  browser: 'global',
+}
+
+/** The small icon before a tab's title; none for the file tree. */
+export function contextTabIcon(tab: ContextPanelTab): ReactNode {
+  const { mode } = tab
+  if (mode === 'diff') return <DiffIcon className="size-3.5" />
+  if (isPluginSurfaceMode(mode)) return <PluginSurfaceIcon mode={mode} />
+  const icon = isFileTab(tab) ? 'file-text' : icons[mode]
+  return icon && <Icon name={icon} className="size-3.5" />
+}
+
+/** Two columns: what was, and what is. */
+export function DiffIcon({ className }: { className?: string }) {
+  return (
+    <span className={mergeClassNames('relative inline-grid', className)}>
+      <span className="absolute inset-y-[12%] start-[12%] w-[36%] bg-error/25" />
+      <span className="absolute inset-y-[12%] end-[12%] w-[36%] bg-success/25" />
+      <Icon name="layout-column" className="relative size-full" />
+    </span>
+  )
+}
+
+export function PluginSurfaceIcon({ mode }: { mode: ContextSurfaceMode }) {
+  const surface = useContextSurfaceViews((state) => state.surfaces[mode]?.railSurface)
+  if (surface?.iconSrc) return <img src={surface.iconSrc} alt="" className="size-3.5" />
+  return <Icon name={surface?.icon ?? 'plug-2'} className="size-3.5" />
+}

@@ -1,0 +1,16 @@
+import { useEffect } from 'react'
+import { getChatDirectory } from '../../sessions/chat-directory'
+import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { useUIStore } from '../../shell/ui-store'
+import { subscribeAppEvents } from '../../sync/app-event-stream'
+
+/** Opens the files that the server asks this window to show, an agent's tool for instance. */
+export function useFileOpenRequests(): void {
+  useEffect(() => {
+    return subscribeAppEvents((event) => {
+      if (event.type !== 'file-open-request' || !useContextSurfaceViews.getState().surfaces.file) return
+      const directory = event.directory || getChatDirectory()
+      if (directory) useUIStore.getState().openContextFile(directory, event.path)
+    })
+  }, [])
+}

@@ -1,0 +1,117 @@
+import { useEffect, useRef } from 'react'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/chat-directory'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { openSessionTarget } from '../../sessions/open-session-target'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import type { ContextSurfaceMode } from '../../shell/context-surfaces'
+import { useLayoutViews } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
+import { isLocationInSync, readDeepLink, writeSearch, type DeepLink, type RoutingState } from './deep-link'
+
+/** Keeps the window and its address in step. Mounted once by the application's root. */
+export function useDeepLinkRouting(): void {
+  const isStarted = useRef(false)
+  useEffect(() => {
+    if (!isStarted.current) {
+      isStarted.current = true
+      void openFromAddress()
+    }
+    // In an editor the address is the host's.
+    return isVSCodeWebView() ? undefined : followWindow()
+  }, [])
+}
+
+/** Counts the links, so that of two quick steps through the history the later one wins. */
+let lastLink = 0
+let isOpening = false
+
+async function openFromAddress(): Promise<void> {
+  const link = readDeepLink(location.search)
+  if (link) await openLink(link)
+  writeAddress({ replace: true })
+}
+
+async function openLink(link: DeepLink): Promise<void> {
+  const own = (lastLink += 1)
+  isOpening = true
+  try {
+    if (link.sessionId) await openSessionTarget(link.sessionId, link.messageId)
+    if (own === lastLink && !openSettings(link)) openPanel(link, () => own === lastLink)
+  } finally {
+    if (own === lastLink) isOpening = false
+  }
+}
+
+/** A link without a settings page leaves the settings. */
+function openSettings({ settingsPage }: DeepLink): boolean {
+  const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
+  const isNamed = settingsPage !== null && useLayoutViews.getState().settings !== null
+  if (isNamed) setSettingsPage(settingsPage)
+  setSettingsDialogOpen(isNamed)
+  return isNamed
+}
+
+/** Panels belong to a folder, and a window that has just begun may not know its own yet. */
+function openPanel(link: DeepLink, isWanted: () => boolean): void {
+  const directory = getChatDirectory()
+  if (directory) return openPanelIn(directory, link)
+  const stop = useDirectoryStore.subscribe(({ currentDirectory }) => {
+    if (!currentDirectory) return
+    stop()
+    if (isWanted()) openPanelIn(getChatDirectory() ?? currentDirectory, link)
+  })
+}
+
+function openPanelIn(directory: string, { tab, diffFile }: DeepLink): void {
+  const { isMobile, showContextSurface, navigateToDiff, openContextDiff } = useUIStore.getState()
+  if (tab && tab !== 'chat' && hasSurface(tab)) showContextSurface(directory, tab)
+  if (!diffFile || (tab && tab !== 'diff') || !hasSurface('diff')) return
+  if (isMobile) navigateToDiff(diffFile)
+  else openContextDiff(directory, diffFile)
+}
+
+function hasSurface(mode: ContextSurfaceMode): boolean {
+  return useContextSurfaceViews.getState().surfaces[mode] !== undefined
+}
+
+// ---- the address follows the window, and the window the browser's history
+
+function followWindow(): () => void {
+  const stops = [
+    useSessionUiStore.subscribe((state, previous) => {
+      if (state.currentSessionId !== previous.currentSessionId) writeAddress()
+    }),
+    useUIStore.subscribe((state, previous) => {
+      const isSame = state.isSettingsDialogOpen === previous.isSettingsDialogOpen && state.settingsPage === previous.settingsPage
+      if (!isSame) writeAddress()
+    }),
+  ]
+  window.addEventListener('popstate', openFromHistory)
+  return () => {
+    for (const stop of stops) stop()
+    window.removeEventListener('popstate', openFromHistory)
+  }
+}
+
+async function openFromHistory(): Promise<void> {
+  const link = readDeepLink(location.search)
+  if (!link) return useUIStore.getState().setSettingsDialogOpen(false)
+  await openLink(link)
+  // Another session may have been opened while this one was looked up.
+  writeAddress({ replace: true })
+}
+
+function writeAddress({ replace = false } = {}): void {
+  const state = readRoutingState()
+  if (isOpening || isVSCodeWebView() || isLocationInSync(state, location.search)) return
+  const address = location.pathname + writeSearch(state, location.search) + location.hash
+  if (replace) history.replaceState(null, '', address)
+  else history.pushState(null, '', address)
+}
+
+function readRoutingState(): RoutingState {
+  const { isSettingsDialogOpen: isSettingsOpen, settingsPage } = useUIStore.getState()
+  return { sessionId: useSessionUiStore.getState().currentSessionId, isSettingsOpen, settingsPage }
+}

@@ -1,0 +1,40 @@
+import { useEffect } from 'react'
+import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { useLayoutViews } from '../../shell/layout-views'
+
+const longestWait = 10_000
+const waitWithoutIdleCallbacks = 3000
+
+/** Fetches the views that the user may open next, one after the other, so that the browser has them. */
+async function prefetchViews(signal: AbortSignal): Promise<void> {
+  const { pages, settings, dialogs } = useLayoutViews.getState()
+  const { surfaces, fileTree } = useContextSurfaceViews.getState()
+  const surfaceLoads = Object.values(surfaces).map((surface) => surface?.load)
+  for (const load of [...surfaceLoads, fileTree, settings, ...dialogs.map((dialog) => dialog.load), ...Object.values(pages)]) {
+    if (signal.aborted) return
+    await load?.().catch(() => {})
+  }
+}
+
+/** Waits until the browser has nothing better to do. Begins anew with each `generation`. */
+export function useIdlePrefetch(enabled: boolean, generation: number): void {
+  useEffect(() => {
+    if (!enabled) return
+    const stopped = new AbortController()
+    const start = () => void prefetchViews(stopped.signal)
+    const cancel = scheduleIdle(start)
+    return () => {
+      cancel()
+      stopped.abort()
+    }
+  }, [enabled, generation])
+}
+
+function scheduleIdle(task: () => void): () => void {
+  if ('requestIdleCallback' in window) {
+    const handle = requestIdleCallback(task, { timeout: longestWait })
+    return () => cancelIdleCallback(handle)
+  }
+  const timer = setTimeout(task, waitWithoutIdleCallbacks)
+  return () => clearTimeout(timer)
+}

@@ -1,0 +1,63 @@
+import { useEffect } from 'react'
+import { isWebRuntime } from '../../runtime/platform'
+import { getLocalStorage } from '../../runtime/storage'
+import { useInstalledAppMode } from '../../runtime/window-mode'
+import { text } from '../../sync/toasts'
+import { toast } from '../../ui/toast'
+
+/** The browser's offer to install the page, which it makes by an event and then leaves to the page. */
+type InstallOffer = Event & { prompt(): Promise<unknown>; userChoice: Promise<{ outcome: 'accepted' | 'dismissed' }> }
+
+const toastId = 'pwa-install'
+const dismissedKey = 'morvalen.installPrompt.dismissed'
+const shownKey = 'morvalen.installPrompt.shown'
+
+/** Once in a browser session, and never again to somebody who said no. */
+function mayOffer(): boolean {
+  return getLocalStorage().getItem(dismissedKey) !== 'true' && sessionStorage.getItem(shownKey) !== 'true'
+}
+
+/** Offers to install the page as an application, where the browser can do that. */
+export function usePwaInstallPrompt(): void {
+  const isInstalled = useInstalledAppMode()
+  useEffect(() => {
+    if (!isWebRuntime() || isInstalled) return
+    let offer: InstallOffer | null = null
+    const install = async () => {
+      const accepted = offer
+      offer = null
+      toast.dismiss(toastId)
+      await accepted?.prompt()
+      if ((await accepted?.userChoice)?.outcome === 'accepted') toast.success(text('pwa.installPrompt.started'))
+    }
+    const stopOffering = () => {
+      getLocalStorage().setItem(dismissedKey, 'true')
+      toast.dismiss(toastId)
+    }
+    const onOffer = (event: Event) => {
+      if (!('prompt' in event)) return
+      event.preventDefault()
+      offer = event as InstallOffer
+      if (!mayOffer()) return
+      sessionStorage.setItem(shownKey, 'true')
+      toast.info(text('pwa.installPrompt.description'), {
+        id: toastId,
+        duration: Infinity,
+        action: { label: text('pwa.installPrompt.action'), onClick: () => void install().catch(() => {}) },
+        cancel: { label: text('pwa.installPrompt.dismiss'), onClick: stopOffering },
+      })
+    }
+    const onInstalled = () => {
+      offer = null
+      toast.dismiss(toastId)
+      toast.success(text('pwa.installPrompt.installed'))
+    }
+    window.addEventListener('beforeinstallprompt', onOffer)
+    window.addEventListener('appinstalled', onInstalled)
+    return () => {
+      toast.dismiss(toastId)
+      window.removeEventListener('beforeinstallprompt', onOffer)
+      window.removeEventListener('appinstalled', onInstalled)
+    }
+  }, [isInstalled])
+}

@@ -1,0 +1,21 @@
+import { useConfigStore } from '../../config/config-store'
+import { loadAgents } from '../../config/load-agents'
+import { loadProviders } from '../../config/load-providers'
+
+const pause = 2000
+const mostRuns = 15
+const source = 'startupRecovery'
+
+/** Asks again for what OpenCode could not yet name when the window started. Answers how to stop. */
+export function recoverCatalogue(): () => void {
+  let runs = 0
+  const run = async () => {
+    runs += 1
+    if (runs === mostRuns) clearInterval(timer)
+    if (!useConfigStore.getState().providersLoaded) await loadProviders({ source })
+    if (!useConfigStore.getState().agentsLoaded) await loadAgents({ source })
+  }
+  const timer = setInterval(run, pause)
+  void run()
+  return () => clearInterval(timer)
+}

@@ -1,0 +1,40 @@
+import { useEffect } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { setCurrentSession } from '../../sessions/current-session'
+import { confirmRestoredSession, restoreLastActiveSession, type RestoreOutcome } from '../../sessions/restore-session'
+import { readPersistedSession } from '../../sessions/session-memory'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { readDeepLink } from '../routing/deep-link'
+
+// The window comes back to the session that was last on screen: it shows before the server has said a word, and is then
+// checked against the server's list.
+
+let check: () => Promise<RestoreOutcome> = restoreLastActiveSession
+let state: 'open' | 'running' | 'done' = 'open'
+
+/** Call it once, before anything is drawn. */
+export function showLastSession(): void {
+  const isOpen = useSessionUiStore.getState().currentSessionId !== null
+  // A session that the address names goes first.
+  const remembered = isOpen || readDeepLink(location.search)?.sessionId ? null : readPersistedSession()
+  if (!remembered) return
+  const { sessionId, directory } = remembered
+  const runtimeKey = getRuntimeKey()
+  setCurrentSession(sessionId, directory)
+  check = () => confirmRestoredSession({ runtimeKey, sessionId })
+}
+
+export function useRestoredSessionCheck(): void {
+  const isInitialized = useConfigStore((config) => config.isInitialized)
+  useEffect(() => void checkRestoredSession(), [isInitialized])
+}
+
+async function checkRestoredSession(): Promise<void> {
+  if (state !== 'open') return
+  state = 'running'
+  const { isInitialized: couldAnswer } = useConfigStore.getState()
+  const outcome = await check()
+  state = outcome === 'failed' && !couldAnswer ? 'open' : 'done'
+  if (state === 'open' && useConfigStore.getState().isInitialized) void checkRestoredSession()
+}

@@ -1,0 +1,12 @@
+import { useI18n } from '../../i18n/i18n-provider'
+
+/** The server is older than this application can work with. */
+export function ServerOutdatedScreen({ version }: { version: string }) {
+  const { t } = useI18n()
+  return (
+    <>
+      <h1 className="text-title font-semibold tracking-tight">{t('startup.serverOutdated.title')}</h1>
+      <p className="text-muted-foreground">{t('startup.serverOutdated.description', { version })}</p>
+    </>
+  )
+}

@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react'
+import {
+  type DesktopBootOutcome, type DesktopBootScreen, getDesktopBootOutcome, readDesktopBootOutcomeStatus, resolveDesktopBootScreen,
+} from '../../runtime/desktop-bridge'
+import { isDesktopShell } from '../../runtime/platform'
+import { readSplash, sayOnSplash } from './splash'
+
+export type DesktopBoot = {
+  /** Fixed for the page's life. */
+  isDesktopShell: boolean
+  /** Whether the shell has said which server this window starts on. */
+  status: ReturnType<typeof readDesktopBootOutcomeStatus>
+  outcome: DesktopBootOutcome | null
+  screen: DesktopBootScreen | null
+}
+
+const firstPoll = 200
+const longestPoll = 2000
+const patience = 50
+const malformedText = 'Desktop startup failed — please restart the app.'
+const slowText = 'Desktop startup is taking longer than expected...'
+
+function readDesktopBoot(): DesktopBoot {
+  const isDesktop = isDesktopShell()
+  const outcome = getDesktopBootOutcome()
+  const screen = resolveDesktopBootScreen({ isDesktopShell: isDesktop, bootOutcome: outcome })
+  return { isDesktopShell: isDesktop, status: readDesktopBootOutcomeStatus(), outcome, screen }
+}
+
+/** The desktop shell's verdict about the window's server. It may come after the page. */
+export function useDesktopBoot(): DesktopBoot {
+  const [boot, setBoot] = useState(readDesktopBoot)
+  const isWaiting = boot.isDesktopShell && boot.status === 'not-injected'
+
+  useEffect(() => {
+    if (!isWaiting) return
+    let polls = 0
+    let timer = setTimeout(poll, firstPoll)
+    function poll(): void {
+      polls += 1
+      const next = readDesktopBoot()
+      if (next.status !== 'not-injected') return setBoot(next)
+      if (polls >= patience && !readSplash().includes('taking longer')) sayOnSplash(slowText)
+      timer = setTimeout(poll, Math.min(firstPoll * 1.1 ** polls, longestPoll))
+    }
+    return () => clearTimeout(timer)
+  }, [isWaiting])
+
+  useEffect(() => {
+    if (boot.isDesktopShell && boot.status === 'malformed') sayOnSplash(malformedText)
+  }, [boot])
+
+  return boot
+}

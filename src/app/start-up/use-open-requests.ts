@@ -1,0 +1,60 @@
+import { useEffect } from 'react'
+import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRequests } from '../../runtime/desktop-windows'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { setCurrentSession } from '../../sessions/current-session'
+import { openSessionTarget } from '../../sessions/open-session-target'
+import { openNewSessionDraft } from '../../sessions/session-draft'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { markSessionNotificationsViewed } from '../../sync/session-notification-store'
+
+// Hosts, notifications and other parts of the page open sessions by events on the window.
+
+type Detail = Record<string, unknown>
+
+const listeners: Record<string, (detail: Detail) => void> = {
+  'morvalen:open-session': (detail) => void openSession(detail),
+  'morvalen:open-draft-session': openDraft,
+  'morvalen:open-mini-chat': () => {
+    invokeDesktopCommand('desktop_open_draft_mini_chat_window', { directory: '', projectId: null, ...miniChatWindowArgs() }).catch(() => {})
+  },
+  focus: () => {
+    const { currentSessionId } = useSessionUiStore.getState()
+    if (currentSessionId) markSessionNotificationsViewed(currentSessionId)
+  },
+}
+
+function readText(value: unknown): string | null {
+  return (typeof value === 'string' && value.trim()) || null
+}
+
+async function openSession({ sessionId, directory, runtimeKey, messageId }: Detail): Promise<void> {
+  const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
+  if (!id) return
+  if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return
+  if (folder) setCurrentSession(id, folder)
+  else void openSessionTarget(id, readText(messageId))
+}
+
+function openDraft({ directory, projectId }: Detail): void {
+  const [directoryOverride, selectedProjectId] = [directory, projectId].map(readText)
+  useUIStore.getState().setSessionSwitcherOpen(false)
+  if (!directoryOverride && !selectedProjectId) return openNewSessionDraft({ target: 'chat' })
+  openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride: Boolean(directoryOverride) })
+}
+
+/** Opens what others ask for, also what they asked for before this window could listen. */
+export function useOpenRequests(): void {
+  useEffect(() => {
+    const stopped = new AbortController()
+    for (const [event, listen] of Object.entries(listeners)) {
+      const listener = (sent: Event) => listen(((sent as CustomEvent<unknown>).detail ?? {}) as Detail)
+      window.addEventListener(event, listener, { signal: stopped.signal })
+    }
+    void takePendingOpenSessionRequests().then(async (requests) => {
+      for (const { sessionId, messageId } of requests) await openSessionTarget(sessionId, messageId)
+    })
+    return () => stopped.abort()
+  }, [])
+}

@@ -1,0 +1,17 @@
+import { useEffect } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { syncDesktopSettings } from '../../shell/settings-sync'
+
+/** The page's start has asked for the settings. Here they are asked for again: at another server, and where that failed. */
+export function useServerSettings(runtimeGeneration: number): void {
+  useEffect(() => {
+    if (runtimeGeneration > 0) void syncDesktopSettings({ bootstrap: false })
+  }, [runtimeGeneration])
+
+  const isConnected = useConfigStore((state) => state.isConnected)
+  const hasFailed = useProjectsStore((state) => state.serverSnapshotFailed)
+  useEffect(() => {
+    if (isConnected && hasFailed) void syncDesktopSettings()
+  }, [isConnected, hasFailed])
+}

@@ -1,0 +1,57 @@
+import { useCallback, useEffect, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { initializeApp } from '../../config/initialize-app'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { keepStarting } from './keep-starting'
+import { recoverCatalogue } from './recover-catalogue'
+
+export type WindowStart = {
+  /** Many tries have failed. It goes on trying all the same. */
+  hasFailed: boolean
+  /** The user's own try runs. */
+  isRetrying: boolean
+  retry(): void
+  /** Another server: what was tried with the one before no longer counts. */
+  restart(): void
+}
+
+/** Gets the window from "no server yet" to "ready". `isSkipped`: its host does. */
+export function useWindowStart({ isSkipped }: { isSkipped: boolean }): WindowStart {
+  const isInitialized = useConfigStore((state) => state.isInitialized)
+  const [hasFailed, setFailed] = useState(false)
+  const [isRetrying, setRetrying] = useState(false)
+  const [round, setRound] = useState(0)
+
+  useEffect(() => {
+    if (!isSkipped && !useConfigStore.getState().isInitialized) void initializeApp()
+  }, [isSkipped, round])
+  useEffect(() => {
+    if (isSkipped || isInitialized) return
+    const stop = keepStarting(() => setFailed(true))
+    return () => {
+      stop()
+      setFailed(false)
+    }
+  }, [isSkipped, isInitialized, round])
+
+  const isConnected = useConfigStore((state) => state.isConnected) && !isSkipped
+  const hasCatalogue = useConfigStore(({ providersLoaded, agentsLoaded }) => providersLoaded && agentsLoaded)
+  useEffect(() => {
+    if (isConnected && !hasCatalogue) return recoverCatalogue()
+  }, [isConnected, hasCatalogue])
+
+  const directory = useDirectoryStore((state) => (state.isSwitchingDirectory ? null : state.currentDirectory))
+  useEffect(() => {
+    if (isConnected && directory !== null) opencodeClient.setDirectory(directory)
+  }, [isConnected, directory])
+
+  const retry = async () => {
+    if (isRetrying) return
+    setRetrying(true)
+    await initializeApp()
+    setRetrying(false)
+  }
+  const restart = useCallback(() => setRound((last) => last + 1), [])
+  return { hasFailed, isRetrying, retry, restart }
+}

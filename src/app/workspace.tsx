@@ -1,0 +1,43 @@
+import { memo } from 'react'
+import { opencodeClient } from '../runtime/opencode/client'
+import { isDesktopShell } from '../runtime/platform'
+import { useDirectoryStore } from '../sessions/directory-store'
+import { useWindowParts } from '../shell/window-parts'
+import { SyncProvider } from '../sync/sync-provider'
+import { AppLinkConfirmDialog } from '../ui/app-link-dialog'
+import { SharedTrustDialog } from '../ui/shared-trust-dialog'
+import { TooltipProvider } from '../ui/tooltip'
+import { AppEffects } from './effects/app-effects'
+import { LazyView } from './layout/lazy-view'
+import { MainLayout } from './layout/main-layout'
+import { ProjectConfigErrorToast } from './start-up/project-config-error-toast'
+
+/** Everything that works with a server. It is made anew for each. */
+export const Workspace = memo(function Workspace() {
+  const directory = useDirectoryStore((state) => state.currentDirectory)
+  return (
+    <SyncProvider sdk={opencodeClient.getSdkClient()} directory={directory}>
+      <Content />
+    </SyncProvider>
+  )
+})
+
+/** Of what changes around it only those parts draw again that read it. */
+const Content = memo(function Content() {
+  const dialogs = useWindowParts((state) => state.dialogs)
+  return (
+    <TooltipProvider delayDuration={300} skipDelayDuration={150}>
+      {/* The desktop shell's window has a backdrop of its own. */}
+      <div className={isDesktopShell() ? 'h-dvh' : 'h-dvh bg-background'}>
+        <AppEffects backgroundWorkEnabled />
+        <ProjectConfigErrorToast />
+        <MainLayout />
+        <AppLinkConfirmDialog />
+        <SharedTrustDialog />
+        {dialogs.map((load, index) => (
+          <LazyView key={index} load={load} props={{}} onFailure={() => {}} />
+        ))}
+      </div>
+    </TooltipProvider>
+  )
+})

@@ -1,0 +1,53 @@
+import { useId, useState } from 'react'
+import { registerContextSurface, useSurfaceFrame, type SurfacePlace } from '../../shell/context-surface-views'
+import { registerFullPage, registerSidebar } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
+import { useTickerCount } from '../../ui/use-ticker'
+
+// Plain views for the places of the window, so that tests can open, move and close panels without knowing any feature.
+
+export function enterPlainViews(): void {
+  registerSidebar({ load: async () => PlainSidebar })
+  registerFullPage('isSourceBoardOpen', { load: async () => PlainPage })
+  for (const mode of ['notes', 'browser', 'terminal', 'walkthrough', 'pr'] as const) {
+    registerContextSurface(mode, { load: async () => PlainSurface })
+  }
+}
+
+function PlainSidebar() {
+  const isBoardOpen = useUIStore((state) => state.isSourceBoardOpen)
+  const setBoardOpen = useUIStore((state) => state.setSourceBoardOpen)
+  return (
+    <div className="p-2 text-muted-foreground">
+      <p className="px-2 py-1.5">Document the storage layer</p>
+      <button type="button" className="h-8 rounded-md px-2 hover:bg-hover" onClick={() => setBoardOpen(!isBoardOpen)}>
+        Board
+      </button>
+    </div>
+  )
+}
+
+function PlainPage() {
+  return <h1 className="p-4 text-title">The board</h1>
+}
+
+let lastBirth = 0
+
+/** Tells whether it is still the same view, whether it rests, and keeps what is typed in it. */
+function PlainSurface({ tab, visible }: SurfacePlace) {
+  const id = useId()
+  const [birth] = useState(() => (lastBirth += 1))
+  const beats = useTickerCount(true, 'beat')
+  const { isInteractive } = useSurfaceFrame()
+  return (
+    <div className="flex flex-col gap-2 p-4">
+      <p data-testid="plain-surface" data-beats={beats} data-resting={!visible || !isInteractive}>
+        View {birth} of {tab.id}
+      </p>
+      <label htmlFor={id} className="text-muted-foreground">
+        Text
+      </label>
+      <input id={id} className="h-8 rounded-md border bg-transparent px-2" />
+    </div>
+  )
+}

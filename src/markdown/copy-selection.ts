@@ -1,0 +1,72 @@
+import { copyTextToClipboard } from '../runtime/clipboard'
+import type { CopyFormat } from './decoration-context'
+import { getMarkdownSelectionText } from './selection-to-markdown'
+
+// Copying out of a rendered text gives the markdown it came from, not the page's loose words.
+
+type CopyHandlers = { count: number; getCopyFormat: () => CopyFormat; remove(): void }
+
+/** One set for each document, however many texts are in it. */
+const handlers = new WeakMap<Document, CopyHandlers>()
+
+/** The format is asked of whoever registered last. */
+export function registerMarkdownCopyHandlers(owner: Document, getCopyFormat?: () => CopyFormat): () => void {
+  const registered = handlers.get(owner) ?? install(owner)
+  handlers.set(owner, registered)
+  registered.count += 1
+  if (getCopyFormat) registered.getCopyFormat = getCopyFormat
+  return () => {
+    registered.count -= 1
+    if (registered.count > 0) return
+    registered.remove()
+    handlers.delete(owner)
+  }
+}
+
+function install(owner: Document): CopyHandlers {
+  const view = owner.defaultView
+  const installed: CopyHandlers = {
+    count: 0,
+    getCopyFormat: () => 'markdown',
+    remove() {
+      owner.removeEventListener('copy', handleCopy, { capture: true })
+      view?.removeEventListener('morvalen:copy', handleCopyCommand)
+    },
+  }
+  function handleCopy(event: ClipboardEvent): void {
+    const payload = event.clipboardData && readSelection(owner, installed.getCopyFormat())
+    if (!event.clipboardData || !payload) return
+    event.preventDefault()
+    event.stopPropagation()
+    event.clipboardData.setData('text/plain', payload.text)
+    if (payload.html) event.clipboardData.setData('text/html', payload.html)
+  }
+  /** The application's own copy command, which copies by itself unless somebody cancels this. */
+  function handleCopyCommand(event: Event): void {
+    const payload = readSelection(owner, installed.getCopyFormat())
+    if (!payload) return
+    event.preventDefault()
+    void copyTextToClipboard(payload.text)
+  }
+  owner.addEventListener('copy', handleCopy, { capture: true })
+  view?.addEventListener('morvalen:copy', handleCopyCommand)
+  return installed
+}
+
+function readSelection(owner: Document, format: CopyFormat): { text: string; html: string } | null {
+  const selection = owner.getSelection()
+  if (selection?.rangeCount !== 1 || selection.isCollapsed) return null
+  const range = selection.getRangeAt(0)
+  const code = codeLinesAround(range.startContainer)
+  if (code && code === codeLinesAround(range.endContainer)) return { text: range.toString(), html: '' }
+  const text = getMarkdownSelectionText(range, format)
+  if (!text) return null
+  const holder = owner.createElement('div')
+  holder.append(range.cloneContents())
+  return { text, html: holder.innerHTML }
+}
+
+function codeLinesAround(node: Node): Element | null {
+  const element = node instanceof Element ? node : node.parentElement
+  return element?.closest('pre code[data-md-code-lines]') ?? null
+}

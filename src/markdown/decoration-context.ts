@@ -1,0 +1,45 @@
+// What decorating a rendered text takes beside its elements: the words on the buttons, what the person prefers, and the ways out.
+
+/** Which buttons a diagram has. */
+export type DiagramControls = { showPanZoomControls: boolean; copy: boolean; download: boolean }
+
+export const allDiagramControls: DiagramControls = { showPanZoomControls: true, copy: true, download: true }
+
+export type MarkdownLabels = {
+  copy: string
+  copied: string
+  enableCodeWrap: string
+  disableCodeWrap: string
+  enableTableWrap: string
+  disableTableWrap: string
+  copyTable: string
+  downloadTable: string
+  copyDiagram: string
+  downloadDiagram: string
+  zoomInDiagram: string
+  zoomOutDiagram: string
+  resetDiagramView: string
+  previewLabel: string
+  previewTitle: string
+}
+
+/** A drawing, or the same as text; neither when the source is no diagram. */
+export type RenderedDiagram = { svg?: string; ascii?: string }
+
+/** How selected text is copied: as the markdown it came from, or as it reads. */
+export type CopyFormat = 'markdown' | 'plain'
+
+export type MarkdownDecorationContext = {
+  labels: MarkdownLabels
+  mermaidControls: DiagramControls
+  codeBlockLineWrap: boolean
+  onToggleCodeBlockLineWrap(): void
+  tableCellWrap: boolean
+  onToggleTableCellWrap(): void
+  renderMermaid(source: string): RenderedDiagram
+  /** Another text when diagrams would be drawn otherwise. */
+  diagramLook: string
+  /** Present where pages of this machine can be shown inside the application. */
+  onPreviewLoopback?(url: string): void
+  getCopyFormat?(): CopyFormat
+}

@@ -1,0 +1,17 @@
+import { registerCustomTheme as registerWithDiffViews, resolveTheme } from '@pierre/diffs'
+import type { ThemeRegistration } from 'shiki/core'
+
+const names = new Set<string>()
+
+/** Makes a theme known to all diff views. `load` runs when it is first needed and answers a theme of the same name. */
+export function registerCustomTheme(name: string, load: () => Promise<ThemeRegistration>): void {
+  if (names.has(name)) {
+    console.error('SharedHighlight.registerCustomTheme: theme name already registered', name)
+    return
+  }
+  registerWithDiffViews(name, load)
+  names.add(name)
+}
+
+/** The themes that all diff views share. */
+export const themeResolver = { registerTheme: registerCustomTheme, resolveTheme }

@@ -1,0 +1,17 @@
+const escapes: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => escapes[character] ?? character)
+}
+
+/** For text out of markdown, where "&ouml;" already stands for one character. */
+export function escapeWrittenText(text: string): string {
+  return text.replace(/[<>"']|&(?!(?:#\d{1,7}|#x[\da-f]{1,6}|\w+);)/gi, (character) => escapes[character] ?? character)
+}
+
+const characters: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', '#39': "'", nbsp: '\u00A0' }
+
+/** Undoes what `escapeHtml` and the browser write; any other name is text. */
+export function unescapeHtml(html: string): string {
+  return html.includes('&') ? html.replace(/&(amp|lt|gt|quot|#39|nbsp);/g, (_, name: string) => characters[name] ?? '') : html
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { type FileReference, findPathsInCode, parseFileReference } from './file-reference'
+
+test.each<[string, FileReference | null]>([
+  ['src/app.ts', { path: 'src/app.ts' }],
+  [' "./src/app.ts" ', { path: './src/app.ts' }],
+  ['app.ts:12', { path: 'app.ts', line: 12 }],
+  ['src/app.ts:7:2; and more', { path: 'src/app.ts', line: 7, column: 2 }],
+  ['src/app.ts:10-12', { path: 'src/app.ts', line: 10, endLine: 12 }],
+  ['src/app.ts:10-5', null],
+  ['src/app.ts#l5c3', { path: 'src/app.ts', line: 5, column: 3 }],
+  ['C:\\work\\app.ts:3', { path: 'C:\\work\\app.ts', line: 3 }],
+  ['file:///home/me/app.ts', { path: '/home/me/app.ts' }],
+  ['src/', { path: 'src/' }],
+  ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/'].map((text): [string, null] => [text, null]),
+])('%j', (text, reference) => {
+  expect(parseFileReference(text)).toEqual(reference)
+})
+
+test('finds paths in what programs print', () => {
+  const output = 'src/a.ts:12:5 error\n  at run (./lib/b.js:3)\nhttps://x.test/c.ts and/or 1/2 C:\\d\\e.cs, "f/g.h"'
+  const found = findPathsInCode(output)
+  expect(found.map(({ raw }) => raw)).toEqual(['src/a.ts:12:5', './lib/b.js:3', 'C:\\d\\e.cs', 'f/g.h'])
+  expect(found.every(({ start, end, raw }) => output.slice(start, end) === raw)).toBe(true)
+})

@@ -1,0 +1,318 @@
+import { applyMarkdownCodeBlockWrapState } from './decorate-code'
+import { decorateMarkdown } from './decorate-markdown'
+import type { MarkdownDecorationContext } from './decoration-context'
+import { createDiagramViewportManager, type DiagramViewportManager, hasDiagramBlock } from './diagram-viewport'
+import { markdownDomCache, type MarkdownDomCacheKey } from './dom-cache'
+import { findFinishedBlocks, renderMarkdownBlocks, renderMarkdownNow, type RenderedMarkdownBlock } from './markdown-html'
+import type { ImageMode, RawHtmlMode } from './markdown-parser'
+import { applyMarkdownTableWrapState } from './markdown-tables'
+import { disclosureTitle, enterClass, enterDelay, morphBlock } from './morph-block'
+import { patchHighlightedFence } from './open-fence'
+import { createTableLayout, type TableLayout } from './table-layout'
+import { digestKey, digestText } from './text-digest'
+
+export type MarkdownViewInput = {
+  text: string
+  streaming: boolean
+  imageMode: ImageMode
+  rawHtml: RawHtmlMode
+  context: MarkdownDecorationContext
+  /** Null: the elements are made anew each time the text is shown. */
+  domCacheKey: MarkdownDomCacheKey | null
+  /** Tables get their widths when no more rows will come. */
+  tableLayoutSettled: boolean
+}
+
+/** So long colours may take before a text that goes on shows without them. */
+const patience = 120
+
+const signatureName = 'data-md-decoration'
+
+/**
+ * Keeps the elements of one rendered text in step with it, and touches as few of them as possible: a block that says the same
+ * stays as it is, code that grows is added to, and only what did change is replaced.
+ */
+export class MarkdownView {
+  private input: MarkdownViewInput | null = null
+  /** What the page shows. It may be further than a result that took long. */
+  private shownText = ''
+  private isRendering = false
+  private isLate = false
+  private isGone = false
+  /** The elements may be kept for later under this key, unless a button still says that it has copied. */
+  private keepable: { key: MarkdownDomCacheKey; copiedLabel: string } | null = null
+  private diagrams: DiagramViewportManager | null = null
+  private readonly tables: TableLayout
+
+  constructor(private readonly content: HTMLElement) {
+    this.tables = createTableLayout(content, () => {
+      const { context, tableLayoutSettled = false } = this.input ?? {}
+      return { wrap: context?.tableCellWrap ?? true, isSettled: tableLayoutSettled }
+    })
+  }
+
+  /** Before the browser paints: an empty place is filled at once, from what was kept or with what needs no waiting. */
+  show(input: MarkdownViewInput): void {
+    const previous = this.input
+    this.input = input
+    this.keepable = null
+    if (previous) this.applyWrapStates(previous.context, input.context)
+    // Elements of an earlier view, which took its hold of the diagrams along.
+    else this.refreshDiagrams()
+    if (this.content.hasChildNodes() || !input.text) return
+    if (this.restore(input)) return
+    const blocks = renderMarkdownNow(input.text, input)
+    this.content.append(createBlocks(blocks, input.context))
+    this.shownText = input.text
+    if (blocks.some(({ hasDiagram }) => hasDiagram)) this.refreshDiagrams()
+    if (input.tableLayoutSettled) this.tables.layOut('now')
+  }
+
+  /** After that: colours, and whatever changed in the text. */
+  follow(): void {
+    const { input } = this
+    if (!input) return
+    if (input.streaming) this.update(input)
+    // Effects may run before the browser has painted what is there.
+    else afterPaint(() => !this.isGone && this.input === input && this.update(input))
+  }
+
+  private update(input: MarkdownViewInput): void {
+    if (!input.streaming && this.showsAllOf(findFinishedBlocks(input.text, input), input.context)) return this.settle(input, 'soon')
+    if (this.isRendering) {
+      if (this.isLate) this.showNow()
+      return
+    }
+    void this.render()
+  }
+
+  dispose(): void {
+    this.isGone = true
+    this.keep()
+    this.tables.dispose()
+    this.diagrams?.cleanup()
+  }
+
+  // ---- rendering
+
+  /** One text at a time. Those that come meanwhile don't make its result worthless: it shows, and the newest one is next. */
+  private async render(): Promise<void> {
+    this.isRendering = true
+    try {
+      for (let rendered: MarkdownViewInput | null = null; this.input && rendered !== this.input; ) {
+        rendered = this.input
+        const blocks = await this.renderPatiently(rendered)
+        if (this.isGone) return
+        if (this.isStillWanted(rendered)) this.reconcile(blocks, rendered.text)
+      }
+    } finally {
+      this.isRendering = false
+    }
+  }
+
+  /** What is finished before the rest shows meanwhile. */
+  private async renderPatiently(input: MarkdownViewInput): Promise<RenderedMarkdownBlock[]> {
+    const timer = window.setInterval(() => {
+      this.isLate = true
+      this.showNow()
+    }, patience)
+    try {
+      return await renderMarkdownBlocks(input.text, input)
+    } finally {
+      window.clearInterval(timer)
+      this.isLate = false
+    }
+  }
+
+  private showNow(): void {
+    if (!this.isGone && this.input) this.reconcile(renderMarkdownNow(this.input.text, this.input), this.input.text)
+  }
+
+  private isStillWanted(rendered: MarkdownViewInput): boolean {
+    const now = this.input
+    if (!now || now === rendered) return now !== null
+    if (this.shownText.length > rendered.text.length && this.shownText.startsWith(rendered.text)) return false
+    const isSameKind = now.imageMode === rendered.imageMode && now.rawHtml === rendered.rawHtml
+    return isSameKind && now.streaming && rendered.streaming && now.text.startsWith(rendered.text)
+  }
+
+  // ---- elements
+
+  private reconcile(blocks: readonly RenderedMarkdownBlock[], text: string): void {
+    const { content, input } = this
+    if (!input) return
+    this.shownText = text
+    const hadTables = input.tableLayoutSettled && content.querySelector('[data-md-table-layout="fixed"]') !== null
+    const disclosures = readDisclosures(content)
+    const counts = { entered: 0 }
+    let touchesDiagrams = false
+    blocks.forEach((block, index) => {
+      const shown = content.children[index]
+      if (shown && isShown(shown, block, input.context)) return
+      touchesDiagrams ||= block.hasDiagram || (shown !== undefined && hasDiagramBlock(shown))
+      if (shown) updateBlock(shown, block, input.context)
+      else content.append(this.createEntering(block, input, index > 0, counts))
+    })
+    while (content.children.length > blocks.length) {
+      const surplus = content.lastElementChild
+      touchesDiagrams ||= surplus !== null && hasDiagramBlock(surplus)
+      surplus?.remove()
+    }
+    if (touchesDiagrams) this.refreshDiagrams()
+    restoreDisclosures(content, disclosures)
+    this.settle(input, hadTables ? 'now' : 'soon')
+  }
+
+  /** What a growing text gains appears softly, one block after the other. */
+  private createEntering(block: RenderedMarkdownBlock, input: MarkdownViewInput, isLater: boolean, counts: { entered: number }): Element {
+    const created = createBlock(block, input.context)
+    if (!input.streaming || !isLater) return created
+    for (const element of created.children) {
+      element.classList.add(enterClass)
+      if (counts.entered > 0 && element instanceof HTMLElement) {
+        element.style.setProperty(enterDelay, `${Math.min(counts.entered, 4) * 55}ms`)
+      }
+    }
+    counts.entered += 1
+    return created
+  }
+
+  private showsAllOf(blocks: RenderedMarkdownBlock[] | null, context: MarkdownDecorationContext): boolean {
+    const { children } = this.content
+    return blocks?.length === children.length && blocks.every((block, index) => isShown(children[index], block, context))
+  }
+
+  private settle(input: MarkdownViewInput, tables: 'now' | 'soon'): void {
+    if (input.domCacheKey) this.keepable = { key: input.domCacheKey, copiedLabel: input.context.labels.copied }
+    if (input.tableLayoutSettled) this.tables.layOut(tables)
+  }
+
+  private refreshDiagrams(): void {
+    if (this.diagrams) this.diagrams.refresh()
+    else if (hasDiagramBlock(this.content)) this.diagrams = createDiagramViewportManager(this.content)
+  }
+
+  /** In place: the button that was pressed keeps the focus. */
+  private applyWrapStates(before: MarkdownDecorationContext, now: MarkdownDecorationContext): void {
+    const { codeBlockLineWrap, tableCellWrap, labels } = now
+    if (before.codeBlockLineWrap !== codeBlockLineWrap) applyMarkdownCodeBlockWrapState(this.content, codeBlockLineWrap, labels)
+    if (before.tableCellWrap !== tableCellWrap) applyMarkdownTableWrapState(this.content, tableCellWrap, labels)
+  }
+
+  // ---- elements that are kept while nobody sees them
+
+  private restore({ domCacheKey, context }: MarkdownViewInput): boolean {
+    const fragment = domCacheKey && markdownDomCache.take(domCacheKey)
+    if (!domCacheKey || !fragment) return false
+    this.content.append(fragment)
+    applyMarkdownCodeBlockWrapState(this.content, context.codeBlockLineWrap, context.labels)
+    applyMarkdownTableWrapState(this.content, context.tableCellWrap, context.labels)
+    this.keepable = { key: domCacheKey, copiedLabel: context.labels.copied }
+    return true
+  }
+
+  private keep(): void {
+    const { content, keepable } = this
+    if (!keepable || !content.hasChildNodes() || !canBeKept(content, keepable.copiedLabel)) return
+    for (const element of content.querySelectorAll<HTMLElement>(`.${enterClass}`)) {
+      element.classList.remove(enterClass)
+      element.style.removeProperty(enterDelay)
+    }
+    const fragment = document.createDocumentFragment()
+    fragment.append(...content.childNodes)
+    markdownDomCache.store({ ...keepable.key, fragment })
+  }
+}
+
+function afterPaint(callback: () => void): void {
+  requestAnimationFrame(() => setTimeout(callback))
+}
+
+/** Not while somebody is doing something with it. */
+function canBeKept(content: Element, copiedLabel: string): boolean {
+  if (hasDiagramBlock(content) || [...content.childNodes].some((node) => !(node instanceof Element && node.hasAttribute('data-md-id')))) {
+    return false
+  }
+  if (content.querySelector('[data-md-copy-pending], [data-md-menu]:not(.hidden)')) return false
+  if ([...content.querySelectorAll('[data-md-action]')].some((button) => button.getAttribute('title') === copiedLabel)) return false
+  const selection = content.ownerDocument.getSelection()
+  return !selection || selection.isCollapsed || selection.rangeCount === 0 || !selection.getRangeAt(0).intersectsNode(content)
+}
+
+// ---- one block
+
+/** All at once: one look for code, tables and links finds those of every block. */
+function createBlocks(blocks: readonly RenderedMarkdownBlock[], context: MarkdownDecorationContext): DocumentFragment {
+  const fragment = document.createDocumentFragment()
+  const holder = document.createElement('div')
+  holder.innerHTML = blocks.map(({ html }) => `<div data-md-block="" style="display:contents">${html}</div>`).join('')
+  decorateMarkdown(holder, context)
+  blocks.forEach((block, index) => {
+    const element = holder.children[index]
+    if (element) nameBlock(element, block, context)
+  })
+  fragment.append(...holder.childNodes)
+  return fragment
+}
+
+function createBlock(block: RenderedMarkdownBlock, context: MarkdownDecorationContext): Element {
+  return createBlocks([block], context).firstElementChild ?? document.createElement('div')
+}
+
+function nameBlock(element: Element, block: RenderedMarkdownBlock, context: MarkdownDecorationContext): void {
+  element.setAttribute('data-md-id', block.id)
+  element.setAttribute(signatureName, signatureOf(block, context))
+}
+
+function isShown(element: Element | undefined, block: RenderedMarkdownBlock, context: MarkdownDecorationContext): boolean {
+  return element?.getAttribute('data-md-id') === block.id && element.getAttribute(signatureName) === signatureOf(block, context)
+}
+
+function updateBlock(element: Element, block: RenderedMarkdownBlock, context: MarkdownDecorationContext): void {
+  const shownId = element.getAttribute('data-md-id') ?? ''
+  if (element.getAttribute(signatureName) === signatureOf(block, context)) {
+    const patch = block.patchFrom?.(shownId)
+    if (patch && patchHighlightedFence(element, patch)) return element.setAttribute('data-md-id', block.id)
+  }
+  const next = createBlock(block, context)
+  if (shownId === block.id) return element.replaceWith(next)
+  morphBlock(element, next)
+  nameBlock(element, block, context)
+}
+
+/** Differs when the same markup would be decorated otherwise. Wrapping is left out: it is changed in place. */
+function signatureOf(block: RenderedMarkdownBlock, context: MarkdownDecorationContext): string {
+  return block.hasDiagram ? `${signOfContext(context)} ${context.diagramLook}` : signOfContext(context)
+}
+
+const contextSigns = new WeakMap<MarkdownDecorationContext, string>()
+
+function signOfContext(context: MarkdownDecorationContext): string {
+  const known = contextSigns.get(context)
+  if (known !== undefined) return known
+  const { labels, mermaidControls, onPreviewLoopback } = context
+  const sign = digestKey(digestText(JSON.stringify([labels, mermaidControls, onPreviewLoopback !== undefined])))
+  contextSigns.set(context, sign)
+  return sign
+}
+
+// ---- disclosures
+
+type DisclosureState = { title: string; isOpen: boolean }
+
+function readDisclosures(content: Element): DisclosureState[] {
+  return disclosuresIn(content).map((element) => ({ title: disclosureTitle(element), isOpen: element.hasAttribute('open') }))
+}
+
+/** What a person has opened or closed stays so, also where a block was made anew. */
+function restoreDisclosures(content: Element, states: readonly DisclosureState[]): void {
+  if (states.length === 0) return
+  disclosuresIn(content).forEach((element, index) => {
+    const state = states[index]
+    if (state?.title === disclosureTitle(element)) element.toggleAttribute('open', state.isOpen)
+  })
+}
+
+function disclosuresIn(content: Element): Element[] {
+  return [...content.getElementsByTagName('details')].filter((element) => element.hasAttribute('data-md-details'))
+}

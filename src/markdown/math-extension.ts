@@ -1,0 +1,40 @@
+import type { TokenizerAndRendererExtension } from 'marked'
+import { findLineStart } from './disclosure-extension'
+import { escapeHtml } from './escape-html'
+
+// Finds formulas: $x$ and \(x\) in a line, $$x$$ and \[x\] by themselves. Here they stay as they are written, inside an element
+// that marks them; formulas.ts typesets them in the finished markup.
+
+/** A price is no formula: nothing blank inside the dollar signs, and no digit behind them. */
+const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?![\d$])/
+const inlineBrackets = /^\\\(((?:[^\n]|\n(?!\s*\n))+?)\\\)/
+const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
+const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
+
+export const mathBlockExtension: TokenizerAndRendererExtension = {
+  name: 'mathBlock',
+  level: 'block',
+  start: (source) => findLineStart(source, /\n {0,3}(?:\$\$|\\\[)/),
+  tokenizer(source) {
+    const found = displayBlock.exec(source)
+    const isFormula = found && (found[1] ?? found[2] ?? '').trim() && !/\n[ \t]*\n/.test(found[0].trimEnd())
+    return isFormula ? { type: 'mathBlock', raw: found[0], text: found[0].trim() } : undefined
+  },
+  renderer: ({ text }) => `${markFormula(text, 'display')}\n`,
+}
+
+export const mathInlineExtension: TokenizerAndRendererExtension = {
+  name: 'mathInline',
+  level: 'inline',
+  start: (source) => /\$|\\\(/.exec(source)?.index,
+  tokenizer(source) {
+    const display = displayInText.exec(source)
+    const found = display ?? inlineDollars.exec(source) ?? inlineBrackets.exec(source)
+    return found ? { type: 'mathInline', raw: found[0], text: found[0], display: display !== null } : undefined
+  },
+  renderer: ({ text, display }) => markFormula(text, display ? 'display' : 'inline'),
+}
+
+function markFormula(source: string, place: 'inline' | 'display'): string {
+  return `<span data-md-math="${place}">${escapeHtml(source)}</span>`
+}

@@ -1,0 +1,53 @@
+import morphdom from 'morphdom'
+
+export const enterClass = 'mv-md-block-enter'
+export const enterDelay = '--mv-md-enter-delay'
+
+/**
+ * Makes the elements of a shown block those of its newer version. What is the same stays untouched, with whatever is selected,
+ * opened or still appearing in it.
+ */
+export function morphBlock(shown: Element, next: Element): void {
+  morphdom(shown, next, {
+    childrenOnly: true,
+    onBeforeElUpdated(from, to) {
+      if (from.classList.contains(enterClass)) keepEntering(from, to)
+      if (isSameDisclosure(from, to)) to.toggleAttribute('open', from.hasAttribute('open'))
+      if (from.isEqualNode(to)) return false
+      growTexts(from, to)
+      return true
+    },
+  })
+}
+
+function keepEntering(from: HTMLElement, to: HTMLElement): void {
+  to.classList.add(enterClass)
+  const delay = from.style.getPropertyValue(enterDelay)
+  if (delay) to.style.setProperty(enterDelay, delay)
+}
+
+function isSameDisclosure(from: Element, to: Element): boolean {
+  return from.matches('details[data-md-details]') && disclosureTitle(from) === disclosureTitle(to)
+}
+
+export function disclosureTitle(disclosure: Element): string {
+  return disclosure.querySelector(':scope > summary')?.textContent ?? ''
+}
+
+/** A text that is replaced as a whole loses its selection; one that only gets longer, or changes in its middle, keeps it. */
+function growTexts(from: Element, to: Element): void {
+  from.childNodes.forEach((node, index) => {
+    const next = to.childNodes[index]
+    if (node instanceof Text && next instanceof Text && node.data !== next.data) replaceDifference(node, next.data)
+  })
+}
+
+function replaceDifference(node: Text, next: string): void {
+  const { data } = node
+  const shorter = Math.min(data.length, next.length)
+  let start = 0
+  while (start < shorter && data[start] === next[start]) start += 1
+  let end = 0
+  while (end < shorter - start && data[data.length - 1 - end] === next[next.length - 1 - end]) end += 1
+  node.replaceData(start, data.length - start - end, next.slice(start, next.length - end))
+}
