@@ -7,6 +7,8 @@ export default defineConfig({
   fullyParallel: true,
   forbidOnly: Boolean(process.env.CI),
   workers: process.env.CI ? 4 : undefined,
+  // Some tests watch the time of single frames: a machine that was busy just then gets a second chance.
+  retries: process.env.CI ? 2 : 0,
   timeout: 30_000,
   reporter: 'list',
   use: {

@@ -5,6 +5,8 @@ import { stopAll } from './processes'
 const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   ground: () => import('./ground'),
   interface: () => import('./interface'),
+  'live-data': () => import('./live-data'),
+  application: () => import('./application'),
   markdown: () => import('./markdown'),
 }
 

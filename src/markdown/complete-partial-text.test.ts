@@ -18,6 +18,7 @@ test.each([
   ['Title\n-', '<p>Title\n-\u200B</p>'],
   ['$$\nx', '<span data-md-math="display">$$\nx\n$$</span>'],
   ['<details>\n<summ', '<details data-md-details=""><summary></summary>\n</details>'],
+  ['|', '<p>|</p>'],
   ['| a | b', '<table>\n<thead>\n<tr>\n<th>a</th>\n<th>b</th>\n</tr>\n</thead>\n</table>'],
   ['| a | b |\n| --', '<table>\n<thead>\n<tr>\n<th>a</th>\n<th>b</th>\n</tr>\n</thead>\n</table>'],
 ])('%j', (text, html) => {

@@ -38,7 +38,7 @@ function completeTable(text: string): string {
   if (!rows) return text
   const [, written = '', delimiter = ''] = rows
   const header = written.trim() === '|' ? '' : written.replace(/\|?[ \t]*$/, '|')
-  const columns = header.replace(/\\\|/g, '').split('|').length - 2
+  const columns = Math.max(0, header.replace(/\\\|/g, '').split('|').length - 2)
   const isComplete = delimiter.split('|').length - 2 >= columns && /-:?\s*\|\s*$/.test(delimiter)
   return isComplete ? text : `${header}\n|${' - |'.repeat(columns)}`
 }
