@@ -92,6 +92,16 @@ test('a failure stays until something new gives hope', async () => {
   expect(queue.failure('/a')).toBeUndefined()
 })
 
+test('a folder whose sessions were read and whose environment was not is read again, too', async () => {
+  queue.setDemands('view', [demand('/a', 'selected')])
+  const { run, end } = runs.get('/a')!
+  run.trackInitialization(Promise.reject(new Error('down')))
+  await end()
+  expect(queue.state('/a')).toBe('complete')
+  expect([...queue.retryFailed()]).toEqual(['/a'])
+  expect(started).toEqual(['/a', '/a'])
+})
+
 test('another server makes what runs worthless, and begins anew with what views demand', async () => {
   queue.setDemands('view', [demand('/a', 'selected')])
   const old = runs.get('/a')!

@@ -357,10 +357,11 @@ export class BootstrapQueue {
     return new Set(directories)
   }
 
+  /** Also where only the environment could not be read. */
   retryFailed(): Set<string> {
     const queued = new Set<string>()
     for (const [directory, state] of [...this.#states]) {
-      if (state !== 'failed') continue
+      if (state !== 'failed' && this.#initializations.get(directory)?.state !== 'failed') continue
       if (this.hasForegroundDemand(directory)) {
         this.#enqueue({ ...this.aggregateDemand(directory)!, force: true })
         queued.add(directory)

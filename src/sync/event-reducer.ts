@@ -173,9 +173,11 @@ export function dropSessionData(
   sessionIDs: readonly string[],
 ): Pick<ChildStoreState, 'message' | 'part' | 'session_status' | 'permission' | 'form'> {
   const messageIDs = sessionIDs.flatMap((id) => (state.message[id] ?? []).map((message) => message.id))
+  // Parts may have come without their message.
+  const ownerless = Object.keys(state.part).filter((id) => sessionIDs.includes(state.part[id]![0]?.sessionID ?? ''))
   return {
     message: withoutKeys(state.message, sessionIDs),
-    part: withoutKeys(state.part, messageIDs),
+    part: withoutKeys(state.part, [...messageIDs, ...ownerless]),
     session_status: withoutKeys(state.session_status, sessionIDs),
     permission: withoutKeys(state.permission, sessionIDs),
     form: withoutKeys(state.form, sessionIDs),
@@ -244,7 +246,9 @@ function updateMessage(state: ChildStoreState, info: MessageRecord): boolean {
 function takePlaceOfRunningCompaction(messages: readonly MessageRecord[], info: MessageRecord): MessageRecord {
   if (info.role !== 'compaction' || info.status === 'running') return info
   const held = lastCompaction(messages)
-  return held ? { ...info, id: held.id, time: { ...held.time } } : info
+  // One that has ended is an earlier one, unless the same end was read before its event came.
+  const isSame = held && (held.status === 'running' || (held.status === info.status && held.summary === info.summary))
+  return isSame ? { ...info, id: held.id, time: { ...held.time } } : info
 }
 
 function lastCompaction(messages: readonly MessageRecord[]): CompactionMessage | undefined {

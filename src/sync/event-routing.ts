@@ -5,7 +5,7 @@ import type { OpenCodeEvent } from '../runtime/opencode/events'
 import type { PartRecord, PermissionRequest, SessionRecord } from '../runtime/opencode/records'
 import type { RuntimeGuard } from '../runtime/runtime-guard'
 import { scheduleCatalogRefresh } from './catalog-refresh'
-import { type ChildStore, type ChildStoreState, noteChangedParts, notifyStoreActivity } from './child-store'
+import { type ChildStore, type ChildStoreState, listWatchedSessions, noteChangedParts, notifyStoreActivity } from './child-store'
 import type { ChildStoreRegistry } from './child-store-registry'
 import { EventBatch } from './event-batch'
 import { eventSessionId, globalFormSessionId, isRealDirectory, SessionDirectories } from './event-directory'
@@ -89,6 +89,7 @@ export class EventRouter {
     else if (event.type === 'session.revert.committed') {
       getMessageLoader()?.invalidateSession({ directory, sessionID: event.properties.sessionID })
     }
+    if (event.type === 'session.deleted') this.#forgetSession(directory, event.properties.sessionID)
     // The letters of an answer concern the store alone, and there are very many of them.
     if (event.type === 'message.part.delta' || event.type === 'message.compaction.delta') return
     const events = this.#directoryEvents.get(directory)
@@ -171,11 +172,11 @@ export class EventRouter {
     const { changed, materialization } = this.#batch.apply(store, event)
     if (changed) bumpSyncCounter('reducerChangedEvents')
     if (changed) this.#followChange(place, event, partBefore, sessionBefore)
+    if (event.type === 'session.revert.committed') this.#followRevert(place, event.properties.sessionID)
     if (materialization) enqueueMaterialization(directory, this.#options.registry, materialization)
 
     const sessionID = eventSessionId(event)
-    if (event.type === 'session.deleted') this.#forgetSession(directory, event.properties.sessionID)
-    else if (sessionID && sessionID !== globalFormSessionId) this.sessionDirectories.set(sessionID, directory)
+    if (sessionID && sessionID !== globalFormSessionId) this.sessionDirectories.set(sessionID, directory)
     if (event.type === 'session.idle' || event.type === 'session.error') this.#settle(place, event)
   }
 
@@ -207,14 +208,17 @@ export class EventRouter {
       case 'message.patched':
         if (event.properties.patch.time?.completed !== undefined) this.#followMessageEnd({ directory, store }, event.properties)
         return
-      case 'session.revert.committed': {
-        const { sessionID } = event.properties
-        getMessageLoader()?.invalidateSession({ directory, sessionID }, state.message[sessionID])
-        return
-      }
       case 'session.patched':
         if (sessionBefore) this.#followSessionPatch({ directory, store }, event, sessionBefore)
     }
+  }
+
+  /** What is being loaded may still hold the messages that are gone: it is read again where somebody waits for it. */
+  #followRevert({ directory, store }: Place, sessionID: string): void {
+    const loader = getMessageLoader()
+    const isWanted = loader?.getSnapshot({ directory, sessionID }).status === 'loading' || listWatchedSessions(store).includes(sessionID)
+    loader?.invalidateSession({ directory, sessionID }, this.#batch.stateOf(store).message[sessionID])
+    if (isWanted) this.#steps.push(() => void loader?.ensure({ directory, sessionID }))
   }
 
   #followMessageEnd({ directory, store }: Place, end: EventProperties<'message.patched'>): void {

@@ -9,8 +9,11 @@ import { retryTransient } from './retry'
 
 const healthProbeTime = 4_000
 
-/** Reads where OpenCode works, its configuration and its projects. Never rejects: `set` learns of a failure, too. */
-export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => void): Promise<void> {
+/**
+ * Reads where OpenCode works, its configuration and its projects. Never rejects: `set` learns of a failure, too. Answers
+ * whether everything could be read.
+ */
+export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => void): Promise<boolean> {
   const runtime = captureRuntime()
   const read = <Result>(task: () => Promise<Result>) => {
     return retryTransient(() => {
@@ -28,13 +31,14 @@ export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => v
     read(async () => set({ projects: selectProjects(await opencodeClient.listProjects()) })),
   ])
   await chatDirectories
-  if (!runtime.isCurrent()) return
+  if (!runtime.isCurrent()) return false
 
   const failures = tasks.flatMap((task) => (task.status === 'rejected' ? [task.reason as unknown] : []))
   if (failures.length > 0) console.warn('[bootstrap] global bootstrap failed', failures[0])
   const isUnreachable = failures.length === tasks.length
   const error = isUnreachable ? { type: 'init' as const, message: await explainFailure(failures[0]) } : undefined
   set({ ready: true, error })
+  return failures.length === 0
 }
 
 /** The server knows more about why OpenCode does not answer. */

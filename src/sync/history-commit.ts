@@ -13,6 +13,8 @@ export type CommitOptions = {
   dropsMissing?: boolean
   /** Older messages go, too. */
   dropsOlder?: boolean
+  /** So do those before the window alone: nobody knows whether it goes on from them. */
+  dropsEarlier?: boolean
   /** Events were missed since the window was asked for. */
   isOutdated?: boolean
 }
@@ -36,13 +38,15 @@ function messagesToDrop(
   held: readonly MessageRecord[],
   window: MessageWindow,
   { optimistic }: HistoryEntry,
-  { heldBefore = new Set(), dropsMissing = false, dropsOlder = false }: CommitOptions,
+  { heldBefore = new Set(), dropsMissing = false, dropsOlder = false, dropsEarlier = false }: CommitOptions,
 ): Set<string> {
   const inWindow = new Set(window.records.map(({ info }) => info.id))
   const idsBefore = new Set([...heldBefore].map(({ id }) => id))
   const { oldest } = window
   const isCovered = (message: MessageRecord) => {
-    return dropsOlder || (dropsMissing && (window.complete || (oldest !== undefined && compareMessages(message, oldest) > 0)))
+    if (dropsOlder || window.complete) return dropsOlder || dropsMissing
+    if (!oldest) return false
+    return compareMessages(message, oldest) > 0 ? dropsMissing : dropsEarlier
   }
   const dropped = held.filter((message) => {
     // The server's version of a message that was sent from here takes the place of ours.

@@ -91,5 +91,7 @@ export function markSnapshot(entry: HistoryEntry, change: Partial<MessageLoaderS
 /** Overtakes whatever is being loaded. */
 export function supersedeLoads(entry: HistoryEntry, change: Partial<MessageLoaderSnapshot> = {}): void {
   entry.inflight = null
+  entry.queuedRefresh = null
+  entry.queuedRefreshLimit = 0
   markSnapshot(entry, { ...change, loadingKind: null, error: null, generation: entry.snapshot.generation + 1 })
 }

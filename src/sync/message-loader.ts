@@ -159,8 +159,11 @@ export class MessageLoader {
     const isColdOpen = (heldBefore.size === 0 || !snapshot.resolved) && !this.#leases.isRead(target)
     const limit = Math.max(snapshot.limit, heldBefore.size, firstPageSize())
     const window = await readNewest(this.#reading(load), limit, isColdOpen)
-    const messages = window && this.#commit(load, window, epoch, { heldBefore, dropsMissing: entry.verifiedEpoch < epoch })
-    if (!window || !messages) return
+    if (!window) return
+    const isStale = entry.verifiedEpoch < epoch
+    const isConnected = snapshot.resolved && (!isStale || window.records.some(({ info }) => info.id === entry.gapAnchorID))
+    const messages = this.#commit(load, window, epoch, { heldBefore, dropsMissing: isStale, dropsEarlier: !isConnected })
+    if (!messages) return
     entry.evicted = false
     this.#noteRead(entry, epoch, window)
     this.#markLoaded(entry, { limit: messages.length, cursor: window.cursor, complete: window.complete })
@@ -240,6 +243,8 @@ export class MessageLoader {
     const loadEpoch = this.#loadEpoch
     const { generation } = entry.snapshot
     const refresh = inflight.then(() => {
+      // The load that it waited for was overtaken by one that reads the same.
+      if (entry.queuedRefresh !== refresh) return undefined
       const queuedLimit = entry.queuedRefreshLimit
       entry.queuedRefresh = null
       entry.queuedRefreshLimit = 0
@@ -261,7 +266,9 @@ export class MessageLoader {
     if (!tail) return
     const { window, isConnected } = tail
     // Else there is a stretch between the window and what is held that nobody has read: only the window counts.
-    const messages = this.#commit(load, window, epoch, { heldBefore, dropsMissing: isStale, dropsOlder: !isConnected })
+    const messages = this.#commit(load, window, epoch, {
+      heldBefore, dropsMissing: isStale, dropsOlder: !isConnected, dropsEarlier: !known,
+    })
     if (!messages) return
     this.#noteRead(entry, epoch, window)
     const coverage = known && isConnected && !window.complete ? known : window

@@ -100,6 +100,12 @@ export function goOnline(): void {
   isOffline = false
 }
 
+/** What the server passes on when OpenCode has come up. */
+export function announceOpenCode(): void {
+  const frame = { type: 'event', payload: { id: 'evt', type: 'server.connected', data: {} } }
+  for (const socket of sockets) socket.emit('message', Buffer.from(JSON.stringify(frame)), false)
+}
+
 // ---- windows
 
 export type TestWindow = {

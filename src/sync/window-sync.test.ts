@@ -1,9 +1,10 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { textOfPieces } from '../../server/agent/scripts/stream'
 import { opencodeClient } from '../runtime/opencode/client'
+import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import {
-  describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow, type TestServer, type TestWindow,
-  useServer,
+  announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow,
+  type TestServer, type TestWindow, useServer,
 } from './test-window'
 
 // The window's copy against the real server and an agent that reads, edits and runs things. Whatever happened in between,
@@ -77,6 +78,18 @@ test('runs that are watched from their first event', async () => {
   const ids = await Promise.all(['edit', 'subagents', 'retry', 'compact'].map(openAndPlay))
   await comeToRest(ids)
   await expectFreshCopy(ids)
+})
+
+test('what was asked for before OpenCode was there is read once it is', async () => {
+  resetGlobalSyncState()
+  const list = vi.spyOn(opencodeClient, 'listProjects').mockRejectedValueOnce(new Error('Not there yet'))
+  page = openWindow(server.project)
+  const isRead = () => [GlobalSyncState.getState().ready, page.sync.registry.getBootstrapState(server.project)]
+  await expect.poll(isRead, { timeout: 20_000 }).toEqual([true, 'complete'])
+  expect(GlobalSyncState.getState().projects).toEqual([])
+  announceOpenCode()
+  await expect.poll(() => GlobalSyncState.getState().projects.length, { timeout: 20_000 }).toBeGreaterThan(0)
+  list.mockRestore()
 })
 
 test('a page that is opened in the midst of an answer shows every word once', async () => {

@@ -101,6 +101,8 @@ class ServerSync {
   /** A folder was read while no stream stood. */
   #hasReadBlindly = false
   #readAt = 0
+  /** The last reading of what OpenCode is as a whole; false: it failed, or a part of it did. */
+  #globalsRead: Promise<boolean>
   readonly #streamOpened: Promise<void>
   #noteStreamOpened = () => {}
 
@@ -114,7 +116,7 @@ class ServerSync {
       ...followEventsBesideStores(),
       registry,
       runtime: this.#runtime,
-      onServerConnected: () => this.#noteServerConnected(),
+      onServerConnected: () => void this.#noteServerConnected(),
     })
     this.#pipeline = createEventPipeline({
       sdk,
@@ -142,7 +144,7 @@ class ServerSync {
       }),
       releaseLeftDirectories(window, () => this.#isCurrent()),
     ]
-    void this.#readGlobals()
+    this.#globalsRead = this.#readGlobals()
   }
 
   stop(): void {
@@ -156,11 +158,12 @@ class ServerSync {
 
   // ---- reading
 
-  async #readGlobals(): Promise<void> {
-    await runGlobalBootstrap((change) => {
+  async #readGlobals(): Promise<boolean> {
+    const isComplete = await runGlobalBootstrap((change) => {
       if (this.#isCurrent()) GlobalSyncState.setState(change)
     })
     this.#readAt = Date.now()
+    return isComplete
   }
 
   async #readDirectory(run: BootstrapRun): Promise<void> {
@@ -196,10 +199,14 @@ class ServerSync {
     tellStreamFollowers({ type: 'disconnected', runtimeKey: this.#runtime.runtimeKey, reason })
   }
 
-  #noteServerConnected(): void {
+  async #noteServerConnected(): Promise<void> {
     markOpenCodeConnected()
-    if (!GlobalSyncState.getState().ready) return
-    if (Date.now() - this.#readAt < recentReading) this.#window.registry.retryFailedBootstraps()
+    if (GlobalSyncState.getState().ready && Date.now() - this.#readAt >= recentReading) return this.#readAgain()
+    // What was asked for before OpenCode was there has failed, or is about to.
+    const reading = this.#globalsRead
+    const isComplete = await reading
+    if (!this.#isCurrent() || reading !== this.#globalsRead) return
+    if (isComplete) this.#window.registry.retryFailedBootstraps()
     else this.#readAgain()
   }
 
@@ -208,7 +215,7 @@ class ServerSync {
     const { registry, loader, currentDirectory } = this.#window
     this.#readAt = Date.now()
     loader.markHistoryStale()
-    void this.#readGlobals()
+    this.#globalsRead = this.#readGlobals()
     const queued = new Set([...registry.retryFailedBootstraps(), ...registry.refreshAfterStreamRestart(currentDirectory.get())])
     neighbour('sessionIndex')?.reload()
     void readRunningShells((directory) => !queued.has(directory), () => this.#isCurrent())
