@@ -128,7 +128,7 @@ describe('passing on', () => {
 describe('what the server adds', () => {
   const record = (id: string) => ({ id, projectID: 'prj_1', location: { directory: '/work' }, time: { created: 1, updated: 1 } })
   const projects = () => {
-    openCode.answer('GET /api/project', [{ id: 'prj_1', canonical: '/work/main' }])
+    openCode.answer('GET /api/project', [{ id: 'prj_1', canonical: '/code/app' }])
   }
 
   it('keeps the metadata of a new session, and gives a copy to its forks', async () => {
@@ -139,7 +139,7 @@ describe('what the server adds', () => {
       sendJson(response, { data: [record('ses_new'), record('ses_fork'), record('ses_other')], cursor: { next: 'more' } })
     }
     const metadata = { morvalen: { kind: 'review' } }
-    const project = { id: 'prj_1', worktree: '/work/main' }
+    const project = { id: 'prj_1', worktree: '/code/app' }
     const created = await (await sendBody('POST', '/api/session', { title: 'New', metadata })).json()
     expect(created.data).toMatchObject({ id: 'ses_new', metadata, project })
     expect(openCode.seen.find(({ url }) => url === '/api/session')?.body).toBe('{"title":"New"}')

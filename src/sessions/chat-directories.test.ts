@@ -40,7 +40,7 @@ test('the roots of a server are asked for once, again only after a failure', asy
   readHome.mockResolvedValueOnce({ ...home, chatsRoot: '' })
   expect(await Promise.all([getConfiguredChatRoot(), getConfiguredChatRoot()])).toEqual(Array(2).fill('/home/me/.config/morvalen/chats'))
   expect(readHome).toHaveBeenCalledTimes(2)
-  expect(isChatDirectoryPath('/root/.config/morvalen/chats/x', '/root')).toBe(true)
+  expect(isChatDirectoryPath('/home/ada/.config/morvalen/chats/x', '/home/ada')).toBe(true)
 })
 
 test('a chat gets a folder of its day, unless the window has moved on or the server refuses', async () => {

@@ -9,7 +9,7 @@ test.each([
   ['Read the letter and answer it', false],
   ['run npm test -- --watch', true],
   ['Run the tests', false],
-  ['search for TODO', true],
+  ['search for flour', true],
   ['Search for a way to make this quicker', false],
   ['What can you do?', false],
 ])('%j is carried out: %s', (text, expected) => expect(findRequest(text) !== null).toBe(expected))
