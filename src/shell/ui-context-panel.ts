@@ -1,7 +1,7 @@
 import { normalizePath } from '../lib/paths'
 import {
   contextPanelDirectoryKey, createContextPanel, getActiveZoneTab, isSurfaceShown, limitPanels, limitSurfaceSize,
-  surfaceHeightLimits, surfaceWidthLimits, type ContextPanels, type ContextPanelState,
+  normalizePanel, surfaceHeightLimits, surfaceWidthLimits, type ContextPanels, type ContextPanelState,
 } from './context-panel'
 import {
   closeTabs, closeZone, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, setTabTarget, toggleSurface, toggleZoneExpanded,
@@ -104,7 +104,9 @@ export function createContextPanelSlice(
     if (!key) return
     change((state) => {
       const before = state.contextPanelByDirectory[key]
-      const panel = apply(before ?? createContextPanel(), state.contextSurfaceZones)
+      // A stored panel may have lost the tabs of an open zone.
+      const known = before ? normalizePanel(before, state.contextSurfaceZones) : createContextPanel()
+      const panel = apply(known, state.contextSurfaceZones)
       const others = also(panel, state.contextSurfaceZones)
       if (panel !== before && (before || panel.tabs.length > 0)) {
         return { ...others, contextPanelByDirectory: limitPanels({ ...state.contextPanelByDirectory, [key]: panel }) }

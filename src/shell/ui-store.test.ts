@@ -180,6 +180,13 @@ describe('the context panel', () => {
     expect(panelOf(getState())).toMatchObject({ isOpen: true, activeTabId: 'diff' })
   })
 
+  test('a stored zone without a tab counts as closed, so a tab opened in the background stays there', async () => {
+    browser.writeRecord('ui-store', { contextPanelByDirectory: { '/p': { isOpen: true, expanded: true, tabs: [] } } }, 23)
+    const { getState } = await browser.openWindow()
+    getState().openAgentBrowserTab('/p', 'localhost:3000', 'ses_1')
+    expect(panelOf(getState())).toMatchObject({ isOpen: false, expanded: false, tabs: [{ mode: 'browser' }] })
+  })
+
   test('a terminal comes home unless a command of the project runs in it', async () => {
     const { getState } = await browser.openWindow()
     const { registerLiveTerminalTest } = await import('./context-panel-rooms')
