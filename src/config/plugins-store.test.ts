@@ -75,3 +75,17 @@ test('a file that was changed in an editor is not overwritten unseen', async () 
   expect(counted('PUT /api/config/plugins/file/f1')).toBe(0)
   expect(await save()).toMatchObject({ ok: true })
 })
+
+test('a file is saved in the project it was opened in, also when the user leaves that project at once', async () => {
+  const file = { id: 'f1', fileName: 'a.ts', content: 'old' }
+  server.answers['GET /api/config/plugins/file/f1'] = file
+  server.answers['PUT /api/config/plugins/file/f1'] = {}
+  await store().readFile('f1')
+  const slow = heldAnswer(file)
+  server.answers['GET /api/config/plugins/file/f1'] = slow.answer
+  const save = store().updateFile('f1', { content: 'mine' })
+  useProjectsStore.setState({ activeProjectId: 'blog' })
+  slow.release()
+  expect(await save).toMatchObject({ ok: true })
+  expect(server.sent.find(({ call }) => call.startsWith('PUT'))?.query).toMatchObject({ directory: '/shop' })
+})

@@ -299,11 +299,12 @@ async function write(
   body?: object,
   check?: () => Promise<void>,
 ): Promise<PluginWriteResult> {
+  // The user may go to another project while the check runs.
+  const directory = resolveConfigDirectory()
   try {
     await check?.()
     return await writeConfiguration(`/api/config/plugins/${path}`, {
-      method, body, notice,
-      directory: resolveConfigDirectory(),
+      method, body, notice, directory,
       failure: 'Failed to update plugin configuration',
       reload: () => usePluginsStore.getState().loadPlugins({ force: true }),
     })

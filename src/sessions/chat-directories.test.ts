@@ -43,6 +43,18 @@ test('the roots of a server are asked for once, again only after a failure', asy
   expect(isChatDirectoryPath('/home/ada/.config/morvalen/chats/x', '/home/ada')).toBe(true)
 })
 
+test('chats below the home folder "/" are found again', async () => {
+  readHome.mockResolvedValueOnce({ home: '/', chatsRoot: '', canonicalChatsRoot: '', canonicalLegacyChatsRoot: '' })
+  expect(await getConfiguredChatRoot()).toBe('/.config/morvalen/chats')
+  expect(chatDirectoryRootOf('/.config/morvalen/chats/x')).toBe('/.config/morvalen/chats')
+})
+
+test('a root of Windows stays, however its letters are written', async () => {
+  readHome.mockResolvedValueOnce({ home: 'C:/Users/Me', chatsRoot: 'C:/Chats', canonicalChatsRoot: '', canonicalLegacyChatsRoot: '' })
+  await deleteChatDirectory('c:/chats')
+  expect(fetch.mock.calls.filter(([address]) => String(address).includes('/api/fs/delete'))).toEqual([])
+})
+
 test('a chat gets a folder of its day, unless the window has moved on or the server refuses', async () => {
   expect(await prepareChatDirectory(new Date(2025, 2, 5))).toMatch(/^\/data\/chats\/2025-03-05\/session-[0-9a-f-]{36}$/)
   createDirectory.mockResolvedValueOnce({ success: false, path: '' })

@@ -60,7 +60,8 @@ async function readChatRoots(): Promise<ChatDirectoryRoots> {
 
 function legacyRoot(home: string): string {
   const folder = normalizePath(home)
-  return folder ? `${folder}/.config/morvalen/chats` : ''
+  // A server without a user of its own may have "/" as its home.
+  return folder ? `${folder.replace(/\/$/, '')}/.config/morvalen/chats` : ''
 }
 
 export async function ensureChatDirectoriesLoaded(): Promise<void> {
@@ -142,7 +143,9 @@ export async function deleteChatDirectory(path: string): Promise<void> {
   const runtime = captureRuntime()
   const roots = Object.values(await resolveChatRoots())
   if (!runtime.isCurrent()) throw new Error('Runtime changed while deleting chat directory')
-  if (roots.includes(folder) || !roots.some((root) => isInside(folder, root))) return
+  // Windows does not tell letter case apart: a root may be written in another way.
+  const holdsRoot = roots.some((root) => isPathWithin(root, folder))
+  if (holdsRoot || !roots.some((root) => isInside(folder, root))) return
 
   const response = await runtimeFetch('/api/fs/delete', {
     method: 'POST',
