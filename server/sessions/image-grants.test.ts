@@ -74,6 +74,13 @@ test('outside the project a picture of the message opens, and that file alone', 
   }
 })
 
+test('an address of another computer is not looked up', async () => {
+  const place = join(disk, 'outside.png')
+  const sources = [`/${place}`, `/${place}`.replaceAll('/', '\\'), `%2F${place}`.replace('%2F/', '%2F%2F')]
+  const results = await askFor(sources, { type: 'user', text: sources.join(' ') })
+  expect(results.map(({ status }) => status)).toEqual(['missing', 'missing', 'missing'])
+})
+
 test('a page in the message counts, a message of another session does not', async () => {
   const page = { type: 'assistant', content: [{ type: 'tool', name: 'render', state: { input: { html: '<img src="a_b.png">' } } }] }
   expect((await askFor(['a_b.png'], page))[0]?.status).toBe('ready')

@@ -79,7 +79,8 @@ function possiblePaths(directory: string, source: string): string[] {
   const names = /^file:/i.test(source) ? [pathOfFileUrl(address)] : [source, address, decode(address)]
   const paths = names.flatMap((name) => {
     const path = name.replaceAll('\\', '/')
-    if (!path || path.includes('\0')) return []
+    // "//host/share/x.png" is another computer to Windows, and looking there would sign in to it.
+    if (!path || path.includes('\0') || path.startsWith('//')) return []
     if (isAbsolute(path)) return [resolve(path)]
     return isAbsolute(directory) ? [resolve(directory, path)] : []
   })

@@ -15,3 +15,14 @@ const characters: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '
 export function unescapeHtml(html: string): string {
   return html.includes('&') ? html.replace(/&(amp|lt|gt|quot|#39|nbsp);/g, (_, name: string) => characters[name] ?? '') : html
 }
+
+/**
+ * For markup that a browser wrote. Not all of them escape "<" in attributes, and whoever looks for elements in the text of the
+ * markup would find some inside a title.
+ */
+export function escapeAttributes(html: string): string {
+  return html.replace(
+    /<[a-z][\w-]*(?: [^\s"=<>]+="[^"]*")+>/gi,
+    (tag) => `<${tag.slice(1, -1).replace(/[<>]/g, (character) => escapes[character] ?? character)}>`,
+  )
+}

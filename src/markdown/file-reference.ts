@@ -17,7 +17,7 @@ export function parseFileReference(text: string): FileReference | null {
 
 /** Without blanks and quotes around it. */
 function normalizeReference(text: string): string {
-  return text.trim().replace(/^(["'`])(.*)\1$/, '$2').replace(/^file:\/\/(?=\/)/i, '').trim()
+  return text.trim().replace(/^(["'`])(.*)\1$/, '$2').replace(/^file:\/\/(?:\/(?=[a-z]:[\\/])|(?=\/))/i, '').trim()
 }
 
 /** A name with an ending, or a path: what else stands in code ("npm test", "1.2.3", "list[0]") is no file. */

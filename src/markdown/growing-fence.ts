@@ -38,7 +38,7 @@ const mostPaints = 8
 export function readFence(block: string): FencedCode | null {
   const [opening, marks = '', info = ''] = /^(`{3,}(?=[^`\n]*(?:\n|$))|~{3,})([^\n]*)\n?/.exec(block) ?? []
   if (!opening) return null
-  const closing = new RegExp(`(^|\\n)[ \\t]{0,3}\\${marks[0]}{${marks.length},}[ \\t]*\\n*$`)
+  const closing = new RegExp(`(^|\\n) {0,3}\\${marks[0]}{${marks.length},}[ \\t]*\\n*$`)
   const end = block.lastIndexOf('\n', block.trimEnd().length - 1)
   const isClosed = end >= opening.length - 1 && closing.test(block.slice(Math.max(0, end)))
   const code = block.slice(opening.length, isClosed ? end + 1 : undefined)

@@ -75,7 +75,7 @@ function renderPlainBlock(plan: MarkdownBlockPlan, options: BlockOptions): Rende
   const id = blockId(plan, options)
   const known = knownBlocks.get(id + unfinished)
   if (known) return known
-  if (plan.plainText) return createBlock(id, `<p>${escapeHtml(plan.src).replaceAll('\n', '<br>')}</p>`)
+  if (plan.plainText) return createBlock(id, showAsWritten(plan.src))
   const parsed = parseSafely(plan.src, options.imageMode, options.rawHtml)
   const html = plan.mode === 'live' ? holdDiagrams(parsed) : parsed
   return keep(plan, createBlock(isFinished(html) ? id : id + unfinished, html))
@@ -167,7 +167,16 @@ function parseSafely(text: string, imageMode: ImageMode, rawHtml: RawHtmlMode): 
   const key = `${imageMode} ${rawHtml}`
   const parser = parsers.get(key) ?? createMarkdownParser(imageMode, rawHtml)
   parsers.set(key, parser)
-  return typesetFormulas(sanitizeMarkdownHtml(parser.parse(text, { async: false }), imageMode))
+  try {
+    return typesetFormulas(sanitizeMarkdownHtml(parser.parse(text, { async: false }), imageMode))
+  } catch {
+    // Marks inside marks, a thousand deep, are more than the parser can take.
+    return showAsWritten(text)
+  }
+}
+
+function showAsWritten(text: string): string {
+  return `<p>${escapeHtml(text).replaceAll('\n', '<br>')}</p>`
 }
 
 /** What was planned last: a settled text is asked for several times in a row. */

@@ -68,6 +68,7 @@ test.each([
   ['the one that belongs to it', '<details open>\n<summary>*S*</summary>\nin <details><summary>n</summary>deep</details>\n\n</details>\n\nout', true],
   ['none within a fence', '<details><summary>S</summary>\n\n```\n</details>\n```\nin\n</details>\nout', true],
   ['none in code, quotes or behind a backslash', '<details><summary>S</summary>\n`</details>` \\</details>\n> </details>\n\n    </details>\n\nin\n</details>\nout', true],
+  ['the one behind code that begins a line', '<details><summary>S</summary>\n```a``` in\n</details>\nout', true],
   ['the end of the text without any', '<details><summary>S</summary>\nin\n\nout', false],
   ['the end of the text in an open fence', '<details><summary>S</summary>\n```\nin\n</details>\nout', false],
 ])('a disclosure ends at %s', (_name, markdown, leavesOut) => {

@@ -1,5 +1,5 @@
 import createSanitizer, { type Config, type DOMPurify } from 'dompurify'
-import { escapeHtml } from './escape-html'
+import { escapeAttributes, escapeHtml } from './escape-html'
 import { renderImageLabel } from './image-label'
 import type { ImageMode } from './markdown-parser'
 import { isExternalSource } from './media-sources'
@@ -57,7 +57,7 @@ export function sanitizeMarkdownHtml(html: string, imageMode: ImageMode = 'label
   const cleaner = getMarkdownSanitizer()
   if (!cleaner) return escapeHtml(html)
   const clean = cleaner.sanitize(html)
-  return imageMode !== 'inline' && clean.includes('<img') ? labelExternalImages(clean) : clean
+  return escapeAttributes(imageMode !== 'inline' && clean.includes('<img') ? labelExternalImages(clean) : clean)
 }
 
 // ---- markup that needs no cleaning

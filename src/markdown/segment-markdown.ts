@@ -95,7 +95,7 @@ function findOpenFence(block: string): OpenFence | null {
 }
 
 function closesFence(text: string, { char, size }: OpenFence): boolean {
-  return new RegExp(`^[ \\t]{0,3}\\${char}{${size},}[ \\t]*$`, 'm').test(text)
+  return new RegExp(`^ {0,3}\\${char}{${size},}[ \\t]*$`, 'm').test(text)
 }
 
 function countLineBreaks(text: string): number {

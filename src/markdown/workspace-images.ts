@@ -77,7 +77,7 @@ function toDataUrl(blob: Blob): Promise<string> {
 
 /** A source in a text is an address: "?", "#" and "%20" are not part of the file's name. */
 function pathOf(source: string): string {
-  const path = source.replace(/^file:\/\//i, '').replace(/[?#].*$/s, '')
+  const path = source.replace(/^file:\/\/(?:\/(?=[a-z]:[\\/]))?/i, '').replace(/[?#].*$/s, '')
   try {
     return decodeURIComponent(path)
   } catch {
