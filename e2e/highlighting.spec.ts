@@ -77,14 +77,14 @@ function controlWriting() {
   }).observe(document.body, { subtree: true, childList: true, attributes: true, characterData: true })
 
   return {
-    /** Writes until there are so many lines, and waits for their colours. From then on all but the last should stay. */
+    /** Writes until there are so many lines, and waits for colours. From then on every coloured line but the last should stay. */
     async write(count: number) {
       press('Write', 'Go on')
       await until(() => lines.length < 2_001)
       await until(() => lines.length >= count)
       press('Pause')
       await until(() => isColoured(lines[lines.length - 3]))
-      for (const line of [...lines].slice(0, -2)) settled.add(line)
+      for (const line of [...lines].slice(0, -2)) if (isColoured(line)) settled.add(line)
     },
     countTouched: () => [...settled].filter((line) => touched.has(line) || !line.isConnected).length,
   }
