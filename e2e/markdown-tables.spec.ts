@@ -118,7 +118,7 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
   expect(await copyAs('Markdown')).toBe('| Only | headings |\n| --- | --- |\n')
 })
 
-test('while 50 tables are written no frame waits, and a finished one stays as it is', async ({ page, openGallery, complaints }) => {
+test('while 50 tables are written no frame waits, and a finished one stays as it is', { tag: '@alone' }, async ({ page, openGallery, complaints }) => {
   test.setTimeout(120_000)
   await openGallery({ page: 'markdown' })
   await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=fifty-tables')
