@@ -164,7 +164,7 @@ test.describe('in the desktop shell', () => {
       expect(requests.filter((address) => address.startsWith(`${server.address}/api`))).toEqual([])
 
       await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'local' }), server.address)
-      await expect(page).toHaveTitle(/Morvalen$/)
+      await expect(page).toHaveTitle(/^(?!Instance).*Morvalen$/)
       await expect(page.getByText(new URL(server.address).host)).toBeVisible()
     } finally {
       await other.stop()
