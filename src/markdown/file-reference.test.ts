@@ -11,7 +11,7 @@ test.each<[string, FileReference | null]>([
   ['src/app.ts#l5c3', { path: 'src/app.ts', line: 5, column: 3 }],
   ['C:\\work\\app.ts:3', { path: 'C:\\work\\app.ts', line: 3 }],
   ['file:///home/me/app.ts', { path: '/home/me/app.ts' }],
-  ['file:///C:/work/app.ts', { path: 'C:/work/app.ts' }],
+  ['file:///C:/code/app.ts', { path: 'C:/code/app.ts' }],
   ['src/', { path: 'src/' }],
   ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/'].map((text): [string, null] => [text, null]),
 ])('%j', (text, reference) => {

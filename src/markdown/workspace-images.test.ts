@@ -10,10 +10,10 @@ const found = 'Image is too large'
 
 test.each([
   ['a%20b.png?v=1', found],
-  ['file:///C:/work/a.png', found],
+  ['file:///C:/code/a.png', found],
   ['../secret.png', outside],
   ['file:///C:/other/a.png', outside],
   ['', outside],
 ])('"%s" in the editor: %s', async (source, message) => {
-  await expect(loadWorkspaceImage(source, 'C:/work')).rejects.toThrow(message)
+  await expect(loadWorkspaceImage(source, 'C:/code')).rejects.toThrow(message)
 })
