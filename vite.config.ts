@@ -4,7 +4,7 @@ import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type HtmlTagDescriptor, type Plugin, type Rolldown, type UserConfig } from 'vite'
+import { defineConfig, type HtmlTagDescriptor, type Plugin, type UserConfig } from 'vite'
 import { iconMarkup } from './scripts/icon-markup.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
@@ -82,20 +82,18 @@ function fetchApplicationEarly(): Plugin {
       order: 'post',
       handler(html, { bundle = {} }) {
         const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
-        const application = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith('/src/entries/application.tsx'))
-        const scripts = application ? [application.fileName, ...application.imports] : []
+        const needed = new Set(chunks.filter(({ facadeModuleId }) => facadeModuleId?.endsWith('/src/entries/application.tsx')))
+        // Grows while it is walked.
+        for (const { imports } of needed) for (const chunk of chunks) if (imports.includes(chunk.fileName)) needed.add(chunk)
+        const styleSheets = new Set([...needed].flatMap((chunk) => [...(chunk.viteMetadata?.importedCss ?? [])]))
         const links: HtmlTagDescriptor['attrs'][] = [
-          ...scripts.map((name) => ({ rel: 'modulepreload', crossorigin: true, href: `/${name}` })),
-          ...styleSheetsOf(application).map((name) => ({ rel: 'preload', as: 'style', crossorigin: true, href: `/${name}` })),
+          ...[...styleSheets].map((name) => ({ rel: 'preload', as: 'style', crossorigin: true, href: `/${name}` })),
+          ...[...needed].map(({ fileName }) => ({ rel: 'modulepreload', crossorigin: true, href: `/${fileName}` })),
         ]
         return links.filter((link) => !html.includes(`"${link?.href}"`)).map((attrs) => ({ tag: 'link', attrs, injectTo: 'head' }))
       },
     },
   }
-}
-
-function styleSheetsOf(chunk: Rolldown.OutputChunk | undefined): string[] {
-  return [...(chunk?.viteMetadata?.importedCss ?? [])]
 }
 
 /** Packs the pages and their files once, here, so that the server never has to. */

@@ -22,32 +22,30 @@ export async function figures(): Promise<Figure[]> {
   await fetch(`${server.address}/api/opencode/health?wait=30000`)
   await openProject(server.address)
   const removeEmptyPage = await addEmptyPage()
-  // With a profile of its own the browser keeps compiled scripts, as it does for people.
-  const profiles = await Promise.all(['ours', 'empty'].map((name) => mkdtemp(join(tmpdir(), `morvalen-bench-${name}-`))))
-  const launch = (profile: string) => chromium.launchPersistentContext(profile, { executablePath: findChromium() ?? undefined })
-  const [ours, empty] = await Promise.all([launch(profiles[0]!), launch(profiles[1]!)])
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
   try {
+    const [ours, empty] = [await browser.newContext(), await browser.newContext()]
     const emptyPage = `${server.address}/empty.html`
-    // The first visit counts what comes over the wire, and the next ones fill the browser's caches. The others are timed: in
-    // turns, so that whatever else the machine does falls on both.
+    // The first visit fills the cache and counts what comes over the wire. The others are timed: in turns, so that whatever
+    // else the machine does falls on both.
     const first = { ours: await open(ours, server.address), empty: await open(empty, emptyPage) }
-    for (let visit = 0; visit < 3; visit += 1) await Promise.all([open(ours, server.address), open(empty, emptyPage)])
     const warm: { ours: Start[]; empty: Start[] } = { ours: [], empty: [] }
     for (let visit = 0; visit < visits; visit += 1) {
       warm.ours.push(await open(ours, server.address))
       warm.empty.push(await open(empty, emptyPage))
     }
-    const of = (name: keyof Start) => ({ value: median(warm.ours.map((start) => start[name])), baseline: median(warm.empty.map((start) => start[name])), against })
+    const middle = (starts: Start[], name: keyof Start) => median(starts.map((start) => start[name]))
+    const timed = (name: keyof Start) => ({ value: middle(warm.ours, name), baseline: middle(warm.empty, name), unit: 'ms', against })
     const loaded = (name: keyof Start) => ({ value: first.ours[name], baseline: first.empty[name], unit: 'KB', against })
     return [
-      { name: 'Application until ready, cache warm', unit: 'ms', ...of('readyAt'), aim: 'at most 3 times the page' },
-      { name: 'Application until ready: processor time of the page', unit: 'ms', ...of('processor') },
+      { name: 'Application until ready, cache warm', ...timed('readyAt'), aim: 'at most 3 times the page' },
+      { name: 'Application until ready: processor time of the page', ...timed('processor') },
       { name: 'Application until ready: script loaded, cache empty', ...loaded('scriptKilobytes'), aim: 'at most 400 KB' },
       { name: 'Application until ready: all loaded, cache empty', ...loaded('kilobytes') },
     ]
   } finally {
-    await Promise.all([ours.close(), empty.close()])
-    await Promise.all([removeEmptyPage(), ...profiles.map((profile) => rm(profile, { recursive: true, force: true }))])
+    await browser.close()
+    await removeEmptyPage()
   }
 }
 

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import type { HostStandIn } from '../src/entries/hosts/desktop'
+import type { RuntimeApis } from '../src/runtime/apis'
 import { expect, startServer, test } from './server'
 
 /** The window can be worked with. */
@@ -54,6 +55,27 @@ async function createSession(address: string): Promise<string> {
   const answer = await fetch(`${address}/api/session`, { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' })
   return ((await answer.json()) as { data: { id: string } }).data.id
 }
+
+test('a notice reaches the user outside the page, and leads back to its session', async ({ page, context, server }) => {
+  await context.grantPermissions(['notifications'])
+  const session = await createSession(server.address)
+  await page.goto('/')
+  await expectReady(page)
+  const shown = await page.evaluate(async (sessionId) => {
+    const worker = await navigator.serviceWorker.ready
+    const { notifications } = Reflect.get(window, '__MORVALEN_RUNTIME_APIS__') as RuntimeApis
+    await notifications!.notifyAgentCompletion({ title: 'Build is ready', body: 'All tests pass.', tag: 'completion', sessionId })
+    return (await worker.getNotifications()).map(({ title, body }) => ({ title, body }))
+  }, session)
+  expect(shown).toEqual([{ title: 'Build is ready', body: 'All tests pass.' }])
+
+  await context.serviceWorkers()[0]!.evaluate(async () => {
+    const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget
+    const [notification] = await worker.registration.getNotifications()
+    worker.dispatchEvent(new worker.NotificationEvent('notificationclick', { notification } as EventInit))
+  })
+  await expect(page).toHaveURL(new RegExp(session))
+})
 
 test('the window says that its server is away, and goes on by itself when that is back', async ({ page, server }) => {
   const way = await openWay(Number(new URL(server.address).port))
@@ -125,19 +147,23 @@ test('a window without a server says so, and starts when the server is there', a
   await expect(page.getByRole('heading', { name: 'Morvalen could not start' })).toBeHidden()
 })
 
-test('a start that fails names what is wrong with OpenCode, and a server that is too old', async ({ page }) => {
+test('a start that fails names what is wrong with OpenCode', async ({ page }) => {
   await page.clock.install()
   await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
   await page.route('**/health', (route) => {
-    const launch = { launchedAt: '', sourceBinary: '/opt/opencode/bin/opencode' }
-    return route.fulfill({ json: { isOpenCodeReady: false, lastOpenCodeError: 'Port 4096 is taken', lastOpenCodeLaunchDiagnostics: launch } })
+    const lastOpenCodeLaunchDiagnostics = { launchedAt: '', sourceBinary: '/opt/opencode/bin/opencode' }
+    return route.fulfill({ json: { isOpenCodeReady: false, lastOpenCodeError: 'Port 4096 is taken', lastOpenCodeLaunchDiagnostics } })
   })
   await page.goto('/')
   await expectRecoveryScreen(page, 'Morvalen could not start')
   await expect(page.getByRole('definition')).toHaveText(['/opt/opencode/bin/opencode', 'Port 4096 is taken'])
+})
 
+test('a start that fails names a server that is too old', async ({ page }) => {
+  await page.clock.install()
+  await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
   await page.route('**/api/version', (route) => route.fulfill({ json: { version: '0.0.9', compatibility: { capabilities: [] } } }))
-  await page.reload()
+  await page.goto('/')
   await expectRecoveryScreen(page, 'The server is too old')
   await expect(page.getByText('Morvalen 0.0.9')).toBeVisible()
 })
@@ -199,18 +225,21 @@ test('the stand-in for the desktop shell comes only to tests that ask for it, an
 
 // ---- before anything has loaded
 
+const dark = { variant: 'dark', background: 'rgb(23, 21, 21)' }
+const light = { variant: 'light', background: 'rgb(255, 253, 244)' }
+const ownDark = { variant: 'dark', background: 'rgb(16, 32, 48)' }
 const themes = [
-  { system: 'dark', stored: {}, variant: 'dark', background: 'rgb(23, 21, 21)' },
-  { system: 'light', stored: {}, variant: 'light', background: 'rgb(255, 253, 244)' },
-  { system: 'light', stored: { themeMode: 'dark', useSystemTheme: 'true' }, variant: 'dark', background: 'rgb(23, 21, 21)' },
-  { system: 'dark', stored: { useSystemTheme: 'false', selectedThemeVariant: 'light' }, variant: 'light', background: 'rgb(255, 253, 244)' },
-  { system: 'dark', stored: { themeMode: 'system', selectedThemeVariant: 'light', splashBgDark: '#102030' }, variant: 'dark', background: 'rgb(16, 32, 48)' },
+  { system: 'dark', stored: {}, shown: dark },
+  { system: 'light', stored: {}, shown: light },
+  { system: 'light', stored: { themeMode: 'dark', useSystemTheme: 'true' }, shown: dark },
+  { system: 'dark', stored: { useSystemTheme: 'false', selectedThemeVariant: 'light' }, shown: light },
+  { system: 'dark', stored: { themeMode: 'system', selectedThemeVariant: 'light', splashBgDark: '#102030' }, shown: ownDark },
 ] as const
 
 test('the page has its colours before anything has loaded', async ({ page }) => {
   await page.route('**/assets/**', (route) => route.abort())
   await page.goto('/')
-  for (const { system, stored, variant, background } of themes) {
+  for (const { system, stored, shown: { variant, background } } of themes) {
     await test.step(`${system} system, stored ${JSON.stringify(stored)}`, async () => {
       await page.emulateMedia({ colorScheme: system })
       await page.evaluate((values) => {

@@ -1,6 +1,14 @@
 // Tells the user of what happened at the server while no window of Morvalen was in sight. It keeps no pages or files.
 
-/** @typedef {{ title?: string, body?: string, icon?: string, badge?: string, tag?: string, data?: { url?: string, sessionId?: string } }} PushNotificationPayload */
+/**
+ * @typedef {object} PushNotificationPayload
+ * @property {string} [title]
+ * @property {string} [body]
+ * @property {string} [icon]
+ * @property {string} [badge]
+ * @property {string} [tag] Takes the place of an earlier notification with the same one.
+ * @property {{ url?: string, sessionId?: string }} [data] What a click opens.
+ */
 
 self.addEventListener('install', () => self.skipWaiting())
 self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))

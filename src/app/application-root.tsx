@@ -49,9 +49,9 @@ export function App({ apis }: { apis: RuntimeApis }) {
         ) : (
           <Workspace key={generation} />
         )}
+        <WindowEffects runtimeGeneration={generation} />
       </ErrorBoundary>
       {boot.isDesktopShell && <StartupOverlay ready={boot.status === 'valid' || start.hasFailed} />}
-      <WindowEffects runtimeGeneration={generation} />
       <BusyOverlay />
       <ToastHost />
     </RuntimeApisContext>

@@ -63,14 +63,6 @@ export async function setDesktopWindowTitle(title: string): Promise<void> {
   await ask('desktop_set_window_title', { title })
 }
 
-export async function minimizeCurrentWindow(): Promise<void> {
-  await ask('desktop_minimize_current_window')
-}
-
-export async function closeCurrentWindow(): Promise<void> {
-  await ask('desktop_close_current_window')
-}
-
 /** Null outside the desktop shell, when the shell fails and when it has nothing to say. */
 async function ask(command: string, args?: Record<string, unknown>): Promise<Record<string, unknown> | null> {
   if (!isDesktopShell()) return null

@@ -64,6 +64,7 @@ async function readInstanceLabel(): Promise<string | null> {
   if (isDesktopLocalRuntime() || server === originOf(readHostText('__MORVALEN_LOCAL_ORIGIN__') || pageOrigin())) return null
   const answer = await invokeDesktopCommand('desktop_hosts_get').catch(() => null)
   const hosts = isRecord(answer) && Array.isArray(answer.hosts) ? answer.hosts.filter(isRecord) : []
-  const host = hosts.find(({ url, apiUrl }) => [apiUrl, url].some((address) => typeof address === 'string' && originOf(address) === server))
+  const isServer = (address: unknown) => typeof address === 'string' && originOf(address) === server
+  const host = hosts.find(({ url, apiUrl }) => isServer(apiUrl) || isServer(url))
   return (typeof host?.label === 'string' && host.label.trim()) || 'Instance'
 }

@@ -16,7 +16,8 @@ test('of all windows only the first shows a notice, and the same one may come ag
   const [first, second] = [await openWindow(), await openWindow()]
   const ready = { kind: 'completion', tag: 'completion ses_1', runtimeKey: 'local' }
   expect([first(ready), first(ready), second(ready)]).toEqual([true, false, false])
-  expect([second({ ...ready, kind: 'error', tag: 'error ses_1' }), second({ title: 'Test' }), second({ title: 'Test' })]).toEqual([true, true, true])
+  const others = [{ ...ready, kind: 'error', tag: 'error ses_1' }, { title: 'Test' }, { title: 'Test' }]
+  expect(others.map(second)).toEqual([true, true, true])
   vi.advanceTimersByTime(6_000)
   expect([second(ready), first(ready)]).toEqual([true, false])
   // Nothing piles up in the browser's storage.

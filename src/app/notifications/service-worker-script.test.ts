@@ -29,7 +29,12 @@ const hidden: Client = { visibilityState: 'hidden', focused: false }
 const icons = { icon: '/apple-touch-icon-180x180.png', badge: '/favicon-32.png' }
 
 test.each<[string, Client[], string | null, unknown[] | null]>([
-  ['tells the user while all windows are hidden', [hidden], '{"title":"Build is ready","body":"Done","tag":"t"}', ['Build is ready', { ...icons, body: 'Done', tag: 't' }]],
+  [
+    'tells the user while all windows are hidden',
+    [hidden],
+    '{"title":"Build is ready","body":"Done","tag":"t"}',
+    ['Build is ready', { ...icons, body: 'Done', tag: 't' }],
+  ],
   ['gives a message without a title the name of the application', [], '{"title":""}', ['Morvalen', { ...icons, body: '' }]],
   ['is silent while a window is in sight', [hidden, { visibilityState: 'visible' }], '{"title":"Build is ready"}', null],
   ['is silent without a message', [], null, null],

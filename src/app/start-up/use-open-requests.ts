@@ -17,7 +17,8 @@ const listeners: Record<string, (detail: Detail) => void> = {
   'morvalen:open-session': (detail) => void openSession(detail),
   'morvalen:open-draft-session': openDraft,
   'morvalen:open-mini-chat': () => {
-    invokeDesktopCommand('desktop_open_draft_mini_chat_window', { directory: '', projectId: null, ...miniChatWindowArgs() }).catch(() => {})
+    const draft = { directory: '', projectId: null, ...miniChatWindowArgs() }
+    invokeDesktopCommand('desktop_open_draft_mini_chat_window', draft).catch(() => {})
   },
   focus: () => {
     const { currentSessionId } = useSessionUiStore.getState()
@@ -41,7 +42,8 @@ function openDraft({ directory, projectId }: Detail): void {
   const [directoryOverride, selectedProjectId] = [directory, projectId].map(readText)
   useUIStore.getState().setSessionSwitcherOpen(false)
   if (!directoryOverride && !selectedProjectId) return openNewSessionDraft({ target: 'chat' })
-  openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride: Boolean(directoryOverride) })
+  const preserveDirectoryOverride = directoryOverride !== null
+  openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride })
 }
 
 /** Opens what others ask for, also what they asked for before this window could listen. */

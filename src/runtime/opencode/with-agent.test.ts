@@ -37,7 +37,7 @@ afterAll(async () => {
   await watching
   await agent.close()
   vi.unstubAllEnvs()
-  await rm(root, { recursive: true, force: true })
+  await rm(root, { recursive: true, force: true, maxRetries: 5 })
 })
 
 /** Follows all sessions as the application does, and answers what the agent asks. */
