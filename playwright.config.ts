@@ -20,7 +20,8 @@ export default defineConfig({
     ...devices['Desktop Chrome'],
     viewport: { width: 1440, height: 900 },
     launchOptions: { executablePath: findChromium() ?? undefined },
-    trace: 'retain-on-failure',
+    // Recording every test would double the time of all.
+    trace: 'on-first-retry',
     screenshot: 'only-on-failure',
   },
 })

@@ -39,7 +39,7 @@ export async function startServer(variables: Record<string, string> = {}): Promi
   const stop = async () => {
     child.kill()
     await exited
-    await rm(home, { recursive: true, force: true })
+    await rm(home, { recursive: true, force: true, maxRetries: 5 })
   }
   try {
     const address = await readAddress(child.stdout)

@@ -49,6 +49,6 @@ test('what is saved here is what OpenCode works with, also after it has started 
   } finally {
     await close()
     process.env = before
-    await rm(home, { recursive: true, force: true })
+    await rm(home, { recursive: true, force: true, maxRetries: 5 })
   }
 }, 60_000)

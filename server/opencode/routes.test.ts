@@ -30,7 +30,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await server.close()
   await openCode.stop()
-  await rm(dataDirectory, { recursive: true })
+  await rm(dataDirectory, { recursive: true, force: true, maxRetries: 5 })
 })
 beforeEach(() => {
   openCode.seen.length = 0
@@ -235,7 +235,7 @@ describe('what OpenCode lacks', () => {
     expect(await readFile(join(folder, '.git', 'HEAD'), 'utf8')).toContain('refs/heads/')
     const outside = await mkdtemp(join(tmpdir(), 'outside-'))
     expect([(await init(outside)).status, await readdir(outside)]).toEqual([403, []])
-    await rm(outside, { recursive: true })
+    await rm(outside, { recursive: true, force: true, maxRetries: 5 })
   })
 })
 

@@ -28,7 +28,7 @@ beforeAll(async () => {
   http.onError((error) => (error as HttpFailure).toResponse())
   pagesRoom({ http, socket: () => {} }, { environment: { pagesDirectory: join(folder, 'client') } } as Services)
 })
-afterAll(() => rm(folder, { recursive: true }))
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 describe('pages', () => {
   it('run only their own inline scripts and cannot be framed elsewhere', async () => {

@@ -31,7 +31,7 @@ beforeAll(async () => {
   await symlink(join(disk, 'outside.png'), join(disk, 'project/way-out.png'))
 })
 
-afterAll(() => rm(disk, { recursive: true }))
+afterAll(() => rm(disk, { recursive: true, force: true, maxRetries: 5 }))
 
 async function askFor(sources: string[], message: object, messageId = 'msg_1') {
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())

@@ -24,7 +24,7 @@ beforeEach(async () => {
   http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   projectIconsRoom({ http, socket: () => {} }, { environment: { dataDirectory: root }, settings } as unknown as Services)
 })
-afterEach(() => rm(root, { recursive: true }))
+afterEach(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))
 
 async function makeProject(name: string, files: Record<string, string | Buffer> = {}) {
   const path = join(root, name)

@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   vi.resetAllMocks()
-  await rm(folder, { recursive: true })
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 async function openServer() {

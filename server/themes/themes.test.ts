@@ -14,7 +14,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'themes-'))
 })
 
-afterEach(() => rm(folder, { recursive: true }))
+afterEach(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 function openServer() {
   const http = new Hono().onError((error) => (error instanceof HttpFailure ? error : new HttpFailure(500, error.message)).toResponse())

@@ -16,7 +16,7 @@ beforeEach(async () => {
   await mkdir(project)
   store = new SnapshotStore(join(project, 'agent data'))
 })
-afterEach(() => rm(root, { recursive: true, force: true }))
+afterEach(() => rm(root, { recursive: true, force: true, maxRetries: 5 }))
 
 const write = async (file: string, content: string) => {
   await mkdir(join(project, file, '..'), { recursive: true })

@@ -17,7 +17,7 @@ export type TestCall = ToolCall & {
 
 export async function newTestCall(): Promise<TestCall> {
   const directory = await realpath(await mkdtemp(join(tmpdir(), 'morvalen-tool-')))
-  onTestFinished(() => rm(directory, { recursive: true, force: true }))
+  onTestFinished(() => rm(directory, { recursive: true, force: true, maxRetries: 5 }))
   const controller = new AbortController()
   const backgroundListeners = new Set<() => void>()
   const asked: string[] = []
