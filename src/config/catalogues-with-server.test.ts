@@ -41,7 +41,7 @@ beforeAll(async () => {
 afterAll(async () => {
   page.close()
   await server.close()
-  await rm(home, { recursive: true, force: true })
+  await rm(home, { recursive: true, force: true, maxRetries: 5 })
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
 })

@@ -22,7 +22,7 @@ export async function openLonelyServer() {
     },
     async close() {
       await server.close()
-      await rm(root, { recursive: true, force: true })
+      await rm(root, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

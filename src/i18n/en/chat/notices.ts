@@ -1,4 +1,4 @@
-export const chat = {
+export const notices = {
   'chat.appLink.confirm.title': 'Open this link in another app?',
   'chat.appLink.confirm.description': 'The app that handles {scheme} links will open it.',
   'chat.appLink.confirm.descriptionPlain': 'Another app on this device will open it.',

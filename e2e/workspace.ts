@@ -1,0 +1,83 @@
+import { test as base, expect, type Page } from '@playwright/test'
+import { execFile } from 'node:child_process'
+import { mkdir, realpath, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { projectIdForPath } from '../src/contract/projects'
+import { connectAgent, type Agent } from './prompt'
+import { startServer } from './server'
+
+export { expect } from '@playwright/test'
+
+export type Workspace = {
+  address: string
+  home: string
+  /** The folder of the one project, "harbor": a git repository with one commit on "main". */
+  project: string
+  agent: Agent
+  /** Changes keys of the server's settings record. */
+  saveSettings(settings: Record<string, unknown>): Promise<void>
+  stop(): Promise<void>
+}
+
+type Fixtures = {
+  workspace: Workspace
+  /** Errors in the console fail the test. One that it provokes on purpose is named here. */
+  expectedErrors: RegExp[]
+}
+
+/** Playwright's own `test` with a server for this test alone, which has one project. Pages open below its address. */
+export const test = base.extend<Fixtures>({
+  baseURL: ({ workspace }, provide) => provide(workspace.address),
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  workspace: async ({}, provide) => {
+    const workspace = await startWorkspace()
+    await provide(workspace)
+    await workspace.stop()
+  },
+  expectedErrors: [
+    async ({ context }, provide) => {
+      const expected: RegExp[] = []
+      const errors: string[] = []
+      context.on('console', (message) => message.type() === 'error' && errors.push(`${message.text()} ${message.location().url}`))
+      context.on('weberror', (error) => errors.push(error.error().message))
+      await provide(expected)
+      expect(errors.filter((error) => !expected.some((pattern) => pattern.test(error))), 'errors in the console').toEqual([])
+    },
+    { auto: true },
+  ],
+})
+
+export async function startWorkspace(variables?: Record<string, string>): Promise<Workspace> {
+  const { address, home, stop } = await startServer(variables)
+  const project = await createRepository(join(home, 'harbor'))
+  const saveSettings = async (settings: Record<string, unknown>) => {
+    const request = { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify(settings) }
+    const answer = await fetch(`${address}/api/config/settings`, request)
+    if (!answer.ok) throw new Error(`The settings could not be saved: ${await answer.text()}`)
+  }
+  const id = projectIdForPath(project)
+  await saveSettings({ projects: [{ id, path: project }], activeProjectId: id })
+  return { address, home, project, agent: connectAgent(address, project), saveSettings, stop }
+}
+
+/** A git repository with one commit. Answers its path with links resolved, as the server will name it. */
+export async function createRepository(path: string): Promise<string> {
+  await mkdir(path, { recursive: true })
+  await writeFile(join(path, 'README.md'), '# Harbor\n')
+  await git(path, 'init', '--initial-branch=main')
+  await git(path, 'add', '.')
+  await git(path, 'commit', '--message=Begin')
+  return realpath(path)
+}
+
+export async function git(directory: string, ...args: string[]): Promise<string> {
+  const author = ['-c', 'user.name=Tester', '-c', 'user.email=tester@example.com', '-c', 'commit.gpgsign=false']
+  return (await promisify(execFile)('git', [...author, ...args], { cwd: directory })).stdout.trim()
+}
+
+/** Opens the application, at a session when one is named, and waits until it can be worked with. */
+export async function openWindow(page: Page, sessionId?: string): Promise<void> {
+  await page.goto(sessionId ? `/?session=${sessionId}` : '/')
+  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+}

@@ -1,0 +1,24 @@
+import { composer } from './chat/composer'
+import { editor } from './chat/editor'
+import { finding } from './chat/finding'
+import { messages } from './chat/messages'
+import { notices } from './chat/notices'
+import { pickers } from './chat/pickers'
+import { requests } from './chat/requests'
+import { strips } from './chat/strips'
+import { tools } from './chat/tools'
+import { transcript } from './chat/transcript'
+
+/** The chat has so many texts that each of its rooms keeps a file of its own. */
+export const chat = {
+  ...composer,
+  ...editor,
+  ...finding,
+  ...messages,
+  ...notices,
+  ...pickers,
+  ...requests,
+  ...strips,
+  ...tools,
+  ...transcript,
+}

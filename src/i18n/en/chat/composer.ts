@@ -1,0 +1,2 @@
+export const composer = {
+} as const

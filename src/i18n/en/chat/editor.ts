@@ -1,0 +1,2 @@
+export const editor = {
+} as const

@@ -1,0 +1,2 @@
+export const pickers = {
+} as const

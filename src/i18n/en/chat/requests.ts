@@ -1,0 +1,2 @@
+export const requests = {
+} as const

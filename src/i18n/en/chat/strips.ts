@@ -1,0 +1,2 @@
+export const strips = {
+} as const

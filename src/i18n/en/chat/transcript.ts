@@ -1,0 +1,2 @@
+export const transcript = {
+} as const
