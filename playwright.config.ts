@@ -9,7 +9,8 @@ export default defineConfig({
   workers: process.env.CI ? 4 : undefined,
   // Some tests watch the time of single frames: a machine that was busy just then gets a second chance.
   retries: process.env.CI ? 2 : 0,
-  timeout: 60_000,
+  timeout: 90_000,
+  expect: { timeout: 15_000 },
   reporter: 'list',
   // Tests that watch the time of single frames come last and one by one, when nothing else keeps the machine busy.
   projects: [

@@ -1,11 +1,13 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type HtmlTagDescriptor, type Plugin, type UserConfig } from 'vite'
+import { defineConfig, type Plugin, type UserConfig } from 'vite'
+import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/icon-markup.mjs'
+import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
 
@@ -15,12 +17,12 @@ const worker: UserConfig['worker'] = {
   rolldownOptions: { output: { entryFileNames: 'assets/[name].[hash].js', chunkFileNames: 'assets/[name].[hash].js' } },
 }
 
-const pagePlugins = [react(), tailwindcss(), iconMarkup()]
+const pagePlugins = [react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
 
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
 const program: UserConfig = {
   worker,
-  plugins: [...pagePlugins, fetchApplicationEarly(), packPages()],
+  plugins: [...pagePlugins, fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {
       build: {
@@ -35,7 +37,7 @@ const program: UserConfig = {
             // Diagnostics know the main entry by this form of its name, so no other chunk has it.
             entryFileNames: 'assets/[name]-[hash].js',
             chunkFileNames: 'assets/[name].[hash].js',
-            codeSplitting: { groups: [{ name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/ }] },
+            codeSplitting: startChunks(),
           },
         },
       },
@@ -73,29 +75,6 @@ const gallery: UserConfig = {
   },
 }
 
-/** The page's entry loads the application by itself, but only once it runs: with these lines the browser has it by then. */
-function fetchApplicationEarly(): Plugin {
-  return {
-    name: 'fetch-application-early',
-    apply: 'build',
-    transformIndexHtml: {
-      order: 'post',
-      handler(html, { bundle = {} }) {
-        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
-        const needed = new Set(chunks.filter(({ facadeModuleId }) => facadeModuleId?.endsWith('/src/entries/application.tsx')))
-        // Grows while it is walked.
-        for (const { imports } of needed) for (const chunk of chunks) if (imports.includes(chunk.fileName)) needed.add(chunk)
-        const styleSheets = new Set([...needed].flatMap((chunk) => [...(chunk.viteMetadata?.importedCss ?? [])]))
-        const links: HtmlTagDescriptor['attrs'][] = [
-          ...[...styleSheets].map((name) => ({ rel: 'preload', as: 'style', crossorigin: true, href: `/${name}` })),
-          ...[...needed].map(({ fileName }) => ({ rel: 'modulepreload', crossorigin: true, href: `/${fileName}` })),
-        ]
-        return links.filter((link) => !html.includes(`"${link?.href}"`)).map((attrs) => ({ tag: 'link', attrs, injectTo: 'head' }))
-      },
-    },
-  }
-}
-
 /** Packs the pages and their files once, here, so that the server never has to. */
 function packPages(): Plugin {
   const packable = /\.(html|js|css|svg|json|webmanifest|wasm|txt)$/
@@ -106,10 +85,12 @@ function packPages(): Plugin {
   async function packFile(path: string): Promise<void> {
     const content = await readFile(path)
     if (content.length < smallestWorthwhile) return
-    const params = { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_SIZE_HINT]: content.length }
+    // Every start waits for a few files. The hundreds of grammars are not worth the time that the build would take for them.
+    const isAwaited = isStartChunk(basename(path)) || path.endsWith('.css')
+    const params = { [constants.BROTLI_PARAM_QUALITY]: isAwaited ? 10 : 5, [constants.BROTLI_PARAM_SIZE_HINT]: content.length }
     await Promise.all([
       brotli(content, { params }).then((packed) => writeFile(`${path}.br`, packed)),
-      pack(content, { level: 9 }).then((packed) => writeFile(`${path}.gz`, packed)),
+      pack(content, { level: isAwaited ? 9 : 4 }).then((packed) => writeFile(`${path}.gz`, packed)),
     ])
   }
 

@@ -1,8 +1,9 @@
 import { defineConfig } from 'vitest/config'
+import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/icon-markup.mjs'
 
 export default defineConfig({
-  plugins: [iconMarkup()],
+  plugins: [iconMarkup(), fileIconSymbols()],
   test: {
     include: ['src/**/*.test.ts', 'server/**/*.test.ts'],
     environment: 'node',

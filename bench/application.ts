@@ -49,7 +49,7 @@ export async function figures(): Promise<Figure[]> {
   }
 }
 
-async function openProject(address: string): Promise<void> {
+export async function openProject(address: string): Promise<void> {
   const id = projectIdForPath(benchProject)
   const settings = { projects: [{ id, path: benchProject }], activeProjectId: id }
   const headers = { 'content-type': 'application/json' }
@@ -60,26 +60,25 @@ async function openProject(address: string): Promise<void> {
 async function open(context: BrowserContext, address: string): Promise<Start> {
   const page = await context.newPage()
   const devtools = await context.newCDPSession(page)
-  await devtools.send('Network.enable')
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const scripts = new Set<string>()
-  const loaded = { script: 0, all: 0 }
-  devtools.on('Network.responseReceived', ({ requestId, type }) => type === 'Script' && scripts.add(requestId))
-  devtools.on('Network.loadingFinished', ({ requestId, encodedDataLength }) => {
-    loaded.all += encodedDataLength
-    if (scripts.has(requestId)) loaded.script += encodedDataLength
-  })
   await page.addInitScript(() => {
     addEventListener('morvalen:app-ready', () => Object.assign(window, { readyAt: performance.now() }))
   })
   await page.goto(address, { waitUntil: 'commit' })
-  const readyAt = await page.waitForFunction(() => (window as { readyAt?: number }).readyAt)
+  const ready = await page.waitForFunction(() => (window as { readyAt?: number }).readyAt)
   const { metrics } = await devtools.send('Performance.getMetrics')
+  const readyAt = (await ready.jsonValue()) ?? NaN
+  // What had arrived by then: fetching ahead begins at once, and is not waited for.
+  const arrived = await page.evaluate((end) => {
+    const entries = performance.getEntries().filter((entry) => entry instanceof PerformanceResourceTiming)
+    return entries.filter(({ responseEnd }) => responseEnd <= end).map(({ name, transferSize }) => ({ name, transferSize }))
+  }, readyAt)
+  const kilobytesOf = (files: typeof arrived) => files.reduce((sum, { transferSize }) => sum + transferSize, 0) / 1024
   const start = {
-    readyAt: (await readyAt.jsonValue()) ?? NaN,
+    readyAt,
     processor: (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN) * 1000,
-    scriptKilobytes: loaded.script / 1024,
-    kilobytes: loaded.all / 1024,
+    scriptKilobytes: kilobytesOf(arrived.filter(({ name }) => name.endsWith('.js'))),
+    kilobytes: kilobytesOf(arrived),
   }
   await page.close()
   return start

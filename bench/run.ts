@@ -8,12 +8,17 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   'live-data': () => import('./live-data'),
   application: () => import('./application'),
   markdown: () => import('./markdown'),
+  sidebar: () => import('./sidebar'),
+  composer: () => import('./composer'),
+  transcript: () => import('./transcript'),
+  day: () => import('./day'),
 }
 
 const wanted = process.argv.slice(2)
 try {
   for (const [name, load] of Object.entries(files)) {
-    if (wanted.length > 0 && !wanted.includes(name)) continue
+    // A day takes twenty minutes: it runs only when it is named.
+    if (wanted.length > 0 ? !wanted.includes(name) : name === 'day') continue
     const { figures } = await load()
     for (const figure of await figures()) printFigure(figure)
   }

@@ -10,12 +10,7 @@ const drawing = new Set(['UpdateLayoutTree', 'Layout', 'PrePaint', 'Paint', 'Lay
  * draw it, nor the time that the machine spent on something else.
  */
 export async function timeFrames(page: Page, run: () => Promise<unknown>): Promise<number[]> {
-  const browser = page.context().browser()
-  if (!browser) throw new Error('The page has no browser of its own')
-  await browser.startTracing(page, { categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'] })
-  await run()
-  const trace = JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] }
-  const events = eventsOfMainThread(trace.traceEvents)
+  const events = await traceMainThread(page, run)
   const frames: number[] = []
   let busy = 0
   for (const event of events) {
@@ -27,6 +22,15 @@ export async function timeFrames(page: Page, run: () => Promise<unknown>): Promi
     busy = 0
   }
   return frames
+}
+
+/** What the page did meanwhile. `tdur` is processor time, in microseconds. */
+export async function traceMainThread(page: Page, run: () => Promise<unknown>, categories: string[] = []): Promise<TraceEvent[]> {
+  const browser = page.context().browser()
+  if (!browser) throw new Error('The page has no browser of its own')
+  await browser.startTracing(page, { categories: ['devtools.timeline', 'disabled-by-default-devtools.timeline', ...categories] })
+  await run()
+  return eventsOfMainThread((JSON.parse(String(await browser.stopTracing())) as { traceEvents: TraceEvent[] }).traceEvents)
 }
 
 /** The page's main thread is the one that draws most. */

@@ -1,20 +1,11 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
+import { chatOf } from './composer'
 import { expect, test as gallery } from './gallery'
-import { test as program } from './server'
-
-// ---- the window, with plain views in its places (src/entries/hosts/plain-views.tsx)
-
-const test = program.extend({
-  page: async ({ page, context }, provide) => {
-    await context.addInitScript(() => Reflect.set(window, '__MORVALEN_STAND_INS__', true))
-    await page.goto('/?views=plain')
-    await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
-    await provide(page)
-  },
-})
+import { openPlainWindow } from './plain-views'
+import { openWindow, test } from './workspace'
 
 const dialog = (page: Page, name: string) => page.getByRole('dialog', { name })
-const sidebar = (page: Page) => page.getByText('Document the storage layer')
+const sidebar = (page: Page) => page.locator('[data-left-sidebar]').getByText('harbor')
 const panel = (page: Page) => page.getByRole('region', { name: 'Right panel' })
 const colorScheme = (page: Page) => page.evaluate(() => document.documentElement.style.colorScheme)
 
@@ -22,78 +13,130 @@ async function press(page: Page, keys: string): Promise<void> {
   for (const chord of keys.split(' ')) await page.keyboard.press(chord)
 }
 
-/** By what the help calls a shortcut. Each is pressed twice. */
-const shortcuts: Record<string, { keys: string; shown: string; check: (page: Page, isSecond: boolean) => Promise<void> }> = {
-  'Open command palette': {
-    keys: 'Control+p',
-    shown: 'Ctrl+P',
-    async check(page) {
-      await expect(dialog(page, 'Command palette')).toBeVisible()
-      await page.keyboard.press('Escape')
-      await expect(dialog(page, 'Command palette')).toBeHidden()
-    },
-  },
-  'Show keyboard shortcuts': {
-    keys: 'Control+k h',
-    shown: 'Ctrl+K H',
-    check: (page, isSecond) => expect(dialog(page, 'Keyboard shortcuts')).toBeVisible({ visible: !isSecond }),
-  },
-  'Show or hide sidebar': {
-    keys: 'Control+b',
-    shown: 'Ctrl+B',
-    check: (page, isSecond) => (isSecond ? expect(sidebar(page)).toBeInViewport() : expect(sidebar(page)).not.toBeInViewport()),
-  },
-  'Change between light and dark': {
-    keys: 'Control+k c',
-    shown: 'Ctrl+K C',
-    // From the system's choice to light, then to dark.
-    check: (page, isSecond) => expect.poll(() => colorScheme(page)).toBe(isSecond ? 'dark' : 'light'),
-  },
-  'Show or hide source board': {
-    keys: 'Control+k b',
-    shown: 'Ctrl+K B',
-    check: (page, isSecond) => expect(page.getByRole('heading', { name: 'The board' })).toBeVisible({ visible: !isSecond }),
-  },
-  'Show or hide terminal': {
-    keys: 'Control+j',
-    shown: 'Ctrl+J',
-    check: (page, isSecond) => expect(panel(page).getByRole('tab', { name: 'Terminal' })).toBeVisible({ visible: !isSecond }),
-  },
-  'Enlarge terminal': {
-    keys: 'Control+Shift+j',
-    shown: 'Ctrl+Shift+J',
-    async check(page, isSecond) {
-      await expect(panel(page).getByRole('tab', { name: 'Terminal' })).toBeVisible()
-      await expect(panel(page).getByRole('button', { name: isSecond ? 'Expand panel' : 'Restore panel' })).toBeVisible()
-      if (isSecond) await page.keyboard.press('Control+j')
-    },
-  },
-  'Open a panel': {
-    keys: 'Control+Alt+3',
-    shown: 'Ctrl+Alt + 1...0',
-    check: (page, isSecond) => expect(panel(page).getByRole('tab', { name: 'Notes' })).toBeVisible({ visible: !isSecond }),
-  },
+/** The keys of each shortcut, by what the help calls it. */
+async function readHelp(page: Page): Promise<Record<string, string>> {
+  await press(page, 'Control+k h')
+  const help = dialog(page, 'Keyboard shortcuts')
+  await expect(help).toBeVisible()
+  const rows = await help.getByRole('listitem').filter({ has: page.locator('kbd') }).allInnerTexts()
+  await press(page, 'Control+k h')
+  await expect(help).toBeHidden()
+  return Object.fromEntries(rows.map((text) => text.trim().split('\n')))
 }
 
-test('every shortcut that the help lists does something, and the help lists no other', async ({ page }) => {
-  await press(page, 'Control+k h')
-  const rows = dialog(page, 'Keyboard shortcuts').getByRole('listitem').filter({ has: page.locator('kbd') })
-  const listed = (await rows.allInnerTexts()).map((text) => text.trim().split('\n'))
-  expect(Object.fromEntries(listed)).toEqual(Object.fromEntries(Object.entries(shortcuts).map(([name, { shown }]) => [name, shown])))
-  await page.keyboard.press('Escape')
-  await expect(dialog(page, 'Keyboard shortcuts')).toBeHidden()
+test('every shortcut that the help lists does something, and the help lists no other', async ({ page, workspace: { agent } }) => {
+  test.slow()
+  const session = await agent.createSession({ title: 'Storage', model: 'steady' })
+  await agent.show(session, 'stream seconds=120 rate=1')
+  await openPlainWindow(page, session)
+  const { card, field, prompts } = chatOf(page)
+  await expect(prompts).toHaveCount(1)
 
-  for (const [name, { keys, check }] of Object.entries(shortcuts)) {
-    await test.step(name, async () => {
-      for (const isSecond of [false, true]) {
-        await press(page, keys)
-        await check(page, isSecond)
-      }
-    })
+  const listed = await readHelp(page)
+  const tried: Record<string, string> = { 'Show keyboard shortcuts': 'Ctrl+K H' }
+  /** Presses the keys once for each check. */
+  const attempt = (name: string, shown: string, keys: string, ...checks: (() => Promise<unknown>)[]) => test.step(name, async () => {
+    tried[name] = shown
+    for (const check of checks) {
+      await press(page, keys)
+      await check()
+    }
+  })
+  const onAndOff = (view: Locator) => [() => expect(view).toBeVisible(), () => expect(view).toBeHidden()]
+  const showsAndLeaves = (view: Locator) => async () => {
+    await expect(view).toBeVisible()
+    await page.keyboard.press('Escape')
+    await expect(view).toBeHidden()
   }
+  const choice = (name: string | RegExp) => () => expect(card.getByRole('button', { name })).toBeVisible()
+
+  // The window.
+  await attempt('Open command palette', 'Ctrl+P', 'Control+p', showsAndLeaves(dialog(page, 'Command palette')))
+  await attempt('Show or hide sidebar', 'Ctrl+B', 'Control+b', ...onAndOff(sidebar(page)).reverse())
+  // From the system's choice to light, then to dark.
+  const schemes = ['light', 'dark'].map((scheme) => () => expect.poll(() => colorScheme(page)).toBe(scheme))
+  await attempt('Change between light and dark', 'Ctrl+K C', 'Control+k c', ...schemes)
+  await attempt('Show or hide source board', 'Ctrl+K B', 'Control+k b', ...onAndOff(page.getByRole('heading', { name: 'The board' })))
+  await attempt('Open a panel', 'Ctrl+Alt + 1...0', 'Control+Alt+3', ...onAndOff(panel(page).getByRole('tab', { name: 'Notes' })))
+  await attempt('Enlarge terminal', 'Ctrl+Shift+J', 'Control+Shift+j', ...onAndOff(page.getByRole('button', { name: 'Restore panel' })))
+  await attempt('Show or hide terminal', 'Ctrl+J', 'Control+j', ...onAndOff(panel(page).getByRole('tab', { name: 'Terminal' })).reverse())
+  await press(page, 'Control+j')
+  await attempt('Find a session', 'Ctrl+K L', 'Control+k l', () => expect(page.getByLabel('Search sessions')).toBeFocused())
+  await attempt('Go to message field', 'Ctrl+I', 'Control+i', () => expect(field).toBeFocused())
+
+  // The session.
+  await expect(card.getByRole('button', { name: /^Stop/ })).toBeVisible()
+  await attempt('Stop the agent, pressed twice', 'Esc', 'Escape Escape', () => agent.idle(session))
+  await agent.show(session, 'slow-command')
+  await expect(page.getByRole('main').getByRole('button', { name: /background/ })).toBeVisible()
+  const shells = page.getByRole('group', { name: 'Commands in the background' })
+  await attempt('Move work to the background', 'Ctrl+Shift+B', 'Control+Shift+b', () => expect(shells).toBeVisible())
+  const navigator = page.getByRole('listbox', { name: 'Prompts of this conversation' })
+  const focusChecks = [() => expect(navigator).toBeFocused(), () => expect(navigator).not.toBeFocused()]
+  const laterListed = await readHelp(page)
+  await attempt('Show or hide prompt navigator', 'Ctrl+K N', 'Control+k n', ...focusChecks)
+  await prompts.last().getByText('slow-command').selectText()
+  await attempt('Add selection to message', 'Ctrl+L', 'Control+l', () => expect(card).toContainText('Quotes1'))
+
+  // The composer.
+  await field.focus()
+  await attempt('Next agent, with Shift the one before', 'Tab', 'Tab', choice('Agent: Plan'))
+  await attempt('Go on from the message to the next control', 'Esc, Tab', 'Escape Tab', () => expect(field).not.toBeFocused())
+  await attempt('Next way of thinking', 'Ctrl+Shift+T', 'Control+Shift+t', choice(/^Thinking: low/i))
+  const highlighted = page.getByRole('listbox', { name: 'Models' }).locator('[data-highlighted]')
+  await attempt('Choose model', 'Ctrl+Shift+M', 'Control+Shift+m', () => expect(highlighted).toContainText('Steady'))
+  await attempt('Let the model think less or more', '←→', 'ArrowRight', () => expect(highlighted).toContainText(/medium|high/i))
+  await attempt('Go through the models', '↑↓', 'ArrowUp', () => expect(highlighted).toContainText('Swift'))
+  await showsAndLeaves(highlighted)()
+
+  // The draft of a new session.
+  await attempt('New session', 'Ctrl+N', 'Control+n', () => expect(page.getByRole('heading', { level: 1 })).toContainText('harbor'))
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toBeVisible()
+  const listedInDraft = await readHelp(page)
+  await attempt('Choose project for new session', 'Ctrl+K P', 'Control+k p', showsAndLeaves(dialog(page, 'Project')))
+  await attempt('Choose branch for new session', 'Ctrl+K G', 'Control+k g', showsAndLeaves(page.getByRole('option', { name: 'main' })))
+  await attempt('New session in a new worktree', 'Ctrl+Shift+N', 'Control+Shift+n', async () => {
+    await expect(page.getByRole('combobox', { name: 'Branch' })).not.toHaveText('main')
+    await expect(page.getByRole('combobox', { name: 'Branch' })).toBeEnabled()
+  })
+  await attempt('Go to a tab', 'Ctrl + 1...9', 'Control+1', () => expect(page).toHaveURL(new RegExp(session)))
+
+  expect({ ...listed, ...laterListed, ...listedInDraft }).toEqual(tried)
+  expect(listed).not.toHaveProperty(['Choose project for new session'])
+  expect(listedInDraft).not.toHaveProperty(['Move work to the background'])
+})
+
+test('typing finds the composer, and Escape stops the chat beside the main one in which it is pressed', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const [main, beside] = await Promise.all([agent.createSession(), agent.createSession({ model: 'steady' })])
+  await openWindow(page, main)
+  const { field } = chatOf(page)
+  // Nothing is there that the rail could open.
+  await expect(field).toBeVisible()
+  await expect(page.getByRole('navigation', { name: 'Panels' })).toHaveCount(0)
+  await field.blur()
+  await page.keyboard.type('Hello there')
+  await expect(field).toHaveText('Hello there')
+
+  await agent.show(beside, 'stream seconds=120 rate=5')
+  await page.addInitScript(([directory, id]) => {
+    const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
+    const tabs = [{ mode: 'chat', dedupeKey: `session:${id}` }]
+    record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs } }
+    localStorage.setItem('ui-store', JSON.stringify(record))
+  }, [project, beside] as const)
+  await page.reload()
+  const pinnedField = panel(page).getByRole('textbox', { name: 'Message' })
+  await expect(panel(page).getByRole('button', { name: /^Stop/ })).toBeVisible()
+  await expect(page.getByRole('navigation', { name: 'Panels' })).toBeVisible()
+  await pinnedField.press('Escape')
+  await expect(panel(page).getByText('Press Esc again to stop')).toBeVisible()
+  await pinnedField.press('Escape')
+  await agent.idle(beside)
 })
 
 test('while an input method composes, no shortcut runs', async ({ page }) => {
+  await openPlainWindow(page)
   const devtools = await page.context().newCDPSession(page)
   const keys = [
     { key: 'b', code: 'KeyB', modifiers: 2 },
@@ -111,6 +154,7 @@ test('while an input method composes, no shortcut runs', async ({ page }) => {
 })
 
 test('menus of a host do by name what the window does by keys', async ({ page, context }) => {
+  await openPlainWindow(page)
   const perform = (name: string) =>
     page.evaluate((detail) => window.dispatchEvent(new CustomEvent('morvalen:menu-action', { detail })), name)
   await perform('toString')
@@ -119,6 +163,7 @@ test('menus of a host do by name what the window does by keys', async ({ page, c
   await perform('command-palette')
   await expect(dialog(page, 'Command palette')).toBeVisible()
   await page.keyboard.press('Escape')
+  await expect(dialog(page, 'Command palette')).toBeHidden()
 
   // The panel that was there last comes back.
   await page.keyboard.press('Control+Alt+3')
@@ -133,7 +178,7 @@ test('menus of a host do by name what the window does by keys', async ({ page, c
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('half a thought')
 })
 
-// ---- around a chat: as long as there is none, on a page of the gallery
+// ---- the rules for keys around a chat, on a page of the gallery
 
 const message = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true })
 const pinned = (page: Page) => page.getByRole('textbox', { name: 'Pinned message' })

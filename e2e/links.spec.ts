@@ -28,9 +28,24 @@ test('the address names the session, and the browser goes back and forward throu
   await page.goBack()
   // The window follows: it comes back to that session without the address.
   await expect.poll(() => searchOf(page).get('session')).toBe(one)
-  await page.waitForTimeout(300)
+  await expect(page.locator('[data-chat-column]')).toHaveAttribute('data-chat-session-id', one)
   await open(page, '/')
   await expect.poll(() => searchOf(page).get('session')).toBe(one)
+})
+
+test('a session that is asked for comes in front of a page, and going back leads to the draft', async ({ page, server }) => {
+  const sessionId = await createSession(server.address)
+  const archive = page.getByRole('heading', { name: 'Archive', exact: true })
+  await open(page, '/')
+  await page.getByRole('button', { name: /^Archive/ }).click()
+  await expect(archive).toBeVisible()
+  await page.evaluate((detail) => window.dispatchEvent(new CustomEvent('morvalen:open-session', { detail })), { sessionId })
+  await expect(archive).toBeHidden()
+  await expect(page).toHaveURL(new RegExp(sessionId))
+  await page.goBack()
+  await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()
+  await page.goForward()
+  await expect(page.locator('[data-chat-column]')).toHaveAttribute('data-chat-session-id', sessionId)
 })
 
 test('a link opens a panel, and never closes one that is open', async ({ page, context }) => {

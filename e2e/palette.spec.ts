@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test'
-import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { expect, test as gallery } from './gallery'
-import { test } from './server'
+import { createRepository, openWindow, test } from './workspace'
 
 const palette = (page: Page) => page.getByRole('dialog', { name: 'Command palette' })
 const options = (page: Page) => palette(page).getByRole('option')
@@ -13,36 +13,25 @@ async function openPalette(page: Page, query = ''): Promise<void> {
   await page.keyboard.type(query)
 }
 
-async function post(address: string, path: string, method: string, body: object): Promise<Record<string, unknown>> {
-  const answer = await fetch(`${address}${path}`, { method, headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) })
-  return (await answer.json().catch(() => ({}))) as Record<string, unknown>
-}
-
-test('sessions, projects and commands are found by the beginnings of their words, and Enter goes there', async ({ page, server }) => {
-  const { address, home } = server
+test('sessions, projects and commands are found by the beginnings of their words, and Enter goes there', async ({ page, workspace }) => {
+  const { agent, home, project: harbor } = workspace
+  const sundial = await createRepository(join(home, 'sundial'))
   const sessions: Record<string, string> = {}
-  for (const [project, title] of [['harbor', 'Retry failed uploads'], ['harbor', 'Rename the region'], ['sundial', 'Dark mode']] as const) {
-    const directory = join(home, project)
-    await mkdir(directory, { recursive: true })
-    const { data } = await post(address, '/api/session', 'POST', { location: { directory } })
-    const { id } = data as { id: string }
-    await post(address, `/api/session/${id}/rename`, 'POST', { title })
-    sessions[title] = id
+  for (const [directory, title] of [[harbor, 'Retry failed uploads'], [harbor, 'Rename the region'], [sundial, 'Dark mode']] as const) {
+    sessions[title] = await agent.createSession({ title, directory })
   }
-  const projects = ['harbor', 'sundial'].map((id) => ({ id, path: join(home, id) }))
-  await post(address, '/api/config/settings', 'PUT', { projects })
+  await workspace.saveSettings({ projects: [harbor, sundial].map((path) => ({ id: projectIdForPath(path), path })) })
   const expectSession = (title: string) => expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions[title])
 
-  await page.goto('/')
-  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+  await openWindow(page)
   await openPalette(page, 'fail re')
-  await expect(options(page)).toHaveText([/Retry failed uploads.*harbor/])
+  await expect(options(page)).toHaveText([/Retry failed uploads.*harbor/, /^Search all messages/])
   await page.keyboard.press('Enter')
   await expect(palette(page)).toBeHidden()
   await expectSession('Retry failed uploads')
 
   await openPalette(page, 'sund')
-  await expect(options(page)).toHaveText([/sundial.*sundial$/, /Dark mode.*sundial/])
+  await expect(options(page)).toHaveText([/sundial.*sundial$/, /Dark mode.*sundial/, /^Search all messages/])
   await page.keyboard.press('Enter')
   await expectSession('Dark mode')
   await expect(page).toHaveTitle(/sundial/)
@@ -53,11 +42,12 @@ test('sessions, projects and commands are found by the beginnings of their words
   await expect(options(page).first()).toHaveText(/harbor/)
 
   await page.keyboard.type('nothing like it')
-  await expect(palette(page).getByRole('status')).toHaveText('Nothing is called “nothing like it”.')
+  await expect(options(page)).toHaveText(['Search all messages for “nothing like it”'])
   await page.keyboard.press('Control+a')
   const before = await page.evaluate(() => document.documentElement.style.colorScheme)
   for (let turn = 0; turn < 2; turn += 1) {
     await page.keyboard.type('light and dark')
+    await expect(options(page).first()).toHaveText(/^Change between/)
     await page.keyboard.press('Enter')
     await expect(palette(page)).toBeHidden()
     await openPalette(page)

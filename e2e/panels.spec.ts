@@ -1,24 +1,20 @@
 import AxeBuilder from '@axe-core/playwright'
 import type { Locator, Page } from '@playwright/test'
+import { openPlainWindow } from './plain-views'
 import { expect, test as base } from './server'
 
 // The frame of the window with plain views in its places (src/entries/hosts/plain-views.tsx).
 
 const test = base.extend({
-  page: async ({ page, context }, provide) => {
-    await context.addInitScript(() => Reflect.set(window, '__MORVALEN_STAND_INS__', true))
-    await open(page)
+  page: async ({ page }, provide) => {
+    await openPlainWindow(page)
     await provide(page)
   },
 })
 
-async function open(page: Page): Promise<void> {
-  await page.goto('/?views=plain')
-  await expect(railButton(page, 'Notes')).toBeVisible({ timeout: 15_000 })
-}
-
 const railButton = (page: Page, name: string) => page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name })
 const panel = (page: Page, side: 'Left' | 'Right' | 'Bottom') => page.getByRole('region', { name: `${side} panel` })
+const field = (page: Page) => page.getByLabel('Text', { exact: true })
 const sidebar = (page: Page) => page.locator('[data-left-sidebar]')
 
 async function sizeOf(element: Locator) {
@@ -42,7 +38,7 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   await railButton(page, 'Notes').click()
   const view = panel(page, 'Right').getByTestId('plain-surface')
   const born = await view.textContent()
-  await page.getByLabel('Text').fill('half a thought')
+  await field(page).fill('half a thought')
 
   const { x, width } = await sizeOf(panel(page, 'Right'))
   await drag(page, panel(page, 'Right').getByRole('separator'), { x: x - 60 })
@@ -51,12 +47,13 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   await drag(page, railButton(page, 'Notes'), { x: 700, y: 800 })
   await expect(panel(page, 'Right')).toBeHidden()
   await expect(panel(page, 'Bottom').getByTestId('plain-surface')).toHaveText(born ?? '')
-  await expect(page.getByLabel('Text')).toHaveValue('half a thought')
+  await expect(field(page)).toHaveValue('half a thought')
 
   await panel(page, 'Bottom').getByRole('button', { name: 'Expand panel' }).click()
-  expect((await sizeOf(panel(page, 'Bottom'))).height).toBe(900)
+  // All of the window below its header.
+  await expect.poll(async () => sizeOf(panel(page, 'Bottom'))).toEqual(await sizeOf(page.locator('[data-workspace-chat]')))
   await panel(page, 'Bottom').getByRole('button', { name: 'Close panel' }).click()
-  await expect(page.getByLabel('Text')).toBeHidden()
+  await expect(field(page)).toBeHidden()
 
   // What can't be seen rests, and goes on where it was.
   const resting = page.getByTestId('plain-surface')
@@ -64,7 +61,7 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   await page.waitForTimeout(600)
   expect(await resting.getAttribute('data-beats')).toBe(beats)
   await railButton(page, 'Notes').click()
-  await expect(page.getByLabel('Text')).toHaveValue('half a thought')
+  await expect(field(page)).toHaveValue('half a thought')
 })
 
 test('the same with the keyboard alone', async ({ page }) => {
@@ -78,10 +75,10 @@ test('the same with the keyboard alone', async ({ page }) => {
   await expect(panel(page, 'Left').getByTestId('plain-surface')).toBeVisible()
 
   // Escape belongs to whoever types; elsewhere it closes.
-  await page.getByLabel('Text').press('Escape')
-  await expect(page.getByLabel('Text')).toBeVisible()
+  await field(page).press('Escape')
+  await expect(field(page)).toBeVisible()
   await panel(page, 'Left').getByRole('tab', { name: 'Notes' }).press('Escape')
-  await expect(page.getByLabel('Text')).toBeHidden()
+  await expect(field(page)).toBeHidden()
   await expect(railButton(page, 'Notes')).toBeFocused()
 })
 
@@ -90,7 +87,7 @@ test('assistive technology finds its way through the whole window', async ({ pag
   await railButton(page, 'Terminal').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
   await railButton(page, 'Terminal').click()
-  await expect(page.getByLabel('Text')).toHaveCount(2)
+  await expect(field(page)).toHaveCount(2)
   const { violations } = await new AxeBuilder({ page }).disableRules('meta-viewport').analyze()
   expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
 })
@@ -103,16 +100,16 @@ test('a reload shows the layout as it was, and windows follow one another only i
   await drag(page, sidebar(page).getByRole('separator'), { x: 340 })
   const before = [await sizeOf(panel(page, 'Bottom')), await sizeOf(sidebar(page))]
   await page.reload()
-  await expect(page.getByLabel('Text')).toBeVisible()
+  await expect(field(page)).toBeVisible()
   expect([await sizeOf(panel(page, 'Bottom')), await sizeOf(sidebar(page))]).toEqual(before)
 
   const second = await context.newPage()
-  await open(second)
+  await openPlainWindow(second)
   await panel(second, 'Bottom').getByRole('button', { name: 'Close panel' }).click()
   await railButton(second, 'Notes').click({ button: 'right' })
   await second.getByRole('menuitem', { name: 'Move to the left panel' }).click()
-  await expect(panel(page, 'Left').getByLabel('Text')).toBeVisible()
-  await expect(second.getByLabel('Text')).toBeHidden()
+  await expect(panel(page, 'Left').getByLabel('Text', { exact: true })).toBeVisible()
+  await expect(field(second)).toBeHidden()
 })
 
 test('in a narrow window the sidebar makes way for a panel and comes back after it', async ({ page }) => {
@@ -144,22 +141,22 @@ test('a page takes the place of the chat and of the panel below it; both are as 
   await railButton(page, 'Notes').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
   await railButton(page, 'Notes').click()
-  await page.getByLabel('Text').fill('half a thought')
-  const chat = page.getByRole('main').getByRole('heading', { name: /Morvalen is ready|Where shall we work/ })
+  await field(page).fill('half a thought')
+  const chat = page.getByRole('main').getByRole('heading', { name: /What shall we work on/ })
   await expect(chat).toBeVisible()
 
-  await page.getByRole('button', { name: 'Board' }).click()
-  await expect(page.getByRole('heading', { name: 'The board' })).toBeVisible()
+  await page.getByRole('button', { name: /^Archive/ }).click()
+  await expect(page.getByRole('heading', { name: 'Archive', exact: true })).toBeVisible()
   await expect(chat).toBeHidden()
-  await expect(page.getByLabel('Text')).toBeHidden()
-  await page.getByRole('button', { name: 'Board' }).click()
+  await expect(field(page)).toBeHidden()
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
   await expect(chat).toBeVisible()
-  await expect(page.getByLabel('Text')).toHaveValue('half a thought')
+  await expect(field(page)).toHaveValue('half a thought')
 })
 
 test('sixty open tabs cost no more than the one that is seen', async ({ page }) => {
   await railButton(page, 'Notes').click()
-  await expect(page.getByLabel('Text')).toBeVisible()
+  await expect(field(page)).toBeVisible()
   await expect.poll(() => page.evaluate(() => localStorage.getItem('ui-store'))).toContain('"mode":"notes"')
   await page.evaluate(() => {
     const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
@@ -187,7 +184,8 @@ test('sixty open tabs cost no more than the one that is seen', async ({ page }) 
 })
 
 test('the rail is sorted by dragging, and its dialog hides and sorts with the keyboard', async ({ page }) => {
-  const names = () => page.getByRole('navigation', { name: 'Panels' }).locator('[data-context-surface]').evaluateAll((buttons) => buttons.map((button) => button.ariaLabel))
+  const railButtons = page.getByRole('navigation', { name: 'Panels' }).locator('[data-context-surface]')
+  const names = () => railButtons.evaluateAll((buttons) => buttons.map((button) => button.ariaLabel))
   expect(await names()).toEqual(['Walkthrough', 'Terminal', 'Notes', 'Browser'])
   // Held keys show which number opens which panel.
   await page.keyboard.down('Control')
@@ -206,9 +204,9 @@ test('the rail is sorted by dragging, and its dialog hides and sorts with the ke
   // Who can't see it is told where it is.
   const moveUp = async () => {
     await dialog.getByRole('button', { name: 'Move Notes' }).press('Space')
-    await expect(page.getByText('Notes: 5 of 5')).toBeAttached()
+    await expect(page.getByText('Notes: 5 of 6')).toBeAttached()
     await page.keyboard.press('ArrowUp')
-    await expect(page.getByText('Notes: 4 of 5')).toBeAttached()
+    await expect(page.getByText('Notes: 4 of 6')).toBeAttached()
   }
   // Escape puts it back, and only the next one closes.
   await moveUp()
@@ -227,7 +225,7 @@ test('the sidebar stays within its limits, and the closed one shows itself at th
   await drag(page, sidebar(page).getByRole('separator'), { x: 900 })
   expect((await sizeOf(sidebar(page))).width).toBe(480)
   await page.getByRole('button', { name: 'Sessions sidebar' }).click()
-  const content = page.getByText('Document the storage layer')
+  const content = sidebar(page).getByText('Search', { exact: true })
   await expect(content).toBeHidden()
 
   await page.mouse.move(2, 400)

@@ -29,23 +29,41 @@ export const test = base.extend<object, { server: TestServer }>({
   ],
 })
 
+export type RunningServer = TestServer & {
+  /** Ends it, and starts it again at the same address with the same data. */
+  restart(): Promise<void>
+  stop(): Promise<void>
+}
+
 /** The built server on a free port, with a home and an agent of its own. */
-export async function startServer(variables: Record<string, string> = {}): Promise<TestServer & { stop(): Promise<void> }> {
+export async function startServer(variables: Record<string, string> = {}): Promise<RunningServer> {
   const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
   const program = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
-  const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, PORT: '0', MORVALEN_DATA_DIR: join(home, 'data'), ...variables }
-  const child = spawn(process.execPath, [program], { cwd: home, env, stdio: ['ignore', 'pipe', 'inherit'] })
-  const exited = once(child, 'exit')
-  const stop = async () => {
-    child.kill()
-    await exited
-    await rm(home, { recursive: true, force: true, maxRetries: 5 })
-  }
-  try {
+  const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...variables }
+  let end = async () => {}
+  const begin = async (port: string) => {
+    const child = spawn(process.execPath, [program], { cwd: home, env: { PORT: port, ...env }, stdio: ['ignore', 'pipe', 'inherit'] })
+    const exited = once(child, 'exit')
+    end = async () => {
+      child.kill()
+      await exited
+    }
     const address = await readAddress(child.stdout)
     // Until the agent is there, pages rightly complain that it is not.
     await fetch(`${address}/api/opencode/health?wait=30000`)
-    return { address, home, stop }
+    return address
+  }
+  const stop = async () => {
+    await end()
+    await rm(home, { recursive: true, force: true, maxRetries: 5 })
+  }
+  try {
+    const address = await begin('0')
+    const restart = async () => {
+      await end()
+      await begin(new URL(address).port)
+    }
+    return { address, home, restart, stop }
   } catch (error) {
     await stop()
     throw error

@@ -1,9 +1,11 @@
 import type { Page } from '@playwright/test'
-import { once } from 'node:events'
-import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import type { HostStandIn } from '../src/entries/hosts/desktop'
 import type { RuntimeApis } from '../src/runtime/apis'
 import { expect, startServer, test } from './server'
+import { openWay } from './way'
+import { createRepository } from './workspace'
 
 /** The window can be worked with. */
 async function expectReady(page: Page): Promise<void> {
@@ -34,6 +36,32 @@ test('the window gets ready, twice, and has nothing to complain about', async ({
     })
   }
   expect(await page.evaluate(async () => (await navigator.serviceWorker.ready).active?.scriptURL)).toContain('/sw.js')
+})
+
+test('the first screen is drawn whole, from files that the page names itself', async ({ page, server }) => {
+  await page.addInitScript(() => {
+    const places = ['[data-left-sidebar] button', '.mv-header button', '[data-chat-column]']
+    new MutationObserver((_changes, observer) => {
+      if (!document.querySelector('[data-workspace-row]')) return
+      observer.disconnect()
+      const missing = places.filter((place) => !document.querySelector(place))
+      const named = [...document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')].map(({ href }) => href)
+      const column = document.querySelector('[data-chat-column]')?.getAttribute('data-composer-place')
+      Reflect.set(window, 'firstPicture', { missing, named, column })
+    }).observe(document, { childList: true, subtree: true })
+  })
+  const readFirstPicture = () => page.evaluate(() => Reflect.get(window, 'firstPicture') as { named: string[] })
+  const html = await (await page.goto('/'))!.text()
+  await expectReady(page)
+  const picture = await readFirstPicture()
+  expect(picture).toMatchObject({ missing: [], column: 'centred' })
+  expect(picture.named.filter((address) => !html.includes(new URL(address).pathname))).toEqual([])
+  expect(picture.named.length).toBeLessThan(15)
+
+  // A link never shows the screen of a new session on its way.
+  await page.goto(`/?session=${await createSession(server.address)}`)
+  await expectReady(page)
+  expect(await readFirstPicture()).toMatchObject({ missing: [], column: 'floating' })
 })
 
 test('a second window comes back to the session of the first, and each then goes its own way', async ({ page, context, server }) => {
@@ -88,39 +116,6 @@ test('the window says that its server is away, and goes on by itself when that i
   await expect(notice).toBeHidden({ timeout: 20_000 })
   await way.cut()
 })
-
-/** A way to the server that can be cut like a network cable. */
-async function openWay(target: number) {
-  const sockets = new Set<Socket>()
-  const relay = createServer((incoming) => {
-    const outgoing = connect(target, '127.0.0.1')
-    for (const socket of [incoming, outgoing]) {
-      sockets.add(socket)
-      socket.on('error', () => {}).on('close', () => {
-        incoming.destroy()
-        outgoing.destroy()
-        sockets.delete(socket)
-      })
-    }
-    incoming.pipe(outgoing).pipe(incoming)
-  })
-  const listen = async (port: number) => {
-    relay.listen(port, '127.0.0.1')
-    await once(relay, 'listening')
-  }
-  await listen(0)
-  const { port } = relay.address() as AddressInfo
-  return {
-    address: `http://localhost:${port}`,
-    async cut() {
-      const closed = once(relay, 'close')
-      relay.close()
-      for (const socket of sockets) socket.destroy()
-      await closed
-    },
-    mend: () => listen(port),
-  }
-}
 
 // ---- a start that fails
 
@@ -178,6 +173,8 @@ test.describe('in the desktop shell', () => {
   test('the window moves to another server and back', async ({ page, server }) => {
     const other = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address })
     try {
+      const path = await createRepository(join(other.home, 'lighthouse'))
+      await page.request.put(`${other.address}/api/config/settings`, { data: { projects: [{ id: projectIdForPath(path), path }] } })
       await page.goto('/?host=desktop')
       await expectReady(page)
       const shell = await host(page)
@@ -185,13 +182,14 @@ test.describe('in the desktop shell', () => {
       const requests: string[] = []
       page.on('request', (request) => requests.push(request.url()))
       await expect(page).toHaveTitle('Instance · Morvalen')
-      await expect(page.getByText(new URL(other.address).host)).toBeVisible()
+      await expect(page.getByText('lighthouse', { exact: true }).first()).toBeVisible()
       await page.waitForLoadState('networkidle')
       expect(requests.filter((address) => address.startsWith(`${server.address}/api`))).toEqual([])
 
       await shell.evaluate(({ switchServer }, apiBaseUrl) => switchServer({ apiBaseUrl, runtimeKey: 'local' }), server.address)
       await expect(page).toHaveTitle(/^(?!Instance).*Morvalen$/)
-      await expect(page.getByText(new URL(server.address).host)).toBeVisible()
+      await expect(page.getByRole('button', { name: 'Search sessions' })).toBeVisible()
+      await expect(page.getByText('lighthouse')).toHaveCount(0)
     } finally {
       await other.stop()
     }
@@ -206,7 +204,7 @@ test.describe('in the desktop shell', () => {
     await expect(cover).toHaveCount(0)
 
     await page.goto('/?boot=local-nonsense')
-    await expect(page.getByRole('status')).toContainText('Desktop startup failed')
+    await expect(page.getByRole('status').filter({ hasText: 'Desktop startup failed' })).toBeVisible()
   })
 })
 

@@ -5,19 +5,16 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { projectIdForPath } from '../src/contract/projects'
 import { connectAgent, type Agent } from './prompt'
-import { startServer } from './server'
+import { startServer, type RunningServer } from './server'
 
 export { expect } from '@playwright/test'
 
-export type Workspace = {
-  address: string
-  home: string
+export type Workspace = RunningServer & {
   /** The folder of the one project, "harbor": a git repository with one commit on "main". */
   project: string
   agent: Agent
   /** Changes keys of the server's settings record. */
   saveSettings(settings: Record<string, unknown>): Promise<void>
-  stop(): Promise<void>
 }
 
 type Fixtures = {
@@ -49,7 +46,8 @@ export const test = base.extend<Fixtures>({
 })
 
 export async function startWorkspace(variables?: Record<string, string>): Promise<Workspace> {
-  const { address, home, stop } = await startServer(variables)
+  const server = await startServer(variables)
+  const { address, home } = server
   const project = await createRepository(join(home, 'harbor'))
   const saveSettings = async (settings: Record<string, unknown>) => {
     const request = { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify(settings) }
@@ -58,7 +56,7 @@ export async function startWorkspace(variables?: Record<string, string>): Promis
   }
   const id = projectIdForPath(project)
   await saveSettings({ projects: [{ id, path: project }], activeProjectId: id })
-  return { address, home, project, agent: connectAgent(address, project), saveSettings, stop }
+  return { ...server, project, agent: connectAgent(address, project), saveSettings }
 }
 
 /** A git repository with one commit. Answers its path with links resolved, as the server will name it. */

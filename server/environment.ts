@@ -24,7 +24,9 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     openCodeUrl: openCode?.url ?? null,
     openCodeCredentials: openCode?.credentials ?? null,
     allowedOrigins: [...shellOrigins, ...readOrigins(variables.MORVALEN_ALLOWED_ORIGINS)],
-    themeRegistryUrl: readThemeRegistry(variables.MORVALEN_THEME_REGISTRY),
+    themeRegistryUrl: readWebAddress(variables, 'MORVALEN_THEME_REGISTRY'),
+    updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
+    updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,
     version: manifest.version,
     ...findProgram(programDirectory),
@@ -66,11 +68,12 @@ function readOrigins(text = ''): string[] {
   })
 }
 
-function readThemeRegistry(text: string | undefined): string | null {
+function readWebAddress(variables: Variables, name: string): string | null {
+  const text = variables[name]
   if (!text?.trim()) return null
   const url = parseUrl(text.trim())
   if (url && /^https?:$/.test(url.protocol)) return url.href.replace(/\/+$/, '')
-  throw new StartFailure('MORVALEN_THEME_REGISTRY must be an address such as https://example.org.')
+  throw new StartFailure(`${name} must be an address such as https://example.org.`)
 }
 
 export function defaultDataDirectory(platform: NodeJS.Platform, variables: Variables): string {

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { isIP } from 'node:net'
 import { readEnvironment } from './environment'
 import { terminalLog } from './log'
@@ -8,10 +9,12 @@ import { StartFailure } from './start-failure'
 const longestFarewell = 10_000
 /** One Ctrl+C can arrive twice, from the terminal and from npm. Only a later one means "at once". */
 const echo = 1_000
+const endingSignals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 
 async function main(): Promise<void> {
   const environment = readEnvironment(process.env)
   const server = await startServer(environment)
+  server.services.restart = () => void server.close().then(() => handOver(server.services.environment.port))
   // In development the pages, and so the address to open, are another program's.
   if (environment.pagesDirectory !== null) console.log(`\n  ${server.address}\n`)
   if (!isLoopback(environment.host)) {
@@ -26,9 +29,15 @@ async function main(): Promise<void> {
     setTimeout(() => process.exit(1), longestFarewell).unref()
     void server.close().then(() => process.exit(0))
   }
-  process.on('SIGINT', end)
-  process.on('SIGTERM', end)
-  process.on('SIGHUP', end)
+  for (const signal of endingSignals) process.on(signal, end)
+}
+
+/** The new program runs as a child of the old one, so that the terminal still shows and ends it. */
+function handOver(port: number): void {
+  const env = { ...process.env, PORT: String(port) }
+  const child = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], { env, stdio: 'inherit' })
+  child.on('exit', (code) => process.exit(code ?? 1))
+  for (const signal of endingSignals) process.removeAllListeners(signal).on(signal, () => child.kill(signal))
 }
 
 function isLoopback(host: string): boolean {

@@ -1,17 +1,23 @@
 import { accessRoom, entranceRoom } from './access/routes'
+import { agentToolsRoom, pageAnswersRoom } from './agent-tools/routes'
 import { configRoom } from './config/routes'
 import { eventsRoom } from './events/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
+import { gitRoom } from './git/routes'
 import type { RoomTable } from './http/app'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
+import { projectSetupRoom } from './projects/routes'
+import { queueRoom } from './queue/routes'
+import { searchRoom } from './search/routes'
 import { sessionsRoom } from './sessions/routes'
 import { settingsRoom } from './settings/routes'
 import { themesRoom } from './themes/routes'
+import { updatesRoom } from './updates/routes'
 
 export const rooms: RoomTable = {
-  open: [pagesRoom, entranceRoom, previewFilesRoom],
+  open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
-  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, openCodeRoom],
+  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, updatesRoom, projectSetupRoom, pageAnswersRoom, openCodeRoom],
 }

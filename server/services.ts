@@ -1,6 +1,8 @@
 import type { Hono } from 'hono'
 import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
+import type { PageAnswer } from '../src/contract/agent-tools'
+import type { PageNotice } from '../src/contract/sessions'
 
 // What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
 // the others know only the interface here.
@@ -16,6 +18,9 @@ export type Services = {
   openCode: OpenCodeLink
   stream: MessageStream
   notices: NoticeHub
+  pages: WaitingPages
+  /** Ends this server and starts the program anew. Missing where it is not the program itself. */
+  restart?(): void
 }
 
 export type Environment = {
@@ -34,6 +39,10 @@ export type Environment = {
   allowedOrigins: string[]
   /** A public registry of editor extensions in which people can look for themes; null: only the enclosed ones. */
   themeRegistryUrl: string | null
+  /** Where the newest release is described; null: nobody is asked. */
+  updateFeedUrl: string | null
+  /** The command line that installs it; null: people do that by hand. */
+  updateCommand: string | null
   /** The password of the interface from the environment; null when none is set there. */
   uiPassword: string | null
   version: string
@@ -135,6 +144,19 @@ export type MessageStream = {
 /** The application's own events, GET /api/morvalen/events (events/). */
 export type NoticeHub = {
   publish(type: string, properties: Record<string, unknown>): void
+}
+
+// ---- pages of the agent that wait for the user (agent-tools/)
+
+/** Not answered: the user wrote a message instead. */
+export type PageOutcome = ({ answered: true } & PageAnswer) | { answered: false }
+
+export type WaitingPages = {
+  list(): PageNotice[]
+  /** Rejects when the call ends in another way. */
+  wait(page: PageNotice, signal: AbortSignal): Promise<PageOutcome>
+  /** False when the page waits no longer. */
+  answer(sessionID: string, callID: string, answer: PageAnswer): boolean
 }
 
 // ---- rooms

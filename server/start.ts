@@ -2,6 +2,7 @@ import { access, constants, mkdir } from 'node:fs/promises'
 import { isIP } from 'node:net'
 import { createAuthority } from './access/authority'
 import { openServerIdentity } from './access/server-identity'
+import { createWaitingPages } from './agent-tools/waiting-pages'
 import { createNoticeHub } from './events/notice-hub'
 import { createWorkspace } from './files/workspace'
 import { createApp } from './http/app'
@@ -80,6 +81,7 @@ async function openServices(environment: Environment, address: string, log: Log)
       openCode,
       stream,
       notices: createNoticeHub(),
+      pages: createWaitingPages(openCode, stream),
     }
     return { services, close }
   } catch (error) {

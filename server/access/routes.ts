@@ -3,7 +3,7 @@ import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 
 /** Abilities that applications ask for before they rely on them. */
-const capabilities = ['message-part-shells']
+const capabilities = ['message-part-shells', 'message-queue']
 
 const fresh = { 'cache-control': 'no-store' }
 

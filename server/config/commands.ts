@@ -28,7 +28,7 @@ export const commandsRoom: Room = ({ http }, services) => {
   http.get(`${path}/config`, fileCall(async (context) => {
     const { places } = await readTarget(context.req.raw, workspace)
     const [definition] = await findDefinitions(kind, places, readName(context))
-    if (!definition) throw new HttpFailure(404, 'No file defines this command.')
+    if (!definition) return answerJson({ config: {}, scope: null, path: null, legacy: false } satisfies CommandConfigAnswer)
     const { scope, path: file } = definition
     return answerJson({ config: readConfig(definition.fields), scope, path: file, legacy: false } satisfies CommandConfigAnswer)
   }))

@@ -4,7 +4,7 @@ import { readSetting } from '../../src/contract/settings'
 import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { OpenCodeLink, Room, SettingsFile } from '../services'
+import type { OpenCodeLink, Room, Services, SettingsFile } from '../services'
 import { askOpenCode, readOpenCodeData } from './ask-opencode'
 import { readTarget } from './places'
 
@@ -25,16 +25,24 @@ export const smallModelRoom: Room = ({ http }, { openCode, settings, workspace }
   http.post('/api/small-model/generate', fileCall(async (context) => {
     const { directory } = await readTarget(context.req.raw, workspace)
     const request = await readBody(context.req.raw, smallModelRequest)
-    const model = chooseModel(await listCallableModels(openCode, directory), request, settings)
-    if (!model) throw new HttpFailure(404, 'There is no model for small tasks.', { code: 'small-model-unavailable' })
-    const signal = AbortSignal.any([context.req.raw.signal, AbortSignal.timeout(longestGeneration)])
-    const body = {
-      prompt: [request.system, request.prompt].filter(Boolean).join('\n\n---\n\n'),
-      model: { providerID: model.providerID, id: model.id },
-    }
-    const question = { method: 'POST', body, directory, signal }
-    return answerJson((await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', question)).data)
+    return answerJson(await generateWithSmallModel({ openCode, settings }, request, directory, context.req.raw.signal))
   }))
+}
+
+export async function generateWithSmallModel(
+  { openCode, settings }: Pick<Services, 'openCode' | 'settings'>,
+  request: SmallModelRequest,
+  directory: string | null,
+  stopped: AbortSignal,
+): Promise<{ text: string }> {
+  const model = chooseModel(await listCallableModels(openCode, directory), request, settings)
+  if (!model) throw new HttpFailure(404, 'There is no model for small tasks.', { code: 'small-model-unavailable' })
+  const signal = AbortSignal.any([stopped, AbortSignal.timeout(longestGeneration)])
+  const body = {
+    prompt: [request.system, request.prompt].filter(Boolean).join('\n\n---\n\n'),
+    model: { providerID: model.providerID, id: model.id },
+  }
+  return (await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', { method: 'POST', body, directory, signal })).data
 }
 
 // ---- which models there are

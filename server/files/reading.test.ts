@@ -33,9 +33,10 @@ describe('the workspace', () => {
     ['a folder whose name begins like the project', 'project-2/x'],
   ])('refuses %s outside of it', async (_case, path) => {
     for (const call of readCalls) {
-      const answer = await room.get(call, { path: `${room.disk}/${path}`, optional: 'true' })
+      const answer = await room.get(call, { path: `${room.disk}/${path}`, optional: String(call !== '/api/fs/stat') })
       expect(await failure(answer), call).toEqual(outsideWorkspace)
     }
+    expect(await (await room.get('/api/fs/stat', { path: `${room.disk}/${path}`, optional: 'true' })).json()).toEqual({ exists: false })
   })
 
   it('reads through links that stay inside', async () => {

@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { fileLimits, type FileStatAnswer } from '../../src/contract/files'
+import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 import { findReadableFile } from './access'
 import { answerJson, fileCall, isMissing, refusal } from './calls'
@@ -22,7 +23,9 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
         const { size, mtimeMs } = stats
         return answerJson({ path: writePath(path), isFile: stats.isFile(), size, mtimeMs } satisfies FileStatAnswer)
       } catch (error) {
-        if (context.req.query('optional') === 'true' && isMissing(error)) return answerJson({ exists: false })
+        // Answers are full of words like "/api/users". For who only wonders, what may not be seen is not there.
+        const isUnseen = isMissing(error) || (error instanceof HttpFailure && error.fields.reason === 'outside-workspace')
+        if (context.req.query('optional') === 'true' && isUnseen) return answerJson({ exists: false })
         throw error
       }
     }),

@@ -5,12 +5,12 @@ import { dirname, join } from 'node:path'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
-import type { Services } from '../services'
+import type { Room, Services } from '../services'
 import { filesRoom, previewFilesRoom } from './routes'
 import { createWorkspace } from './workspace'
 
-/** For tests: the file calls on a port of their own, over a temporary disk with one registered project. */
-export async function serveTestRoom() {
+/** For tests: rooms on a port of their own, over a temporary disk with one registered project. */
+export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<Services> = {}) {
   const disk = realpathSync(mkdtempSync(join(tmpdir(), 'morvalen-files-')))
   const project = join(disk, 'project')
   const outside = join(disk, 'outside')
@@ -34,12 +34,13 @@ export async function serveTestRoom() {
         return () => listeners.delete(listener)
       },
     },
+    ...more,
   } as unknown as Services
   services.workspace = createWorkspace(services)
 
   const listener = await listen('127.0.0.1', 0)
   const rules = createOriginRules([], '127.0.0.1', 'workshop')
-  const table = { open: [previewFilesRoom], guarded: [filesRoom] }
+  const table = { open: [previewFilesRoom], guarded: rooms }
   listener.serve(createApp(services, rules, table, () => {}), { upgrade: () => {} } as never)
   const origin = `http://127.0.0.1:${listener.port}`
 
@@ -56,6 +57,11 @@ export async function serveTestRoom() {
     get: (path: string, query?: Record<string, string>, init?: RequestInit) => fetch(address(path, query), init),
     post: (path: string, body: object | Uint8Array<ArrayBuffer>, query?: Record<string, string>) =>
       fetch(address(path, query), { method: 'POST', body: body instanceof Uint8Array ? body : JSON.stringify(body) }),
+    /** Any call with JSON both ways. */
+    async call<Answer>(method: string, path: string, query?: Record<string, string>, body?: object) {
+      const response = await fetch(address(path, query), { method, body: body && JSON.stringify(body) })
+      return { status: response.status, body: (await response.json()) as Answer & { error?: string; code?: string } }
+    },
     /** Writes files below the temporary disk: path and content. */
     put(files: Record<string, string | Uint8Array>) {
       for (const [path, content] of Object.entries(files)) {

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { createResultAdder } from '../agent-tools/call-results'
 import type { Writable } from 'node:stream'
 import { WebSocket } from 'ws'
 import { streamClosed, type StreamFrame } from '../../src/contract/opencode'
@@ -37,7 +38,11 @@ export type WindowStream = MessageStream & {
 /** OpenCode's events and the server's own, for every open window. */
 export function createMessageStream(openCode: Pick<OpenCodeLink, 'onEvent' | 'onGap'>): WindowStream {
   const stream = new Stream()
-  openCode.onEvent((event, json) => stream.send(json ?? JSON.stringify(event)))
+  const addResult = createResultAdder()
+  openCode.onEvent((event, json) => {
+    const completed = addResult(event)
+    stream.send((completed === event && json) || JSON.stringify(completed))
+  })
   openCode.onGap(() => stream.startAnew())
   return stream
 }

@@ -1,6 +1,7 @@
-import type { SessionInfo, SessionMessagesResponse, SessionsResponse } from '@opencode-ai/client'
+import type { SessionInfo, SessionMessageInfo, SessionMessagesResponse, SessionsResponse } from '@opencode-ai/client'
 import { z } from 'zod'
 import { partShellsHeader, type SessionAdditions } from '../../src/contract/opencode'
+import { addResultsToMessage } from '../agent-tools/call-results'
 import { readBody } from '../http/body'
 import type { Routes, Services } from '../services'
 import { leaveOutOutputs } from './part-shells'
@@ -72,10 +73,15 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
   })
 
   http.get('/api/session/:id/message', async ({ req }) => {
-    const answer = await proxy.passOn(req.raw)
-    if (req.header(partShellsHeader) !== '1') return answer
-    return changeAnswer(answer, (page: SessionMessagesResponse) => ({ ...page, data: leaveOutOutputs(page.data) }))
+    return changeAnswer(await proxy.passOn(req.raw), (page: SessionMessagesResponse) => {
+      const messages = page.data.map(addResultsToMessage)
+      return { ...page, data: req.header(partShellsHeader) === '1' ? leaveOutOutputs(messages) : messages }
+    })
   })
+
+  http.get('/api/session/:id/message/:messageId', async ({ req }) =>
+    changeAnswer(await proxy.passOn(req.raw), (body: { data: SessionMessageInfo }) => ({ ...body, data: addResultsToMessage(body.data) })),
+  )
 }
 
 /** Failures pass as they are. */

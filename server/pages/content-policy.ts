@@ -25,6 +25,19 @@ export function contentPolicyFor(page: string): string {
   return Object.entries(rules).map(([name, sources]) => `${name} ${sources}`).join('; ')
 }
 
+/**
+ * The host of the agent's pages states its policy itself. Only headers can add that it never has our origin, and can close what
+ * no content policy covers: WebRTC, and looking up or connecting to a host in advance. Not every browser knows the empty allowlist.
+ */
+export function pageHostHeaders(page: string): Record<string, string> {
+  const own = /http-equiv="Content-Security-Policy"\s+content="([^"]+)"/.exec(page)?.[1] ?? "default-src 'none'"
+  return {
+    'content-security-policy': `${own}; sandbox allow-scripts allow-forms; frame-ancestors 'self'`,
+    'connection-allowlist': '()',
+    'x-dns-prefetch-control': 'off',
+  }
+}
+
 function inlineScriptHashes(page: string): string[] {
   const scripts = [...page.matchAll(/<script\b([^>]*)>([\s\S]*?)<\/script\s*>/gi)]
   const inline = scripts.filter(([, attributes = '']) => !/\ssrc\s*=/i.test(attributes))

@@ -73,6 +73,9 @@ describe('assets', () => {
     ['/..%2fsecret.txt', 404],
     ['/npm/@fontsource/..%2f..%2ftsx/files/x.woff2', 404],
     ['/npm/tsx/files/x.woff2', 404],
+    ['/logos/anthropic.svg', 200],
+    ['/logos/unheard-of.svg', 404],
+    ['/logos/..%2f..%2fSystem%2fadd.svg', 404],
     ['/npm/@fontsource/no-such-font/files/no-such-font-latin-400-normal.woff2', 404],
   ])('%s answers %i', async (path, status) => {
     expect((await get(path)).status).toBe(status)

@@ -1,15 +1,17 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { pageHostPath } from '../../src/contract/agent-tools'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { contentPolicyFor } from './content-policy'
+import { contentPolicyFor, pageHostHeaders } from './content-policy'
+import { findProviderLogo } from './provider-logos'
 import { answerWithFile } from './static-file'
 
 const oneYear = 'public, max-age=31536000, immutable'
 const askEachTime = 'no-cache'
 
-/** The built pages with all they load, and the fonts of the installed font packages. */
+/** The built pages with all they load, the fonts of the installed font packages, and the logos of providers. */
 export const pagesRoom: Room = ({ http }, { environment }) => {
   http.get('/npm/*', async (context) => {
     const path = findFont(context.req.path)
@@ -17,12 +19,18 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
     return (path && (await answerWithFile(path, context.req.raw, headers))) || noSuchFile()
   })
 
+  http.get('/logos/:file{[^/]+\\.svg}', async (context) => {
+    const path = findProviderLogo(context.req.param('file').replace(/\.svg$/, ''))
+    return (path && (await answerWithFile(path, context.req.raw, { 'cache-control': 'public, max-age=604800' }))) || noSuchFile()
+  })
+
   const folder = environment.pagesDirectory
   if (folder === null) return
 
   const answerWithPage = async (name: string, request: Request) => {
     const page = await readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
-    const headers = { 'cache-control': askEachTime, 'content-security-policy': contentPolicyFor(page), 'referrer-policy': 'same-origin' }
+    const policy = `/${name}` === pageHostPath ? pageHostHeaders(page) : { 'content-security-policy': contentPolicyFor(page) }
+    const headers = { 'cache-control': askEachTime, 'referrer-policy': 'same-origin', ...policy }
     return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
   }
 

@@ -1,14 +1,11 @@
 import { createHash } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import {
-  discoverProjectIconRequest, maxProjectIconBytes, projectIconRequest, projectIconTypes, projectIdForPath,
-} from '../../src/contract/projects'
-import { readSetting } from '../../src/contract/settings'
-import { normalizePath } from '../../src/lib/paths'
+import { discoverProjectIconRequest, maxProjectIconBytes, projectIconRequest, projectIconTypes } from '../../src/contract/projects'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { Room, SettingsFile } from '../services'
+import { findProject, idOf, readProjects, waitForProject } from '../projects/known-projects'
+import type { Room } from '../services'
 import { settingsAnswer } from '../settings/settings-answer'
 import { writeFileSafely } from '../storage/json-file'
 import { findProjectIcon } from './find-icon'
@@ -99,38 +96,4 @@ function readImage(dataUrl: string): Buffer {
   if (image.length > maxProjectIconBytes) throw new HttpFailure(413, 'Icon exceeds size limit (5 MB)')
   if (iconTypeOf(image) !== type) throw new HttpFailure(400, 'The file is not an image of the type that it claims to be.')
   return image
-}
-
-// ---- projects of the settings
-
-const readProjects = (settings: SettingsFile) => readSetting(settings.read(), 'projects') ?? []
-
-/** Ids follow from paths; what is stored as id is not looked at. */
-const idOf = ({ path }: { path: string }) => projectIdForPath(normalizePath(path))
-
-function findProject(settings: SettingsFile, projectId: string) {
-  const project = readProjects(settings).find((known) => idOf(known) === projectId)
-  return project && { ...project, id: projectId }
-}
-
-const settingsDelay = 2_000
-
-/** A project that a window has just added comes with its next settings, a moment later. */
-async function waitForProject(settings: SettingsFile, projectId: string) {
-  if (!findProject(settings, projectId)) {
-    await new Promise<void>((resolve) => {
-      const timer = setTimeout(finish, settingsDelay)
-      const forget = settings.onChange(() => {
-        if (findProject(settings, projectId)) finish()
-      })
-      function finish() {
-        clearTimeout(timer)
-        forget()
-        resolve()
-      }
-    })
-  }
-  const project = findProject(settings, projectId)
-  if (!project) throw new HttpFailure(404, 'There is no such project.')
-  return project
 }

@@ -9,12 +9,13 @@ import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
 import { imageGrantsRoom } from './image-grants'
 import { projectIconsRoom } from './project-icons'
 import { SessionActivityView } from './session-activity'
+import { sessionAssistRoom } from './session-assist'
 import type { SessionArchive } from './session-book'
 import { sessionFoldersRoom } from './session-folders'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 export const sessionsRoom: Room = (routes, services) => {
-  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, projectIconsRoom, imageGrantsRoom]) room(routes, services)
+  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, sessionAssistRoom, projectIconsRoom, imageGrantsRoom]) room(routes, services)
   const { http } = routes
   const { openCode, stream, log } = services
   // The other rooms know less of the book than the room it belongs to.
@@ -25,7 +26,7 @@ export const sessionsRoom: Room = (routes, services) => {
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
   })
 
-  http.get('/api/sessions/status', async () => answer(await activity.statuses()))
+  http.get('/api/sessions/status', async () => answer(await activity.statuses(services.pages.list())))
   http.get('/api/session-activity', async () => answer(await activity.activities()))
 
   http.post('/api/morvalen/sessions/archive', async (context) => {

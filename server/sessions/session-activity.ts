@@ -1,5 +1,5 @@
 import type { FormInfo, PermissionRequest } from '@opencode-ai/client'
-import type { PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
+import type { PageNotice, PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
 import type { Log, OpenCodeEvent, OpenCodeLink } from '../services'
 
 const answerTime = 5_000
@@ -45,12 +45,13 @@ export class SessionActivityView {
     })
   }
 
-  async statuses(): Promise<SessionStatuses> {
+  async statuses(pages: PageNotice[] = []): Promise<SessionStatuses> {
     await this.#completeView()
     const pending: Record<string, PendingRequests> = {}
     const pendingOf = (sessionID: string) => (pending[sessionID] ??= { permissions: [], forms: [], pages: [] })
     for (const request of this.#permissions.values()) pendingOf(request.sessionID).permissions.push(request)
     for (const form of this.#forms.values()) pendingOf(form.sessionID).forms.push(form)
+    for (const page of pages) pendingOf(page.sessionID).pages.push(page)
     return { serverTime: Date.now(), sessions: Object.fromEntries(this.#sessions), pending }
   }
 

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { responseStyleText } from '../../src/contract/response-style'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readBody } from '../http/body'
-import type { OpenCodeLink, Room } from '../services'
+import type { OpenCodeLink, Room, Services } from '../services'
 
 const syncRequest = z.object({ directory: z.string(), sessionId: z.string().min(1) })
 
@@ -14,17 +14,21 @@ const longestWait = 3_000
 const largestEntry = 8 * 1024
 const shortestCut = 200
 
-/** What the agent is to know in a session beside its conversation, as instruction entries of OpenCode. */
-export const sessionKnowledgeRoom: Room = ({ http }, { openCode, sessions, settings }) => {
+export const sessionKnowledgeRoom: Room = ({ http }, services) => {
   http.post('/api/session-knowledge/sync', async (context) => {
     const { sessionId } = await readBody(context.req.raw, syncRequest)
-    const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
-    const pinned = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
-    await writeEntries(openCode, sessionId, {
-      'morvalen.pinned-messages': fitTexts(await readMessageTexts(openCode, sessionId, pinned)),
-      'morvalen.response-style': responseStyleText(settings.read()),
-    })
+    await syncSessionKnowledge(services, sessionId)
     return new Response(null, { status: 204 })
+  })
+}
+
+/** What the agent is to know in a session beside its conversation, as instruction entries of OpenCode. */
+export async function syncSessionKnowledge({ openCode, sessions, settings }: Services, sessionId: string): Promise<void> {
+  const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+  const pinned = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
+  await writeEntries(openCode, sessionId, {
+    'morvalen.pinned-messages': fitTexts(await readMessageTexts(openCode, sessionId, pinned)),
+    'morvalen.response-style': responseStyleText(settings.read()),
   })
 }
 

@@ -47,7 +47,8 @@ async function openServer() {
   const stream = { publish: (payload: (typeof published)[number], directory?: string) => void published.push({ ...payload, directory }) }
   const book = await openSessionBook(folder, stream, log)
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
-  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book } as unknown as Services)
+  const pages = { list: () => [] }
+  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book, pages } as unknown as Services)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)

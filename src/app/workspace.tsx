@@ -1,14 +1,15 @@
-import { memo } from 'react'
+import { memo, useState } from 'react'
+import { useConfigStore } from '../config/config-store'
 import { opencodeClient } from '../runtime/opencode/client'
 import { isDesktopShell } from '../runtime/platform'
 import { useDirectoryStore } from '../sessions/directory-store'
+import { LazyView } from '../shell/lazy-view'
 import { useWindowParts } from '../shell/window-parts'
 import { SyncProvider } from '../sync/sync-provider'
 import { AppLinkConfirmDialog } from '../ui/app-link-dialog'
 import { SharedTrustDialog } from '../ui/shared-trust-dialog'
 import { TooltipProvider } from '../ui/tooltip'
 import { AppEffects } from './effects/app-effects'
-import { LazyView } from './layout/lazy-view'
 import { MainLayout } from './layout/main-layout'
 import { ProjectConfigErrorToast } from './start-up/project-config-error-toast'
 
@@ -24,7 +25,6 @@ export const Workspace = memo(function Workspace() {
 
 /** Of what changes around it only those parts draw again that read it. */
 const Content = memo(function Content() {
-  const dialogs = useWindowParts((state) => state.dialogs)
   return (
     <TooltipProvider delayDuration={300} skipDelayDuration={150}>
       {/* The desktop shell's window has a backdrop of its own. */}
@@ -34,10 +34,17 @@ const Content = memo(function Content() {
         <MainLayout />
         <AppLinkConfirmDialog />
         <SharedTrustDialog />
-        {dialogs.map((load, index) => (
-          <LazyView key={index} load={load} props={{}} onFailure={() => {}} />
-        ))}
+        <WindowDialogs />
       </div>
     </TooltipProvider>
   )
 })
+
+/** None of them is part of the first screen: they are fetched once the start has worked or failed, and stay. */
+function WindowDialogs() {
+  const dialogs = useWindowParts((state) => state.dialogs)
+  const isStartOver = useConfigStore(({ isInitialized, lastInitFailure }) => isInitialized || lastInitFailure !== null)
+  const [isNeeded, setNeeded] = useState(isStartOver)
+  if (isStartOver && !isNeeded) setNeeded(true)
+  return isNeeded && dialogs.map((load, index) => <LazyView key={index} load={load} props={{}} onFailure={() => {}} />)
+}

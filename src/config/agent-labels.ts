@@ -1,3 +1,4 @@
+import { capitalize } from '../lib/capitalize'
 import type { AgentRecord } from '../runtime/opencode/records'
 
 type Agent = Pick<AgentRecord, 'name'> & { mode?: AgentRecord['mode'] | null }
@@ -22,8 +23,4 @@ export function formatAgentLabel(agents: readonly Agent[], currentAgentName: str
 export function formatVariantLabel(variant: string | null | undefined): string {
   const name = variant?.trim()
   return name ? capitalize(name) : 'Default'
-}
-
-function capitalize(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1)
 }

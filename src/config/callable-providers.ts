@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { runtimeFetch } from '../runtime/request'
 import { useDirectoryStore } from '../sessions/directory-store'
 import { useConfigStore } from './config-store'

@@ -1,6 +1,6 @@
 import { z } from 'zod'
+import { isRecord } from '../lib/is-record'
 import { getRuntimeKey } from '../runtime/endpoint'
-import { isRecord } from '../runtime/host-globals'
 import type { AgentRecord } from '../runtime/opencode/records'
 import { getLocalStorage } from '../runtime/storage'
 import type { ProviderRecord } from './provider-records'

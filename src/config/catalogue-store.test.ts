@@ -7,6 +7,8 @@ import { type CatalogueLists, createCatalogue, withEntry, withoutEntry } from '.
 import { publishConfigChange, subscribeConfigChange } from './config-changes'
 import { requestConfig } from './config-requests'
 
+vi.mock('../ui/toast', () => ({ toast: { loading() {}, dismiss() {} } }))
+
 type Note = { name: string; text: string }
 
 const useNotesStore = create(() => ({

@@ -174,6 +174,7 @@ async function readCommand(listed: CommandInfo, directory: string | null, signal
     const failure = 'The command has no file'
     const answer = await discover(signal, (limited) => requestConfig(path, { directory, signal: limited, failure }))
     const { config, scope, path: file, legacy } = answer as CommandConfigAnswer
+    if (!scope || !file) return command
     return { ...command, ...definedOnly(config), name, scope, path: file, legacy }
   } catch (error) {
     if (!(error instanceof ConfigRequestError) && !signal.aborted) {

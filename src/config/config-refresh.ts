@@ -1,6 +1,7 @@
 import { opencodeClient } from '../runtime/opencode/client'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { toast } from '../ui/toast'
 
 // OpenCode reads its configuration when it starts, so after some changes the server starts it anew. Here the window waits
 // for it, with one notice that tells the user what is going on.
@@ -8,25 +9,17 @@ import { registerRuntimeReset } from '../runtime/switch-reset'
 // ---- the notice
 
 const noticeId = 'config-refresh'
-let shownText: string | null = null
+let isShown = false
 
 /** Shows the notice, or changes its text. */
 export function showConfigRefreshNotice(text: string): void {
-  shownText = text
-  void drawNotice()
+  isShown = true
+  toast.loading(text, { id: noticeId })
 }
 
 export function dismissConfigRefreshNotice(): void {
-  if (shownText === null) return
-  shownText = null
-  void drawNotice()
-}
-
-/** Toasts are loaded when there is first one to show: by then the notice may have changed or gone. */
-async function drawNotice(): Promise<void> {
-  const { toast } = await import('../ui/toast')
-  if (shownText === null) toast.dismiss(noticeId)
-  else toast.loading(shownText, { id: noticeId })
+  if (isShown) toast.dismiss(noticeId)
+  isShown = false
 }
 
 registerRuntimeReset('middle-caches', dismissConfigRefreshNotice)

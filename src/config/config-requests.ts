@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { runtimeFetch, type RuntimeFetchOptions } from '../runtime/request'
 import { captureRuntime } from '../runtime/runtime-guard'
 

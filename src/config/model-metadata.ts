@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { definedOnly } from '../runtime/opencode/defined-only'
 import { keepIfSame } from '../sync/same-content'
 import type { ModelRecord, ProviderRecord } from './provider-records'

@@ -1,5 +1,5 @@
+import { isRecord } from '../lib/is-record'
 import { parseModelReference, type ModelReference } from '../runtime/opencode/model-reference'
-import { isRecord } from '../runtime/host-globals'
 
 /** "provider/model#variant", or null without a complete model. */
 export function formatModelReference({ providerID, modelID, variant }: Partial<ModelReference>): string | null {

@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createTestBrowser } from '../shell/test-browser'
 
+vi.mock('../ui/toast', () => ({ toast: { loading() {}, dismiss() {} } }))
+
 afterEach(() => vi.unstubAllGlobals())
 
 test('over a reload a store keeps which entry is selected, and no secrets', async () => {

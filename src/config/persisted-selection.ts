@@ -1,5 +1,5 @@
 import type { PersistOptions } from 'zustand/middleware'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { createWindowStorage } from '../shell/window-storage'
 
 /**

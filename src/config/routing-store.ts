@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { AppEvents, RoutingDecision } from '../contract/events'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { followEvent } from '../sync/event-followers'

@@ -1,8 +1,8 @@
 import type {
   ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillScan,
 } from '../contract/config'
+import { isRecord } from '../lib/is-record'
 import { create } from 'zustand'
-import { isRecord } from '../runtime/host-globals'
 import { runtimeFetch, type RuntimeFetchOptions } from '../runtime/request'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { runtimeFetch } from '../runtime/request'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'

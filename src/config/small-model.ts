@@ -1,5 +1,5 @@
 import type { SmallModelRequest } from '../contract/config'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { runtimeFetch } from '../runtime/request'
 import { notify } from '../sessions/notify'
 
@@ -23,12 +23,12 @@ export async function requestSmallModelGeneration(
     directory: request.directory,
     signal,
   }).catch((error: unknown) => {
-    if (notifyOnError && !signal?.aborted) void notify('error', 'common.smallModel.failed')
+    if (notifyOnError && !signal?.aborted) notify('error', 'common.smallModel.failed')
     throw error
   })
   if (response.ok || !notifyOnError || silentStatuses.includes(response.status)) return response
   const answer: unknown = await response.clone().json().catch(() => null)
   const reason = isRecord(answer) && typeof answer.error === 'string' ? answer.error : undefined
-  void notify('error', 'common.smallModel.failed', reason)
+  notify('error', 'common.smallModel.failed', reason)
   return response
 }

@@ -80,7 +80,8 @@ export type CommandConfig = z.output<typeof commandConfig>
 
 export const newCommand = commandConfig.extend({ template: text, scope: configScope.optional() })
 export const commandPatch = patchOf(commandFields)
-export type CommandConfigAnswer = { config: CommandConfig; scope: ConfigScope; path: string; legacy: boolean }
+/** Without scope and path for a command that no file defines. */
+export type CommandConfigAnswer = { config: CommandConfig; scope: ConfigScope | null; path: string | null; legacy: boolean }
 
 // ---- skills
 

@@ -1,4 +1,4 @@
-import type { ServerQueueSession } from './sessions'
+import type { ServerQueueSession } from './message-queue'
 
 // The application's own events: GET /api/morvalen/events. Each is one `data:` line holding an AppEventMessage.
 // What happens to a session travels on the message stream instead.

@@ -2,6 +2,65 @@ import { z } from 'zod'
 
 // The calls below /api/git.
 
+// ---- the state of a repository
+
+const lineCountsSchema = z.record(z.string(), z.object({ insertions: z.number(), deletions: z.number() }))
+export type LineCounts = z.output<typeof lineCountsSchema>
+
+/** GET /status. Paths are relative to the top of the repository. */
+export const gitStatusSchema = z.object({
+  /** "HEAD" when no branch is checked out. */
+  current: z.string(),
+  tracking: z.string().nullable(),
+  ahead: z.number(),
+  behind: z.number(),
+  isClean: z.boolean(),
+  /** One of git's letters each: " " unchanged, "?" untracked, "U" unmerged. */
+  files: z.array(z.object({ path: z.string(), index: z.string(), working_dir: z.string() })),
+  /** Of text files. Missing in the light form. */
+  diffStats: z.object({ staged: lineCountsSchema, working: lineCountsSchema }).optional(),
+  /** What was begun and is not finished. */
+  attentionReason: z.enum(['merge', 'rebase', 'cherry-pick', 'revert', 'bisect']).optional(),
+})
+export type GitStatus = z.output<typeof gitStatusSchema>
+export type GitStatusMode = 'full' | 'light'
+
+export const mostProjectRepositories = 20
+const projectFieldSchema = z.enum(['repo', 'status'])
+export type ProjectRepositoryField = z.output<typeof projectFieldSchema>
+
+/** POST /project-repositories: one question about many folders. */
+export const projectRepositoriesRequestSchema = z.object({
+  field: projectFieldSchema,
+  directories: z.array(z.string()).max(mostProjectRepositories),
+})
+
+const projectRepositorySchema = z.object({
+  /** Exactly as it was sent. */
+  directory: z.string(),
+  isGitRepository: z.boolean().optional(),
+  status: gitStatusSchema.optional(),
+  /** Nothing could be read of the folder. */
+  error: z.string().optional(),
+  /** These could not. */
+  errors: z.array(projectFieldSchema).optional(),
+})
+export type ProjectRepository = z.output<typeof projectRepositorySchema>
+export const projectRepositoriesSchema = z.object({ projects: z.array(projectRepositorySchema) })
+
+/** GET /branches. Those of remotes are called `remotes/<remote>/<branch>`. */
+export const gitBranchesSchema = z.object({
+  current: z.string(),
+  all: z.array(z.string()),
+  branches: z.record(
+    z.string(),
+    z.object({ commit: z.string(), tracking: z.string().optional(), ahead: z.number().optional(), behind: z.number().optional() }),
+  ),
+  /** By remote. */
+  defaultBranches: z.record(z.string(), z.string()),
+})
+export type GitBranches = z.output<typeof gitBranchesSchema>
+
 // ---- worktrees
 
 export const worktreeEntrySchema = z.object({
@@ -35,3 +94,42 @@ export type WorktreeBootstrap = z.output<typeof worktreeBootstrapSchema>
 
 /** GET /worktrees/bootstrap. Null once the worktree is removed. */
 export const worktreeBootstrapAnswerSchema = z.object({ bootstrap: worktreeBootstrapSchema.nullable() })
+
+/** POST /worktrees. */
+export const createWorktreeRequestSchema = z.object({
+  /** "new": `branchName` begins at `startRef`. "existing": `existingBranch` is checked out. */
+  mode: z.enum(['new', 'existing']),
+  worktreeName: z.string().optional(),
+  branchName: z.string().optional(),
+  existingBranch: z.string().optional(),
+  startRef: z.string().optional(),
+  /** Runs in the new folder, in a shell. */
+  startCommand: z.string().optional(),
+  setUpstream: z.literal(true).optional(),
+  upstreamRemote: z.string().optional(),
+  upstreamBranch: z.string().optional(),
+  /** The checkout goes on after the answer. */
+  returnAfterDirectoryCreated: z.literal(true).optional(),
+})
+export type CreateWorktreeRequest = z.output<typeof createWorktreeRequestSchema>
+
+export const createdWorktreeSchema = z.object({
+  name: z.string(),
+  /** Another one than the one asked for when that name was taken. */
+  branch: z.string(),
+  path: z.string(),
+  directoryCreated: z.literal(true),
+  bootstrapStatus: worktreeBootstrapSchema,
+  /** It began at what this machine knew of the remote branch. */
+  sourceFetchFailed: z.literal(true).optional(),
+  sourceFetchReason: z.enum(['access', 'network']).optional(),
+  /** The new name of a local branch that was in the way. */
+  branchBackup: z.string().optional(),
+})
+export type CreatedWorktree = z.output<typeof createdWorktreeSchema>
+
+/** DELETE /worktrees. `directory` is the worktree; the query names the project. */
+export const removeWorktreeRequestSchema = z.object({ directory: z.string(), deleteLocalBranch: z.boolean() })
+export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>
+
+export const gitSuccessSchema = z.object({ success: z.boolean() })

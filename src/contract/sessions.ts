@@ -50,6 +50,8 @@ export type MorvalenMetadata = {
   btwSessionID?: string
   /** On a side conversation: the message behind which it branched off. */
   btwBoundaryMessageID?: string | null
+  /** This ordinary session began as a side conversation. */
+  btwPromoted?: true
   pinned?: true
   project_context_pins?: { notes: string[]; plans: string[] }
   context_obligatory_messages?: { id: string; createdAt: number; role: 'user' | 'assistant' }[]
@@ -116,45 +118,3 @@ export const unarchiveAnswer = z.object({
   failedIds: z.array(z.string()),
 })
 export type UnarchiveAnswer = z.output<typeof unarchiveAnswer>
-
-// ---- message queue
-
-export type QueueAttachment = {
-  id: string
-  filename: string
-  mimeType: string
-  size: number
-  /** data: or file:// */
-  url: string
-  source: 'local' | 'server' | 'vscode'
-  serverPath?: string
-  vscodePath?: string
-  vscodeSource?: 'file' | 'selection'
-  sourceDocumentId?: string
-}
-
-export type QueueItem = {
-  id: string
-  createdAt: number
-  content: string
-  text: string
-  sendConfig?: { providerID: string; modelID: string; agent?: string; variant?: string }
-  agentMention?: string
-  attachments: QueueAttachment[]
-  context?: (
-    | { kind: 'context'; text: string; metadata: { morvalenContext: Record<string, unknown> } }
-    | { kind: 'synthetic' | 'instruction'; text: string }
-  )[]
-  /** Shown for an item without content. */
-  contextPreview?: string
-  /** Such an item can be neither edited nor sent ahead of its turn. */
-  scheduledTask?: { projectId: string; taskId: string }
-}
-
-export type ServerQueueSession = {
-  sessionId: string
-  directory: string
-  items: QueueItem[]
-  sendingId: string | null
-  held: boolean
-}

@@ -6,15 +6,22 @@ import { createRoot } from 'react-dom/client'
 import { App } from '../app/application-root'
 import '../app/notifications/register'
 import '../app/palette/register'
+import { fetchFirstScreen } from '../app/start-up/first-screen'
+import '../app/updates/register'
+import '../chat/register'
+import '../git/register'
 import { LocaleProvider } from '../i18n/i18n-provider'
 import type { RuntimeApis } from '../runtime/apis'
+import '../sidebar/projects/register'
+import '../sidebar/register'
 import { AppFontProvider } from '../theme/app-fonts'
 import { ThemeSystemProvider } from '../theme/theme-system'
 
 /** The main application. What the stores remember shows at once. */
-export function mountApplication(apis: RuntimeApis): void {
+export async function mountApplication(apis: RuntimeApis): Promise<void> {
   const root = document.getElementById('root')
   if (!root) throw new Error('Root element not found')
+  await fetchFirstScreen()
   createRoot(root).render(
     <StrictMode>
       <LocaleProvider>

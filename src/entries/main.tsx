@@ -1,7 +1,7 @@
 import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootstrap'
 import { writeHostGlobal } from '../runtime/host-globals'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
-import { loadHostStandIn } from './hosts/stand-in'
+import { loadHostStandIn, loadViewStandIns } from './hosts/stand-in'
 import { scheduleServiceWorkerRegistration } from './service-worker'
 
 /** Everything the main page does before its application takes over. */
@@ -13,7 +13,8 @@ async function start(): Promise<void> {
   reloadOnSurfaceChange()
   if (surface === 'desktop') await waitForInitialReconnect()
   const { mountApplication } = await import('./application')
-  mountApplication(apis)
+  await loadViewStandIns()
+  await mountApplication(apis)
 }
 
 void start()

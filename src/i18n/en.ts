@@ -6,25 +6,34 @@ import { contextRail } from './en/context-rail'
 import { contextUsage } from './en/context-usage'
 import { desktopHostSwitcher } from './en/desktop-host-switcher'
 import { dialog } from './en/dialog'
+import { directoryExplorerDialog } from './en/directory-explorer-dialog'
+import { diffView } from './en/diff-view'
 import { errorBoundary } from './en/error-boundary'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
+import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { markdownRenderer } from './en/markdown-renderer'
 import { numberInput } from './en/number-input'
+import { onboarding } from './en/onboarding'
 import { projectConfigError } from './en/project-config-error'
 import { projects } from './en/projects'
 import { pwa } from './en/pwa'
 import { routing } from './en/routing'
+import { sessionAuth } from './en/session-auth'
+import { sessionRows } from './en/session-rows'
+import { session } from './en/session'
 import { sessions } from './en/sessions'
 import { settings } from './en/settings'
 import { sidebar } from './en/sidebar'
+import { snippets } from './en/snippets'
 import { sortableTabsStrip } from './en/sortable-tabs-strip'
 import { sourceBoard } from './en/source-board'
 import { spaces } from './en/spaces'
 import { startup } from './en/startup'
 import { terminalView } from './en/terminal-view'
 import { textarea } from './en/textarea'
+import { updateDialog } from './en/update-dialog'
 import { worktree } from './en/worktree'
 
 /** Every text of the application in English, by key. A new area of keys joins here. */
@@ -37,24 +46,33 @@ export const english = {
   ...contextUsage,
   ...desktopHostSwitcher,
   ...dialog,
+  ...directoryExplorerDialog,
+  ...diffView,
   ...errorBoundary,
   ...header,
   ...helpDialog,
+  ...jsonTreeView,
   ...layout,
   ...markdownRenderer,
   ...numberInput,
+  ...onboarding,
   ...projectConfigError,
   ...projects,
   ...pwa,
   ...routing,
+  ...sessionAuth,
+  ...sessionRows,
+  ...session,
   ...sessions,
   ...settings,
   ...sidebar,
+  ...snippets,
   ...sortableTabsStrip,
   ...sourceBoard,
   ...spaces,
   ...startup,
   ...terminalView,
   ...textarea,
+  ...updateDialog,
   ...worktree,
 }

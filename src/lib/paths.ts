@@ -44,8 +44,8 @@ export function resolvePath(base: unknown, path: unknown): string {
 
 /** Whether `path` is `directory` itself or lies below it. A root contains every path on it. */
 export function isPathWithin(path: unknown, directory: unknown): boolean {
-  const pathKey = comparisonKey(normalizePath(path))
-  const directoryKey = comparisonKey(normalizePath(directory))
+  const pathKey = pathComparisonKey(path)
+  const directoryKey = pathComparisonKey(directory)
   if (!pathKey || !directoryKey) return false
   return pathKey === directoryKey || pathKey.startsWith(withTrailingSlash(directoryKey))
 }
@@ -107,7 +107,8 @@ export function toFileUrl(path: string): string {
 }
 
 /** Windows does not tell letter case apart, POSIX does. */
-function comparisonKey(normalized: string): string {
+export function pathComparisonKey(path: unknown): string {
+  const normalized = normalizePath(path)
   return drivePrefix.test(normalized) || normalized.startsWith('//') ? normalized.toLowerCase() : normalized
 }
 

@@ -24,7 +24,8 @@ function normalizeReference(text: string): string {
 function isFilePath(text: string): boolean {
   if (text.length > 1_000 || /[\s<>|*?"'`(){}[\]=,&$%!#]|:\/\//.test(text) || /^[~-]/.test(text)) return false
   const path = text.replaceAll('\\', '/').replace(/^[a-z]:(?=\/)/i, '')
-  if (path.includes(':') || path.includes('//')) return false
+  // "/undo" is a command.
+  if (path.includes(':') || path.includes('//') || /^\/[\w-]+$/.test(text)) return false
   return path.includes('/') ? /[\w.]\/?$/.test(path) && /\w/.test(path) : /^[\w@.+-]*\w\.[a-z][a-z0-9]{0,9}$/i.test(path)
 }
 

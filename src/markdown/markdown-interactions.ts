@@ -1,3 +1,4 @@
+import { downloadBlob } from '../lib/download-blob'
 import { copyTextToClipboard } from '../runtime/clipboard'
 import { registerMarkdownCopyHandlers } from './copy-selection'
 import { setButtonLabel, setMarkdownIcon } from './decorate-buttons'
@@ -136,12 +137,5 @@ function controlDiagram({ button, event }: Press, control: 'zoomIn' | 'zoomOut' 
 }
 
 function downloadText(text: string, filename: string, type: string): void {
-  const url = URL.createObjectURL(new Blob([text], { type }))
-  const link = document.createElement('a')
-  link.href = url
-  link.download = filename
-  document.body.append(link)
-  link.click()
-  link.remove()
-  URL.revokeObjectURL(url)
+  downloadBlob(new Blob([text], { type }), filename)
 }

@@ -26,6 +26,9 @@ export type MarkdownViewInput = {
 /** So long colours may take before a text that goes on shows without them. */
 const patience = 120
 
+/** Blocks that follow each other sooner than this just appear: each fade lays the page out twice, and so many would only flicker. */
+const calmPace = 400
+
 const signatureName = 'data-md-decoration'
 
 /**
@@ -39,6 +42,7 @@ export class MarkdownView {
   private isRendering = false
   private isLate = false
   private isGone = false
+  private grewAt = -Infinity
   /** The elements may be kept for later under this key, unless a button still says that it has copied. */
   private keepable: { key: MarkdownDomCacheKey; copiedLabel: string } | null = null
   private diagrams: DiagramViewportManager | null = null
@@ -145,13 +149,15 @@ export class MarkdownView {
     const hadTables = input.tableLayoutSettled && content.querySelector('[data-md-table-layout="fixed"]') !== null
     const disclosures = readDisclosures(content)
     const counts = { entered: 0 }
+    const fades = performance.now() - this.grewAt > calmPace
+    if (blocks.length > content.children.length) this.grewAt = performance.now()
     let touchesDiagrams = false
     blocks.forEach((block, index) => {
       const shown = content.children[index]
       if (shown && isShown(shown, block, input.context)) return
       touchesDiagrams ||= block.hasDiagram || (shown !== undefined && hasDiagramBlock(shown))
       if (shown) updateBlock(shown, block, input.context)
-      else content.append(this.createEntering(block, input, index > 0, counts))
+      else content.append(this.createEntering(block, input, fades && index > 0, counts))
     })
     while (content.children.length > blocks.length) {
       const surplus = content.lastElementChild
@@ -164,9 +170,9 @@ export class MarkdownView {
   }
 
   /** What a growing text gains appears softly, one block after the other. */
-  private createEntering(block: RenderedMarkdownBlock, input: MarkdownViewInput, isLater: boolean, counts: { entered: number }): Element {
+  private createEntering(block: RenderedMarkdownBlock, input: MarkdownViewInput, fades: boolean, counts: { entered: number }): Element {
     const created = createBlock(block, input.context)
-    if (!input.streaming || !isLater) return created
+    if (!input.streaming || !fades) return created
     for (const element of created.children) {
       element.classList.add(enterClass)
       if (counts.entered > 0 && element instanceof HTMLElement) {

@@ -1,6 +1,7 @@
 import { createContext, useContext } from 'react'
+import { isRecord } from '../lib/is-record'
 import type { FilesApi } from './files/files-api'
-import { isRecord, readHostGlobal } from './host-globals'
+import { readHostGlobal } from './host-globals'
 import { createRuntimeUrlBuilder, installRuntimeUrls, type RuntimeUrlBuilder } from './urls'
 
 /** What a window can do with its server, handed to every mounted application. Members may be absent on a host. */

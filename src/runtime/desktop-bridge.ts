@@ -1,5 +1,6 @@
+import { isRecord } from '../lib/is-record'
 import { getApiBaseUrl, getRuntimeKey } from './endpoint'
-import { isRecord, readHostGlobal, readHostText } from './host-globals'
+import { readHostGlobal, readHostText } from './host-globals'
 import { isDesktopShell } from './platform'
 import { isLoopbackHost, pageOrigin, parseUrl, withoutTrailingSlash } from './server-address'
 

@@ -1,6 +1,6 @@
+import { isRecord } from '../lib/is-record'
 import { invokeDesktopCommand } from './desktop-bridge'
 import { runtimeState } from './endpoint-state'
-import { isRecord } from './host-globals'
 import { isDesktopShell } from './platform'
 
 // What the windows of the desktop shell ask of it, and tell each other through it. Elsewhere nothing happens.

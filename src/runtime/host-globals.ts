@@ -44,7 +44,3 @@ export function writeHostGlobal(name: HostGlobal, value: unknown): void {
   if (value === undefined) delete globals[name]
   else globals[name] = value
 }
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}

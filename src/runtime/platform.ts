@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import { isRecord, readHostGlobal } from './host-globals'
+import { isRecord } from '../lib/is-record'
+import { readHostGlobal } from './host-globals'
 import { followMediaQueries } from './media-queries'
 
 // ---- which program shows this page

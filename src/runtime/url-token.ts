@@ -1,5 +1,5 @@
+import { isRecord } from '../lib/is-record'
 import { runtimeState } from './endpoint-state'
-import { isRecord } from './host-globals'
 import { platformFetch } from './platform-fetch'
 import { getRealtimeProxyOrigin } from './realtime-proxy'
 import { joinServerPath, originOf } from './server-address'

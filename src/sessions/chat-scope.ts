@@ -1,5 +1,6 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import { onRuntimeEndpointChanged } from '../runtime/endpoint'
+import { focusComposerField } from '../shell/composer-fields'
 import { useUIStore } from '../shell/ui-store'
 import { getChatDirectoryRoot, subscribeChatDirectories } from './chat-directories'
 import { setCurrentSession } from './current-session'
@@ -55,8 +56,12 @@ export function useChatActions(): ChatActions {
 
 /** Puts the cursor into the composer of the main column, if that is on screen. */
 export function focusChatInput(): void {
+  focusComposerField(findChatInput())
+}
+
+export function findChatInput(): HTMLElement | undefined {
   const editors = document.querySelectorAll<HTMLElement>('[data-chat-input="true"] [contenteditable="true"]')
-  Array.from(editors).find((editor) => !editor.closest('[data-chat-column="pinned"]'))?.focus()
+  return Array.from(editors).find((editor) => !editor.closest('[data-chat-column="pinned"]'))
 }
 
 // ---- its composer

@@ -31,6 +31,11 @@ export function draftKey({ runtimeKey, directory, sessionId }: DraftIdentity): s
   return JSON.stringify([runtimeKey, directory, sessionId])
 }
 
+export function identityOfDraftKey(key: string): DraftIdentity {
+  const [runtimeKey, directory, sessionId] = JSON.parse(key) as [string, string, string | null]
+  return { runtimeKey, directory, sessionId }
+}
+
 // ---- the record
 
 const storedRecord = z.object({ version: z.literal(2), drafts: z.record(z.string(), z.unknown()) })

@@ -201,9 +201,13 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
     clearAttachedFiles: (identity) => get().setAttachedFiles([], identity),
 
     restoreAttachedFiles(files, identity) {
-      const held = filesOf(identity && draftKey(identity))
+      const key = identity && draftKey(identity)
+      const held = filesOf(key)
       const missing = files.filter(({ id }) => !held.some((file) => file.id === id))
-      if (missing.length > 0) get().setAttachedFiles([...held, ...missing], identity)
+      if (missing.length === 0) return
+      // Nothing is replaced: files that are still being read will join these.
+      if (key === get().attachmentDraftKey) set({ attachedFiles: [...held, ...missing] })
+      else get().setAttachedFiles([...held, ...missing], identity)
     },
 
     moveAttachedFiles(from, to) {

@@ -35,6 +35,9 @@ const noDrafts: readonly InlineCommentDraft[] = []
 /** What was stored last: it stays when there is more than can be stored. */
 let stored: StoredCommentDrafts = { drafts: {}, touchedAt: {} }
 
+const storageName = 'context-drafts-store'
+const storage = createWindowStorage<StoredCommentDrafts>({ drafts: joinEntries, touchedAt: joinEntries })
+
 export const useContextDraftsStore = create<ContextDraftsState>()(
   persist<ContextDraftsState, [], [], StoredCommentDrafts>(
     (set, get) => {
@@ -74,15 +77,19 @@ export const useContextDraftsStore = create<ContextDraftsState>()(
       }
     },
     {
-      name: 'context-drafts-store',
+      name: storageName,
       version: commentDraftsVersion,
-      storage: createWindowStorage<StoredCommentDrafts>({ drafts: joinEntries, touchedAt: joinEntries }),
+      storage,
       partialize: ({ drafts, touchedAt }) => (stored = persistInlineCommentDrafts({ drafts, touchedAt }) ?? stored),
       migrate: migrateInlineCommentDrafts,
       merge: (record, initial) => ({ ...initial, ...migrateInlineCommentDrafts(record, commentDraftsVersion) }),
+      onRehydrateStorage: () => (state) => state && storage.markSaved({ drafts: state.drafts, touchedAt: state.touchedAt }),
     },
   ),
 )
+
+// A quote that was sent from one window must not wait in another.
+globalThis.window?.addEventListener?.('storage', ({ key }) => key === storageName && void useContextDraftsStore.persist.rehydrate())
 
 registerSessionForgetting('comment-drafts', ({ runtimeKey, directory, sessionId }) => {
   useContextDraftsStore.getState().clearSessionDrafts(runtimeKey, directory, sessionId)

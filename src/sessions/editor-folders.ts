@@ -1,5 +1,6 @@
+import { isRecord } from '../lib/is-record'
 import { normalizePath } from '../lib/paths'
-import { isRecord, readHostGlobal } from '../runtime/host-globals'
+import { readHostGlobal } from '../runtime/host-globals'
 
 /** A folder of the editor's workspace. */
 export type EditorFolder = { name: string; path: string }

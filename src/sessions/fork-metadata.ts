@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { readMorvalenMetadata, withMorvalenMetadata } from './morvalen-metadata'
 import { readSessionGoal } from './session-goal'

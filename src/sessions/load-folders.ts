@@ -1,5 +1,5 @@
 import { type FolderState, joinFolderStates, readFolderState } from '../contract/session-folders'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { isVSCodeWebView } from '../runtime/platform'
 import { runtimeFetch } from '../runtime/request'
 import { captureRuntime } from '../runtime/runtime-guard'

@@ -1,14 +1,15 @@
 import type { MorvalenMetadata } from '../contract/sessions'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 
 type Metadata = Record<string, unknown>
 
 const namespace = 'morvalen'
+const nothing: MorvalenMetadata = Object.freeze({})
 
 /** The application's own part of a session's metadata; empty when there is none. */
 export function readMorvalenMetadata(session: { metadata?: Metadata } | null | undefined): MorvalenMetadata {
   const own = session?.metadata?.[namespace]
-  return isRecord(own) ? own : {}
+  return isRecord(own) ? own : nothing
 }
 
 /** Metadata with these keys of the application changed. Undefined removes a key; an empty part goes, too. */

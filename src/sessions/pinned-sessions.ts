@@ -9,9 +9,8 @@ import { updateSessionMetadata } from './session-metadata'
 
 function readPins({ activeSessions, archivedSessions }: SessionLists): Set<string> {
   const runtimeKey = getRuntimeKey()
-  return new Set([...activeSessions, ...archivedSessions].flatMap((session) => {
-    return readMorvalenMetadata(session).pinned ? (sessionPinKey(runtimeKey, session.directory, session.id) ?? []) : []
-  }))
+  const pinned = [activeSessions, archivedSessions].flatMap((list) => list.filter((session) => readMorvalenMetadata(session).pinned))
+  return new Set(pinned.flatMap(({ directory, id }) => sessionPinKey(runtimeKey, directory, id) ?? []))
 }
 
 function followPins(lists: SessionLists): void {

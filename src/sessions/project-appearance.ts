@@ -19,6 +19,7 @@ const colors = {
 }
 
 export const projectColorSwatches: readonly string[] = Object.values(colors)
+export const projectColorOptions = Object.entries(colors).map(([key, color]) => ({ key: key as keyof typeof colors, color }))
 
 export function isHexColor(text: string): boolean {
   return /^#[0-9a-f]{6}$/i.test(text)

@@ -1,7 +1,7 @@
 import {
   maxProjectIconBytes, projectIconAnswer, type ProjectIconAnswer, type ProjectIconType, projectIconTypes,
 } from '../contract/projects'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { runtimeFetch } from '../runtime/request'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { readFileAsDataUrl } from './data-url'

@@ -1,6 +1,6 @@
 import { projectIdForPath } from '../contract/projects'
+import { isRecord } from '../lib/is-record'
 import { normalizePath, pathBaseName } from '../lib/paths'
-import { isRecord } from '../runtime/host-globals'
 import { parseModelReference } from '../runtime/opencode/model-reference'
 import { nextProjectColor } from './project-appearance'
 

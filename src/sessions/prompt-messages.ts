@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import type { FilePart, MessageRecord, PartRecord } from '../runtime/opencode/records'
 import { findMessageIndex } from '../sync/message-order'
 

@@ -89,12 +89,12 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
 export async function relocateRestoredSessionWithNotice(sessionId: string): Promise<void> {
   const result = await relocateRestoredSessionIfDirectoryMissing(sessionId)
   if (result.outcome === 'failed') {
-    await notify('error', 'sessions.sidebar.session.restore.relocateFailed', result.error.message)
+    notify('error', 'sessions.sidebar.session.restore.relocateFailed', result.error.message)
   } else if (result.outcome === 'moved') {
     const { projectRoot } = result
     const { projects } = useProjectsStore.getState()
     const label = projects.find(({ path }) => normalizeCandidatePath(path) === projectRoot)?.label?.trim()
-    await notify('info', 'sessions.sidebar.session.restore.relocatedTitle', {
+    notify('info', 'sessions.sidebar.session.restore.relocatedTitle', {
       key: 'sessions.sidebar.session.restore.relocatedDescription',
       params: { project: label || pathBaseName(projectRoot) },
     })

@@ -6,10 +6,10 @@ import { captureRuntime } from '../runtime/runtime-guard'
 import {
   chatDirectoryRootOf, chatsProjectId, deleteChatDirectory, isChatDirectoryPath, preloadChatDirectories, prepareChatDirectory,
 } from './chat-directories'
-import { closeNewSessionDraft, dropPreparedChatDirectory } from './close-draft'
+import { dropPreparedChatDirectory } from './close-draft'
 import { useComposerInputStore } from './composer-input-store'
 import { createSession } from './create-session'
-import type { SessionOpenReason } from './current-session'
+import { type SessionOpenReason, setCurrentSession } from './current-session'
 import { useDirectoryStore } from './directory-store'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
@@ -203,19 +203,32 @@ type DraftedSession = {
   reason?: SessionOpenReason
 }
 
-/** Makes a session in the place of the draft. Null when that failed or the draft is another one by now. */
-export async function createSessionFromDraftPlace(request: DraftedSession = {}): Promise<SessionRecord | null> {
+/** The window still shows this opening of the draft. */
+export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boolean {
+  const { newSessionDraft: shown } = useSessionUiStore.getState()
+  return shown.open && shown.draftId === draftId
+}
+
+/**
+ * Makes a session in the place of the draft. Whoever has gone on to another chat by then stays there. Null when it failed
+ * or the draft has another place by now.
+ */
+export async function createSessionFromDraftPlace(
+  { reason, ...request }: DraftedSession = {},
+  draft: NewSessionDraft = useSessionUiStore.getState().newSessionDraft,
+): Promise<SessionRecord | null> {
   const runtime = captureRuntime()
-  const { newSessionDraft: draft, lastLoadedDirectory } = useSessionUiStore.getState()
+  const { lastLoadedDirectory } = useSessionUiStore.getState()
+  const isLeft = () => draft.open && !isDraftShown(draft)
   try {
     const check = await checkDraftDirectory(draft, request.directory ?? null)
-    if (check.status === 'aborted' || !runtime.isCurrent()) return null
-    const { directory } = check
+    if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
+    const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
     // From now on the folder is the session's: it must not go with the draft.
-    if (directory && directory === draft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
-    const session = await createSession({ ...request, directory })
+    if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
+    const session = await createSession({ ...request, directory, mode: 'background' })
     if (!session) return null
-    closeNewSessionDraft()
+    if (!isLeft()) setCurrentSession(session.id, session.directory || directory, reason)
     const place = directory ?? lastLoadedDirectory ?? session.directory
     if (draft.targetFolderId) {
       useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)

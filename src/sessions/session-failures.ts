@@ -16,6 +16,6 @@ export function getSessionActionFailure(sessionIds: readonly string[]): Error | 
 }
 
 /** Tells the user that a session could not be restored. */
-export function reportFailure(): Promise<void> {
-  return notify('error', 'sessions.sidebar.session.restore.error')
+export function reportFailure(): void {
+  notify('error', 'sessions.sidebar.session.restore.error')
 }

@@ -1,5 +1,5 @@
 import type { GoalMetadata } from '../contract/sessions'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { readMorvalenMetadata } from './morvalen-metadata'
 

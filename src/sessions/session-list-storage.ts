@@ -28,16 +28,17 @@ const storedList = z.object({ version: z.literal(version), runtimeKey: z.string(
 
 /** The active sessions as they were at the last visit, without chats. */
 export function readGlobalSessionsSnapshot(): SessionRecord[] {
-  return isVSCodeWebView() ? [] : (readList(snapshotKey(), isOutsideChats) ?? [])
+  return isVSCodeWebView() ? [] : (readList(snapshotKey(), outsideChats()) ?? [])
 }
 
 /** Takes the active sessions in the order in which they matter. */
 export function writeGlobalSessionsSnapshot(sessions: readonly SessionRecord[]): void {
-  if (!isVSCodeWebView()) queueWrite(snapshotKey(), sessions, isOutsideChats)
+  if (!isVSCodeWebView()) queueWrite(snapshotKey(), sessions, outsideChats())
 }
 
-function isOutsideChats({ time, directory }: SessionRecord): boolean {
-  return time.archived === undefined && !isInChatDirectory(directory)
+function outsideChats(): Filter {
+  const isChat = inChats()
+  return (session) => session.time.archived === undefined && !isChat(session)
 }
 
 function snapshotKey(): string {
@@ -47,16 +48,21 @@ function snapshotKey(): string {
 // ---- chats without a project
 
 export function readManagedChatSessions(): SessionRecord[] {
-  return isVSCodeWebView() ? [] : (readList(managedChatsKey(), isChat) ?? [])
+  return isVSCodeWebView() ? [] : (readList(managedChatsKey(), inChats()) ?? [])
 }
 
 /** Does nothing until it is known which sessions are chats: none of them would be. */
 export function writeManagedChatSessions(sessions: readonly SessionRecord[]): void {
-  if (!isVSCodeWebView() && getChatDirectoryRoot() !== null) queueWrite(managedChatsKey(), sessions, isChat)
+  if (!isVSCodeWebView() && getChatDirectoryRoot() !== null) queueWrite(managedChatsKey(), sessions, inChats())
 }
 
-function isChat({ directory }: SessionRecord): boolean {
-  return isInChatDirectory(directory)
+/** For one pass through a list: thousands of sessions share a few folders, and each folder is looked at once. */
+function inChats(): Filter {
+  const known = new Map<string, boolean>()
+  return ({ directory }) => {
+    if (!known.has(directory)) known.set(directory, isInChatDirectory(directory))
+    return known.get(directory)!
+  }
 }
 
 function managedChatsKey(): string {

@@ -1,7 +1,7 @@
 import type { SessionRecord } from '../runtime/opencode/records'
 import { isVSCodeWebView } from '../runtime/platform'
 import type { SessionMutation } from '../sync/neighbours'
-import { keepIfSame } from '../sync/same-content'
+import { isSameContent, keepIfSame } from '../sync/same-content'
 import { isInChatDirectory } from './chat-directories'
 import { readMorvalenMetadata } from './morvalen-metadata'
 import {
@@ -64,7 +64,10 @@ export function applySessionMutations<State extends SessionIndex>(state: State, 
 
   const activeSessions = changeList(state.activeSessions, changes, (session) => !isArchived(session))
   const structure = updateSessionStructure(state.structure, changes.values())
-  const isActiveChanged = activeSessions !== state.activeSessions
+  // Reviews are told by their metadata, and a session that comes or goes may be the other half of one.
+  const mayChangeReviews = structure !== state.structure || [...changes.values()].some(({ previous, next }) => {
+    return !isSameContent(previous?.metadata, next?.metadata)
+  })
   return {
     ...counted,
     entityById,
@@ -72,7 +75,7 @@ export function applySessionMutations<State extends SessionIndex>(state: State, 
     archivedSessions: changeList(state.archivedSessions, changes, isArchived),
     structure,
     sessionsByDirectory: changeDirectories(state.sessionsByDirectory, changes, { structure, entityById }),
-    reviewTransferBySessionId: isActiveChanged
+    reviewTransferBySessionId: mayChangeReviews
       ? findReviewTransfers(activeSessions, structure, state.reviewTransferBySessionId)
       : state.reviewTransferBySessionId,
   }
@@ -87,13 +90,13 @@ function changeList(
   const isIn = (session: SessionRecord | undefined) => session !== undefined && belongs(session)
   const concerned = [...changes.values()].filter(({ previous, next }) => isIn(previous) || isIn(next))
   if (concerned.length === 0) return list
-  const added = concerned.flatMap(({ previous, next }) => (next && isIn(next) && !isIn(previous) ? next : [])).reverse()
-  const kept = list.flatMap((session) => {
+  const changed = concerned.flatMap(({ previous, next }) => (next && isIn(next) && !isIn(previous) ? next : [])).reverse()
+  for (const session of list) {
     const change = changes.get(session.id)
-    if (!change) return session
-    return change.next && isIn(change.next) ? change.next : []
-  })
-  return [...added, ...kept]
+    if (!change) changed.push(session)
+    else if (change.next && isIn(change.next)) changed.push(change.next)
+  }
+  return changed
 }
 
 function changeDirectories(
@@ -121,13 +124,12 @@ function findReviewTransfers(
   { activeSessionIds }: SessionStructureIndex,
   held: SessionIndex['reviewTransferBySessionId'] = new Map(),
 ): SessionIndex['reviewTransferBySessionId'] {
-  const active = new Set(activeSessionIds)
   const transfers = new Map<string, ReviewTransferDirection>()
   for (const session of activeSessions) {
     const { kind, originalSessionID, reviewSessionID } = readMorvalenMetadata(session)
     if (kind === 'review') {
-      if (originalSessionID && active.has(originalSessionID)) transfers.set(session.id, 'review-to-original')
-    } else if (reviewSessionID && active.has(reviewSessionID)) transfers.set(session.id, 'original-to-review')
+      if (originalSessionID && activeSessionIds.includes(originalSessionID)) transfers.set(session.id, 'review-to-original')
+    } else if (reviewSessionID && activeSessionIds.includes(reviewSessionID)) transfers.set(session.id, 'original-to-review')
   }
   const isSame = transfers.size === held.size && [...transfers].every(([id, direction]) => held.get(id) === direction)
   return isSame ? held : transfers

@@ -1,5 +1,5 @@
+import { isRecord } from '../lib/is-record'
 import { getRuntimeKey } from '../runtime/endpoint'
-import { isRecord } from '../runtime/host-globals'
 import { opencodeClient } from '../runtime/opencode/client'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { isSameContent } from '../sync/same-content'

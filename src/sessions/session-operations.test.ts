@@ -290,7 +290,7 @@ test('reverting brings the prompt back into the composer, clearing brings the me
 })
 
 test('reverting stops a session that is at work', async () => {
-  const session = await makeSession('Busy')
+  const session = await makeSession('Busy', { model: { providerID: 'demonstration', modelID: 'steady' } })
   await send(session, 'first')
   await comeToRest(page, session)
   await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'stream seconds=20 rate=50' })

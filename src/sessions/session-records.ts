@@ -75,7 +75,7 @@ export function isOnlyActivityTimeChange(held: SessionRecord, next: SessionRecor
 // ---- order
 
 export function sessionActivityTime({ time }: SessionRecord): number {
-  return [time.updated, time.created].find(Number.isFinite) ?? 0
+  return Number.isFinite(time.updated) ? time.updated : Number.isFinite(time.created) ? time.created : 0
 }
 
 /** The session that was used last comes first. */

@@ -1,7 +1,7 @@
 import {
   type FolderDeletionMarks, type FoldersMap, readDeletionMarks, readFoldersMap, readTexts,
 } from '../contract/session-folders'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { readJson, readText, removeText, writeText } from './browser-storage'
 
 // The folders of each server as this browser knows them.

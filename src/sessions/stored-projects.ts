@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { readJson, writeText } from './browser-storage'
 import { runtimeMemoryKey } from './persisted-worktrees'
 import { normalizeProjects, type ProjectRecord } from './project-records'

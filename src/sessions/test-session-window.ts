@@ -26,7 +26,7 @@ export async function openSessionWindow(server: TestServer): Promise<TestWindow>
 let project = ''
 
 /** In the server's project, unless another folder is named. */
-export async function makeSession(title: string, fields: { metadata?: Record<string, unknown>; directory?: string } = {}): Promise<SessionRecord> {
+export async function makeSession(title: string, fields: Parameters<typeof createSession>[0] = {}): Promise<SessionRecord> {
   const session = await createSession({ title, directory: project, model: { providerID: 'demonstration', modelID: 'instant' }, ...fields })
   expect(session).not.toBeNull()
   return session!

@@ -106,7 +106,8 @@ const watched = new Set<string>()
 /** Follows a worktree that is being set up, and tells the user when that fails. */
 export function watchWorktreeBootstrap(directory: string, watch: BootstrapWatch = {}): void {
   const key = `${getRuntimeKey()}\n${normalizePath(directory)}`
-  if (getWorktreeBootstrapState(directory)?.status !== 'pending' || watched.has(key)) return
+  const known = getWorktreeBootstrapState(directory)
+  if (!known || known.status === 'failed' || meets(known, 'setup') || watched.has(key)) return
   watched.add(key)
   void follow(directory, watch).finally(() => watched.delete(key))
 }
@@ -116,7 +117,7 @@ async function follow(directory: string, watch: BootstrapWatch): Promise<void> {
   const fail = async (bootstrap: WorktreeBootstrap) => {
     watch.onFailed?.(bootstrap)
     const description = bootstrap.error || { key: 'worktree.bootstrap.toast.failedDescription' as const }
-    await notify('error', 'worktree.bootstrap.toast.failed', description)
+    notify('error', 'worktree.bootstrap.toast.failed', description)
   }
   let isReady = false
   try {

@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { getLocalStorage } from '../runtime/storage'
 import { whenHydrated } from './hydration'
 import { useUIStore } from './ui-store'

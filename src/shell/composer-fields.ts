@@ -2,6 +2,8 @@
 export type ComposerField = {
   /** False while it takes no text. */
   isEditable(): boolean
+  /** For an editor that keeps the cursor's place itself: the browser would put it before the text. */
+  focus?(): void
   /** Puts the cursor behind the text, where it can be seen. */
   focusAtEnd(): void
   /** Adds text behind all other, as if it were typed. */
@@ -13,6 +15,12 @@ const fields = new WeakMap<Element, ComposerField>()
 /** `element`: what the user types into, within the composer's `data-chat-input="true"`. */
 export function enterComposerField(element: Element, field: ComposerField): void {
   fields.set(element, field)
+}
+
+export function focusComposerField(element: HTMLElement | null | undefined): void {
+  const field = element && fields.get(element)
+  if (field?.focus) field.focus()
+  else element?.focus()
 }
 
 export function findComposerField(element: Element): ComposerField | undefined {

@@ -1,6 +1,6 @@
+import { isRecord } from '../lib/is-record'
 import { normalizeCandidatePath } from '../lib/paths'
 import { isVSCodeWebView } from '../runtime/platform'
-import { isRecord } from '../runtime/host-globals'
 import { isContextSurfaceMode, type ContextSurfaceMode } from './context-surfaces'
 
 // The tabs of a context panel: what makes two openings the same tab, and which tabs go when there are too many.
@@ -44,7 +44,18 @@ export function canTargetDirectory(mode: ContextSurfaceMode): boolean {
   return modesWithDirectory.includes(mode)
 }
 
+const sessionPrefix = 'session:'
+
+/** The session that a chat tab shows. */
+export function sessionIdOfTab({ mode, dedupeKey }: ContextPanelTab): string | null {
+  return mode === 'chat' && dedupeKey.startsWith(sessionPrefix) ? dedupeKey.slice(sessionPrefix.length) || null : null
+}
+
 // ---- making tabs
+
+export function chatTabInput(sessionId: string): ContextPanelTabInput {
+  return { mode: 'chat', dedupeKey: sessionPrefix + sessionId }
+}
 
 export function createContextTab(input: ContextPanelTabInput, touchedAt = Date.now()): ContextPanelTab {
   const { mode } = input

@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import {
   createContextTab, limitTabsPerMode, mostTabsPerMode, readStoredTabs, readTime, type ContextPanelTab, type ContextPanelTabInput,
 } from './context-panel-tabs'

@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { readSurfaceZones } from './context-surfaces'
 import { adoptSurfaceZones } from './ui-store'
 

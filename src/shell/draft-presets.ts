@@ -1,6 +1,6 @@
-import { isRecord } from '../runtime/host-globals'
 import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import type { DraftStarter } from '../contract/settings'
+import { isRecord } from '../lib/is-record'
 import { useUIStore } from './ui-store'
 
 // What a new chat offers to begin with.

@@ -9,6 +9,9 @@ import type { UIState } from './ui-store'
 /** Fetches a view when it is first needed: `() => import('./my-view').then((module) => module.MyView)`. */
 export type LoadView<Props = object> = () => Promise<ComponentType<Props>>
 
+/** For those who only fetch it, and don't care what it is given. */
+export type LoadAnyView = () => Promise<unknown>
+
 export type ChatPaneProps = {
   /** It is on screen and takes input. */
   active: boolean
@@ -30,6 +33,8 @@ export type LayoutViews = {
   sidebar: LoadView | null
   /** The chat of the window's session. */
   chat: LoadView<ChatPaneProps> | null
+  /** What the chat fetches by itself to show a session. The screen of a new one does without. */
+  sessionViews: readonly LoadAnyView[]
   /** Pages that take the place of the chat, by the field of the interface store that opens them. */
   pages: { [Page in keyof MainSurfaces]?: LoadView }
   settings: LoadView<SettingsScreenProps> | null
@@ -42,6 +47,7 @@ export const useLayoutViews = create<LayoutViews>()(() => ({
   header: null,
   sidebar: null,
   chat: null,
+  sessionViews: [],
   pages: {},
   settings: null,
   dialogs: [],
@@ -58,8 +64,8 @@ export function registerSidebar({ load }: { load: LoadView }): void {
   enter({ sidebar: load })
 }
 
-export function registerChat({ load }: { load: LoadView<ChatPaneProps> }): void {
-  enter({ chat: load })
+export function registerChat({ load, sessionViews }: { load: LoadView<ChatPaneProps>; sessionViews: readonly LoadAnyView[] }): void {
+  enter({ chat: load, sessionViews })
 }
 
 export function registerFullPage(page: keyof MainSurfaces, { load }: { load: LoadView }): void {

@@ -1,18 +1,9 @@
 import { create } from 'zustand'
+import type { MessageHit } from '../contract/message-search'
 
 // Searching the text of past messages, of all sessions. The chat knows how; the palette asks here.
 
-export type MessageHit = {
-  /** The message's id. */
-  id: string
-  sessionId: string
-  directory: string
-  sessionTitle: string | null
-  role: 'user' | 'assistant' | 'reasoning'
-  createdAt: number
-  /** The text around the matches, which are marked in it. */
-  snippet: string
-}
+export type { MessageHit }
 
 export type MessageQuery = {
   query: string
@@ -40,6 +31,8 @@ export type MessageSearch = {
   /** Whether a query is long enough. */
   isSearchable(query: string): boolean
   splitSnippet(snippet: string): readonly { text: string; match: boolean }[]
+  /** Has the hit's session show the place, once it is open. */
+  reveal(hit: MessageHit): void
 }
 
 export const useMessageSearch = create<{ search: MessageSearch | null }>()(() => ({ search: null }))

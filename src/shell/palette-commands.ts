@@ -16,6 +16,8 @@ export type PaletteCommand = {
   shortcutId?: ShortcutActionId
   /** Needed less often: stands below the others. */
   isSecondary?: boolean
+  /** Whether there is something that it can do now; always, if it doesn't say. */
+  isOffered?: () => boolean
   run: () => unknown
 }
 

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { registerSettingBinding } from '../runtime/settings/settings-record'
 import { createSetters, type Setters } from './ui-setters'
 import { createWindowStorage } from './window-storage'

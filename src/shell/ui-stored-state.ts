@@ -1,5 +1,5 @@
 import { parseSetting } from '../contract/settings'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { readStoredPanels } from './context-panel'
 import { readStoredTabs } from './context-panel-tabs'
 import { readSurfaceZones } from './context-surfaces'

@@ -1,5 +1,5 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { registerPageHideFlush } from '../runtime/storage'
 
 type Entries = Record<string, unknown>

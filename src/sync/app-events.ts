@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { AppEvents, TrackedEntry } from '../contract/events'
-import type { ServerQueueSession } from '../contract/sessions'
+import { serverQueueSession } from '../contract/message-queue'
 
 // The server's own notices, each read on its own: one in a form that this window doesn't know must not stop the others.
 
@@ -11,9 +11,6 @@ const flag = z.literal(true).catch(false as never).transform(Boolean)
 const record = z.record(z.string(), z.unknown())
 
 const noContext = { sessionId: null, directory: null }
-const queueSession = z.custom<ServerQueueSession>((value) => {
-  return z.object({ sessionId: text, directory: z.string(), items: z.array(record) }).safeParse(value).success
-})
 const trackedEntry = z.object({
   key: text, item: record, state: record.nullable(), fetchedAt: z.number(),
 }) satisfies z.ZodType<TrackedEntry>
@@ -23,7 +20,7 @@ const readers = {
     .object({ connectionId: text.nullable().catch(null) })
     .transform((ready) => ({ type: 'event-stream-ready' as const, ...ready })),
   'morvalen:message-queue.updated': z
-    .object({ session: queueSession, revision: z.number(), spaceId: optionalText })
+    .object({ session: serverQueueSession, revision: z.number(), spaceId: optionalText })
     .transform((properties) => ({ type: 'morvalen:message-queue.updated' as const, properties })),
   'morvalen:space-queue-stream': z
     .object({ spaceId: text })

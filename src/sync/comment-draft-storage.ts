@@ -3,7 +3,7 @@ import { z } from 'zod'
 // Comments that wait to be sent with the next prompt, in the form in which they outlive the page: as many as the browser's
 // storage bears, the newest first.
 
-const quoteAnchor = z.object({ text: z.string(), prefix: z.string(), suffix: z.string(), start: z.number() })
+export const quoteAnchor = z.object({ text: z.string(), prefix: z.string(), suffix: z.string(), start: z.number() })
 
 const inlineCommentDraft = z.object({
   id: z.string().min(1),

@@ -7,7 +7,7 @@ const obligatoryMessage = z.object({ id: z.string(), createdAt: z.number(), role
 export type ObligatoryMessage = z.output<typeof obligatoryMessage>
 
 /** The messages that stay in the agent's context when the conversation is compacted, oldest first. */
-export function readContextObligatoryMessages(session: SessionRecord | null | undefined): ObligatoryMessage[] {
+export function readContextObligatoryMessages(session: Pick<SessionRecord, 'metadata'> | null | undefined): ObligatoryMessage[] {
   const entries: unknown = session && readMorvalenMetadata(session).context_obligatory_messages
   if (!Array.isArray(entries)) return []
   return entries

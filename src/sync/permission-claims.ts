@@ -16,6 +16,8 @@ import { usePermissionStore } from './permission-store'
 
 /** The server's check takes at most 10 s. */
 const longestWaitForServer = 12_000
+/** The server allows by itself, and nearly always first: a window that raced it would only be told that the request is gone. */
+const serverHeadStart = 2_000
 
 /** Modes that were read before an outage may be outdated: nothing is allowed by them. */
 let areModesCurrent = false
@@ -83,7 +85,9 @@ async function answerForUser(
   if (await hostAnswer) return true
   const mode = modeOf(request.sessionID)
   if (mode === 'ask') return false
-  return mode === 'auto' && areModesCurrent ? autoAccept.processPermission(request, directory) : word
+  if (mode !== 'auto') return word
+  const said = await Promise.race([word, new Promise<null>((resolve) => setTimeout(resolve, serverHeadStart, null))])
+  return said ?? (areModesCurrent ? autoAccept.processPermission(request, directory) : word)
 }
 
 function modeOf(sessionId: string): PermissionMode {

@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 
 const transientTexts = [
   'transport failure', 'load failed', 'network connection was lost', 'network request failed', 'failed to fetch', 'econnreset',

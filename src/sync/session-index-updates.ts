@@ -79,12 +79,12 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
         const late = unlisted.get(sessionID)?.runtimeKey === runtimeKey ? unlisted.get(sessionID)!.patches : []
         unlisted.delete(sessionID)
         const latest = deferred.get(sessionID)
-        const base = latest?.runtimeKey === runtimeKey ? latest.session : held
+        // What waits was made from an older record when this window has changed the session since, by restoring it for instance.
+        const base = latest?.runtimeKey === runtimeKey && differsLittle(held, latest.session) ? latest.session : held
         const session = stripRevertSnapshot([...late, patch].reduce(applyIndexSessionPatch, base))
         if (isSameContent(held, session)) break
-        const isUnremarkable = isSameSessionRecord(held, session) || isOnlyActivityTimeChange(held, session)
         // The end of the run may have come together with what had to wait.
-        if (isUnremarkable && late.length === 0) deferred.set(sessionID, { runtimeKey, session })
+        if (differsLittle(held, session) && late.length === 0) deferred.set(sessionID, { runtimeKey, session })
         else {
           deferred.delete(sessionID)
           upsert(session)
@@ -101,6 +101,10 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
     }
   }
   if (mutations.length > 0) index.applySessionMutations(mutations)
+}
+
+function differsLittle(held: SessionRecord, next: SessionRecord): boolean {
+  return isSameSessionRecord(held, next) || isOnlyActivityTimeChange(held, next)
 }
 
 /** As in the folders' stores, but a session leaves the archive only by its own event. */

@@ -1,6 +1,6 @@
 import type { ThemeVariant } from '../contract/themes'
+import { isRecord } from '../lib/is-record'
 import { isTransientRuntimeKey } from '../runtime/endpoint'
-import { isRecord } from '../runtime/host-globals'
 import { getLocalStorage } from '../runtime/storage'
 import { builtInThemes, getDefaultTheme } from './built-in-themes/built-in-themes'
 import type { ExpandedTheme } from './theme-definition'

@@ -1,5 +1,5 @@
+import { isRecord } from '../lib/is-record'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../runtime/endpoint'
-import { isRecord } from '../runtime/host-globals'
 import { followMediaQueries } from '../runtime/media-queries'
 import { isVSCodeWebView } from '../runtime/platform'
 import { leaveCustomThemes, loadMissingThemes, putTheme, reloadCustomThemes, retryRefusedThemes } from './custom-themes'

@@ -65,7 +65,7 @@ export function MenuPopup({ className, style, onKeyDown, children, ...props }: M
 }
 
 type DropdownMenuContentProps = MenuPopupProps &
-  Pick<Menu.Positioner.Props, 'side' | 'align' | 'sideOffset' | 'alignOffset' | 'collisionAvoidance'> & {
+  Pick<Menu.Positioner.Props, 'side' | 'align' | 'sideOffset' | 'alignOffset' | 'collisionAvoidance' | 'anchor'> & {
     /** Hang it into the page's body even when the trigger lies in a dialog. */
     portalToBody?: boolean
     /** Keep it inside the main area around the trigger. */
@@ -76,14 +76,14 @@ type DropdownMenuContentProps = MenuPopupProps &
   }
 
 export function DropdownMenuContent(props: DropdownMenuContentProps) {
-  const { side, align = 'start', sideOffset = 4, alignOffset, collisionAvoidance, ...more } = props
+  const { side, align = 'start', sideOffset = 4, alignOffset, collisionAvoidance, anchor, ...more } = props
   const { portalToBody = false, constrainToMain = false, positionerClassName, onCloseAutoFocus: _unused, ...popupProps } = more
   const placement = useContext(PlacementContext)
   const container = (!portalToBody && placement?.portalContainer) || undefined
   return (
     <Menu.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">
       <Menu.Positioner
-        {...{ side, align, sideOffset, alignOffset, collisionAvoidance }}
+        {...{ side, align, sideOffset, alignOffset, collisionAvoidance, anchor }}
         collisionBoundary={(constrainToMain && placement?.collisionBoundary) || undefined}
         collisionPadding={8}
         positionMethod={container ? 'fixed' : 'absolute'}

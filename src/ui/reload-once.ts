@@ -1,4 +1,4 @@
-import { isRecord } from '../runtime/host-globals'
+import { isRecord } from '../lib/is-record'
 import { isVSCodeWebView } from '../runtime/platform'
 
 const storageKey = 'morvalen.reload'

@@ -59,6 +59,7 @@ function fill(key: string, shape: Shape, material: Material): unknown {
     case 'number':
       return 0
     case 'text':
+      if (key === 'suggestion') return 'Explain that in more detail'
       return /subject|title|label|name|headline/i.test(key) ? headline(material) : summary(material)
   }
 }

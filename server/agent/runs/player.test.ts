@@ -13,10 +13,11 @@ describe('every script', () => {
   // They share the files below morvalen-demo/, so they play one after another.
   test.each(scripts.map((script) => script.name))('%s plays to its end and leaves nothing open', async (name) => {
     const { session, messages } = await agent.play(`/show ${name}${name === 'stream' ? ' 1 200' : ''}`)
-    expect(session.outcome).toBe(name === 'error' ? 'failed' : 'succeeded')
+    const fails = ['error', 'long-error', 'signed-out'].includes(name)
+    expect(session.outcome).toBe(fails ? 'failed' : 'succeeded')
     expect(openEntries(messages)).toEqual([])
     const last = messages.findLast((message) => message.type === 'assistant')
-    expect(last).toMatchObject({ finish: name === 'error' ? 'error' : 'stop' })
+    expect(last).toMatchObject({ finish: fails ? 'error' : 'stop' })
     if (name !== 'day') return
     // Its test really fails before the change and passes after it.
     const runs = toolCalls(messages).filter((call) => call.name === 'shell')

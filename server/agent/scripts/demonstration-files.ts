@@ -19,6 +19,21 @@ for (let left = 15; left > 0; left--) {
 }
 console.log('Done')
 `,
+  'morvalen-demo/programs/stuck.mjs': `// Waits a minute for something that never comes.
+console.log('Waiting for the oven')
+setTimeout(() => {}, 60_000)
+`,
+  'morvalen-demo/programs/progress.mjs': `// Writes for a terminal: a bar that overwrites itself, colours, and lines of all kinds.
+import { setTimeout as wait } from 'node:timers/promises'
+
+for (let done = 0; done <= 20; done++) {
+  process.stdout.write(\`\\r[\${'#'.repeat(done).padEnd(20)}] \${done * 5}%\`)
+  await wait(100 * Number(process.env.MORVALEN_DEMO_WAITS ?? 1))
+}
+console.log('\\n\\x1b[32mKneaded\\x1b[0m')
+console.log('العجين جاهز للخبز.')
+console.log('0123456789abcdef'.repeat(25))
+`,
   'morvalen-demo/programs/crash.mjs': `// Reads a setting that nobody has written.
 const settings = JSON.parse('{ "port": 4780 }')
 console.log('Starting ...')

@@ -31,7 +31,7 @@ export const toolScripts: Script[] = [
       const page = await turn.call('webfetch', { url: 'https://example.com/', format: 'markdown', timeout: 5 })
       await turn.say([
         found.ok ? 'The search results are scripted and say so.' : found.text,
-        page.ok ? 'The page was really fetched.' : `The page was not: ${page.text}`,
+        page.ok ? 'The page was really fetched.' : 'The page could not be fetched, as its row says.',
       ].join(' '))
     },
   },
@@ -41,6 +41,24 @@ export const toolScripts: Script[] = [
     async play(turn) {
       await turn.call('skill', { id: 'morvalen-demonstration' })
       await turn.say('The skill explains how these scripts are played. Skills of your own are found in `.opencode/skills/`.')
+    },
+  },
+  {
+    name: 'plan',
+    title: 'Names its session, plans, looks for a model and answers with a record',
+    async play(turn) {
+      await turn.call('session_rename', { title: 'Plan the baking day' })
+      await turn.call('plan_enter', {})
+      await turn.say('While I plan I change nothing. First I see which models could do the work.')
+      await turn.call('models', { search: 'demonstration' })
+      await turn.call('StructuredOutput', {
+        title: 'Baking day',
+        steps: [{ name: 'Feed the starter', hours: 8 }, { name: 'Knead and rest', hours: 4 }, { name: 'Bake', hours: 1 }],
+        needsOven: true,
+        recipe: 'https://example.com/bread',
+      })
+      await turn.call('plan_exit', {})
+      await turn.say('The plan has three steps, and the session has a name.')
     },
   },
   {

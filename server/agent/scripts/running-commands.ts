@@ -18,13 +18,23 @@ export const commandScripts: Script[] = [
     name: 'failing',
     title: 'Runs commands that fail: an exit code, a time limit, an unknown program',
     async play(turn) {
-      await provide(turn, 'morvalen-demo/programs/crash.mjs', 'morvalen-demo/programs/countdown.mjs')
+      await provide(turn, 'morvalen-demo/programs/crash.mjs', 'morvalen-demo/programs/stuck.mjs')
       await turn.say('The first program ends with an error.')
       await turn.call('shell', { command: commands.crash, description: 'Start the program' })
       await turn.say('It reads `settings.host.name`, and there is no `host`. The next command takes too long for its limit.')
-      await turn.call('shell', { command: commands.countdown, description: 'Wait for something slow', timeout: 1500 })
+      await turn.call('shell', { command: commands.stuck, description: 'Wait for something slow', timeout: 1000 })
       await turn.call('shell', { command: commands.unknown, description: 'Run what is not installed' })
       await turn.say('None of this is anything to worry about: the script only shows what failures look like.')
+    },
+  },
+  {
+    name: 'slow-command',
+    title: 'Waits for a slow command, which you can move to the background',
+    async play(turn) {
+      await provide(turn, 'morvalen-demo/programs/countdown.mjs')
+      await turn.say('This takes a while. You can move it to the background, and I will go on without it.')
+      await turn.call('shell', { command: commands.countdown, description: 'Count down' })
+      await turn.say('I am no longer waiting for it.')
     },
   },
   {
@@ -34,7 +44,7 @@ export const commandScripts: Script[] = [
       await provide(turn, 'morvalen-demo/programs/countdown.mjs')
       await turn.say('I start the countdown in the background.')
       await turn.call('shell', { command: commands.countdown, description: 'Count down', background: true })
-      await turn.say('It runs while I go on. Its output can be opened and the command stopped in the card above; I will say when it has ended.')
+      await turn.say('It runs while I go on. The card above shows its output and can stop it; I will say when it has ended.')
     },
   },
   {

@@ -1,7 +1,10 @@
+import { applicationScripts } from './application-tools'
 import { askingScripts } from './asking'
+import { awkwardScripts } from './awkward-outputs'
 import { codeScripts } from './code-answers'
 import { dayOfWork } from './day-of-work'
 import { answerScripts } from './long-answers'
+import { messageKindScripts } from './message-kinds'
 import { toolScripts } from './more-tools'
 import { commandScripts } from './running-commands'
 import type { Script } from './script'
@@ -16,8 +19,9 @@ const groups: { title: string; scripts: Script[] }[] = [
   { title: 'Commands', scripts: commandScripts },
   { title: 'Questions', scripts: askingScripts },
   { title: 'Subagents', scripts: subagentScripts },
-  { title: 'Other tools', scripts: toolScripts },
-  { title: 'Answers', scripts: [...answerScripts, ...codeScripts, streamScript] },
+  { title: 'Other tools', scripts: [...toolScripts, ...awkwardScripts] },
+  { title: 'Tools of the application', scripts: applicationScripts },
+  { title: 'Answers', scripts: [...answerScripts, ...codeScripts, ...messageKindScripts, streamScript] },
   { title: 'Trouble and long conversations', scripts: troubleScripts },
 ]
 

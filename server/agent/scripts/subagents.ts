@@ -42,7 +42,7 @@ export const subagentScripts: Script[] = [
       await provide(turn, 'morvalen-demo/recipes/scale.test.mjs', 'morvalen-demo/notes/monday.md')
       await turn.say('Two questions can be answered side by side. I hand them to subagents.')
       const reports = await turn.delegateAll(
-        { description: 'Find the tests', prompt: 'Find the tests of the recipes and say what they cover.', agent: 'explore', work: lookForTests },
+        { description: 'Find the tests', prompt: 'Find the tests and say what they cover.', agent: 'explore', work: lookForTests },
         { description: 'Read the notes', prompt: 'Read the notes and list what is left to do.', agent: 'general', work: readNotes },
       )
       await turn.delegateAll(

@@ -31,7 +31,7 @@ export const fileScripts: Script[] = [
         { tool: 'glob', input: { pattern: 'morvalen-demo/**/*.test.*' } },
       )
       await turn.call('grep', { pattern: 'a text that stands nowhere in here', path: 'morvalen-demo', literal: true })
-      await turn.say('`scale` is defined in `morvalen-demo/recipes/scale.mjs` and used by its test. The last search found nothing, as it should.')
+      await turn.say('`scale` is defined in `morvalen-demo/recipes/scale.mjs` and used by its test. The last search found nothing.')
     },
   },
   {

@@ -1,5 +1,7 @@
 import { edit } from './edit'
 import { createExecute } from './execute'
+import { mcpTool } from './mcp-servers'
+import { renameSession, searchModels, structuredOutput, switchToAgent } from './own-session'
 import { patch } from './patch'
 import { question } from './question'
 import { read } from './read'
@@ -17,6 +19,14 @@ import { write } from './write'
 export const tools = {
   read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, question, skill, todo,
   execute: createExecute({ read, grep, glob, edit, write, shell }),
+  session_rename: renameSession,
+  models: searchModels,
+  plan_enter: switchToAgent('plan'),
+  plan_exit: switchToAgent('build'),
+  StructuredOutput: structuredOutput,
+  morvalen_render: mcpTool<{ title: string; html: string; awaitAnswer?: boolean }>('morvalen', 'render'),
+  morvalen_notify: mcpTool<{ title: string; body?: string }>('morvalen', 'notify'),
+  morvalen_control: mcpTool<{ action: 'sessions' } | { action: 'start'; prompt: string; title?: string }>('morvalen', 'control'),
 }
 
 export type ToolName = keyof typeof tools

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
-import { isRecord, readHostGlobal } from '../../runtime/host-globals'
+import { isRecord } from '../../lib/is-record'
+import { readHostGlobal } from '../../runtime/host-globals'
 import { isPhoneShell, isWebRuntime } from '../../runtime/platform'
 import { getActivityReport } from '../../shell/activity-report'
 

@@ -1,3 +1,5 @@
+import { useEffect } from 'react'
+import { followMessageQueues } from '../../sessions/message-queue'
 import { useGlobalShortcuts } from '../keys/use-global-shortcuts'
 import { useConnectionNotice } from '../start-up/connection-notice'
 import { BackgroundWorkHost } from './background-work-host'
@@ -10,5 +12,6 @@ export function AppEffects({ backgroundWorkEnabled }: { backgroundWorkEnabled: b
   useGlobalShortcuts()
   useMiniChatPresence()
   useConnectionNotice()
+  useEffect(followMessageQueues, [])
   return <BackgroundWorkHost backgroundWorkEnabled={backgroundWorkEnabled} />
 }

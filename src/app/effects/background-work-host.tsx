@@ -1,6 +1,6 @@
 import { useSessionRetention } from '../../sessions/session-retention'
+import { LazyView } from '../../shell/lazy-view'
 import { useWindowParts } from '../../shell/window-parts'
-import { LazyView } from '../layout/lazy-view'
 
 type Props = { backgroundWorkEnabled: boolean }
 

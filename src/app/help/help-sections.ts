@@ -33,6 +33,7 @@ const sections: readonly Section[] = [
       { action: 'toggle_sidebar', textKey: 'helpDialog.item.toggleSessionSidebar', icon: 'layout-left' },
       { action: 'add_selection_to_chat', textKey: 'helpDialog.item.addSelectionToChat', icon: 'add' },
       { action: 'cycle_agent', textKey: 'helpDialog.item.cycleAgent', icon: 'ai-agent' },
+      { keys: 'Esc, Tab', partOf: 'cycle_agent', textKey: 'helpDialog.item.leaveChatInput', icon: 'text' },
       { action: 'open_model_selector', textKey: 'helpDialog.item.openModelSelector', icon: 'ai-generate-2' },
       { keys: '↑↓', partOf: 'open_model_selector', textKey: 'helpDialog.item.navigateModels', icon: 'ai-generate-2' },
       { keys: '←→', partOf: 'open_model_selector', textKey: 'helpDialog.item.adjustThinkingMode', icon: 'brain-ai-3' },

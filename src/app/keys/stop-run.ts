@@ -46,9 +46,8 @@ export type StopPrompt = ReturnType<typeof createStopPrompt>
 /** The session of the chat that the element is part of, if the agent works for it. */
 function findWorkingSession(target: EventTarget | null): string | null {
   const column = closest(target, '[data-chat-column="pinned"]')
-  if (column) return (column.dataset.chatWorking === 'true' && column.dataset.chatSessionId) || null
-  const { currentSessionId } = useSessionUiStore.getState()
-  return currentSessionId && isWorking(currentSessionId) ? currentSessionId : null
+  const sessionId = column ? column.dataset.chatSessionId : useSessionUiStore.getState().currentSessionId
+  return sessionId && isWorking(sessionId) ? sessionId : null
 }
 
 function isWorking(sessionId: string): boolean {

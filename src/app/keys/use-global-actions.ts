@@ -1,12 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { getChatDirectory } from '../../sessions/chat-directory'
-import { setCurrentSession } from '../../sessions/current-session'
 import { useGlobalSessions } from '../../sessions/global-sessions'
-import { setActiveProject } from '../../sessions/open-projects'
 import { isUnpinnableSession } from '../../sessions/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects-store'
-import { resolveSessionDirectory } from '../../sessions/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { ContextSurfaceMode } from '../../shell/context-surfaces'
 import { runPaletteCommand } from '../../shell/palette-commands'
@@ -15,6 +12,7 @@ import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { useUIStore } from '../../shell/ui-store'
 import { setThemeMode } from '../../theme/theme-choices'
 import { isTextEntryTarget } from '../../ui/text-entry'
+import { openProject, openSession } from '../palette/open-place'
 import { readZone } from '../panels/zone-view'
 import { readSelectedText } from './selected-text'
 import { readWindowViews } from './window-views'
@@ -89,13 +87,13 @@ function stepSession(delta: 1 | -1): void {
   const target = stepThrough(sessions, useSessionUiStore.getState().currentSessionId, delta)
   if (!target) return
   ui().setSessionSwitcherOpen(false)
-  setCurrentSession(target.id, resolveSessionDirectory(target))
+  openSession(target)
 }
 
 function stepProject(delta: 1 | -1): void {
   const { projects, activeProjectId } = useProjectsStore.getState()
   const target = stepThrough(projects, activeProjectId, delta)
-  if (target) setActiveProject(target.id)
+  if (target) openProject(target)
 }
 
 // ---- panels

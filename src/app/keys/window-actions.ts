@@ -10,7 +10,8 @@ import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
-import { readVisibleRailSurfaces } from '../panels/rail-surfaces'
+import { usePanelDirectory } from '../panels/panel-directory'
+import { readVisibleRailSurfaces, useHasRail } from '../panels/rail-surfaces'
 import { cycleTheme } from './cycle-theme'
 import { useWindowViews, type WindowViews } from './window-views'
 
@@ -37,10 +38,6 @@ const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
     isOffered: (views) => !isVSCodeWebView() && views.hasPage('isSourceBoardOpen'),
     run: () => !ui().isMobile && ui().setSourceBoardOpen(!ui().isSourceBoardOpen),
   },
-  open_timeline_dialog: {
-    isOffered: (views) => views.hasDialog('isTimelineDialogOpen'),
-    run: () => ui().setTimelineDialogOpen(true),
-  },
   open_project_actions: {
     isOffered: (views) => !isVSCodeWebView() && views.hasDialog('isProjectActionsDialogOpen'),
     run: () => !ui().isMobile && ui().setProjectActionsDialogOpen(!ui().isProjectActionsDialogOpen),
@@ -50,18 +47,22 @@ const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
     isOffered: (views) => views.hasSurface('terminal'),
     run: () => !ui().isMobile && toggleTerminalExpanded(),
   },
-  switch_context_surface: { isOffered: (views) => views.hasSurface(), run: openSurfaceAt },
 }
 
 export function useWindowActions(): void {
   const views = useWindowViews()
   const offered = Object.entries(windowActions).filter(([, { isOffered }]) => isOffered?.(views) ?? true)
-  useShortcutActions(Object.fromEntries(offered.map(([id, { run }]) => [id, run])))
+  const hasRail = useHasRail(usePanelDirectory())
+  useShortcutActions({
+    ...Object.fromEntries(offered.map(([id, { run }]) => [id, run])),
+    ...(hasRail && { switch_context_surface: openSurfaceAt }),
+  })
 }
 
 /** A new session where the current one works. */
 export function openNewChat(): void {
   ui().setSessionSwitcherOpen(false)
+  ui().closeMainSurfaces()
   const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
   openNewSessionDraft(hasSession && directory ? { directoryOverride: directory } : {})

@@ -12,6 +12,7 @@ import { getSelectionOffer } from '../../shell/shortcuts/selection-offer'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../../shell/ui-store'
 import { isImeComposing } from '../../ui/ime-composing'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { createChatInputRedirect } from './chat-input-redirect'
 import { isInSideConversation, isInTerminal, isLayerInvolved } from './places'
 import { createSelectionKeys } from './selection-keys'
@@ -41,7 +42,7 @@ export function listenToWindowKeys(): () => void {
 
   const intercept = (event: KeyboardEvent) => {
     // Under a dialog the selection waits: Escape closes what is in front.
-    if (!isShortcutGuardActive() && selectionKeys.take(event)) {
+    if (getSelectionOffer()?.isOffered() && !isShortcutGuardActive() && selectionKeys.take(event)) {
       if (event.key === 'Escape') stopPrompt.clear()
       return finish(event)
     }
@@ -59,7 +60,8 @@ export function listenToWindowKeys(): () => void {
   const detachShortcuts = attachShortcutKeys(dispatcher, {
     isForeign: isInTerminal,
     before: [cycleAgentBack, (event) => takeDigit(event, heldKeys)],
-    after: [(event) => mayReachChat() && redirect.redirectKey(event)],
+    // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
+    after: [(event) => !isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectKey(event)],
   })
   window.addEventListener('keydown', leave, capture)
   window.addEventListener(

@@ -9,8 +9,7 @@ import { useUIStore, type UIState } from '../../shell/ui-store'
 export type WindowViews = {
   has(place: 'chat' | 'sidebar' | 'settings'): boolean
   hasPage(page: keyof MainSurfaces): boolean
-  /** Without a mode: any. */
-  hasSurface(mode?: ContextSurfaceMode): boolean
+  hasSurface(mode: ContextSurfaceMode): boolean
   /** `flag`: what opens the dialog in the interface store. */
   hasDialog(flag: keyof UIState): boolean
 }
@@ -21,7 +20,7 @@ function describe(views: LayoutViews, surfaces: Surfaces): WindowViews {
   return {
     has: (place) => views[place] !== null,
     hasPage: (page) => views.pages[page] !== undefined,
-    hasSurface: (mode) => (mode ? surfaces[mode] !== undefined : Object.keys(surfaces).length > 0),
+    hasSurface: (mode) => surfaces[mode] !== undefined,
     hasDialog(flag) {
       const closed = { ...useUIStore.getState(), [flag]: false }
       return views.dialogs.some(({ isOpen }) => !isOpen(closed) && isOpen({ ...closed, [flag]: true }))

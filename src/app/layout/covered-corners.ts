@@ -1,6 +1,8 @@
 import { useLayoutEffect, type RefObject } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
+import { usePanelDirectory } from '../panels/panel-directory'
+import { useHasRail } from '../panels/rail-surfaces'
 import { useLayoutStore } from './layout-store'
 
 /** Follows how wide the buttons over a corner of the window are. */
@@ -29,5 +31,6 @@ export function useCoveredCorners(): { start: number; end: number } {
   const { startButtonsWidth, endButtonsWidth } = useLayoutStore()
   const hasSidebar = useLayoutViews((state) => state.sidebar !== null)
   const isOverSidebar = useUIStore((state) => state.isSidebarOpen && !state.isMobile) && hasSidebar
-  return { start: isOverSidebar ? 0 : startButtonsWidth, end: Math.max(0, endButtonsWidth - railWidth) }
+  const hasRail = useHasRail(usePanelDirectory())
+  return { start: isOverSidebar ? 0 : startButtonsWidth, end: Math.max(0, endButtonsWidth - (hasRail ? railWidth : 0)) }
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useLayoutViews, type LayoutDialog } from '../../shell/layout-views'
+import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
-import { LazyView } from './lazy-view'
 
 /** The dialogs that a flag of the interface store opens, and the settings. */
 export function LayoutDialogs() {

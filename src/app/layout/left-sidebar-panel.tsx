@@ -52,6 +52,7 @@ function SidebarFrame({ isOpen, topBar, peek, className, children }: LeftSidebar
       data-left-sidebar
       className={mergeClassNames('mv-sidebar-frame', className)}
       data-open={isOpen || undefined}
+      data-peeking={peekState !== false || undefined}
       style={{ [widthVariable]: `${width}px`, transitionDuration: `${duration}ms` } as CSSProperties}
     >
       <div

@@ -1,12 +1,11 @@
 import { useLayoutEffect } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
+import { LazyView } from '../../shell/lazy-view'
 import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { useLayoutStore } from './layout-store'
-import { LazyView } from './lazy-view'
-import { StartView } from './start-view'
 
 /** The chat, or a page in its place. The chat stays as it is below a page, with its scroll position and its draft. */
 export function MainArea() {
@@ -26,7 +25,7 @@ export function MainArea() {
     <main data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
       <div inert={isCovered} className={mergeClassNames('absolute inset-0 flex flex-col', isCovered && 'mv-resting-surface')}>
         <ErrorBoundary>
-          {loadChat ? <LazyView load={loadChat} props={{ active: !isCovered && !isInSettings }} /> : <StartView />}
+          {loadChat && <LazyView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
         </ErrorBoundary>
       </div>
       {loadPage && (

@@ -97,7 +97,8 @@ export function ResizeHandle(props: ResizeHandleProps) {
       aria-valuemin={least}
       aria-valuemax={Math.max(size, 10_000)}
       className={mergeClassNames(
-        'mv-resize-handle absolute z-10 touch-none outline-none before:absolute hover:bg-border-strong focus-visible:bg-focus active:bg-primary',
+        'mv-resize-handle absolute z-10 touch-none outline-none before:absolute',
+        'hover:bg-border-strong focus-visible:bg-focus active:bg-primary',
         edgeClasses[edge],
         className,
       )}

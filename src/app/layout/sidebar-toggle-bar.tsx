@@ -33,14 +33,19 @@ export function SidebarToggleBar() {
       {!hasFrame && <AppMenuButton />}
       {hasSidebar && <SidebarToggle />}
       {hasChat && isOverSidebar && (
-        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={() => openNewSessionDraft()}>
+        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={startSession}>
           <Icon name="chat-new" />
           <span className="truncate">{newSession}</span>
         </Button>
       )}
-      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} onClick={() => openNewSessionDraft()} />}
+      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} onClick={startSession} />}
     </div>
   )
+}
+
+function startSession(): void {
+  useUIStore.getState().closeMainSurfaces()
+  openNewSessionDraft()
 }
 
 function SidebarToggle() {

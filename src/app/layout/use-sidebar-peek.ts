@@ -1,4 +1,6 @@
-import { useCallback, useEffect, useMemo, useRef, useState, type AnimationEvent, type PointerEvent as ReactPointerEvent, type RefObject } from 'react'
+import {
+  useCallback, useEffect, useMemo, useRef, useState, type AnimationEvent, type PointerEvent as ReactPointerEvent, type RefObject,
+} from 'react'
 import { isImeComposing } from '../../ui/ime-composing'
 import { prefersReducedMotion } from '../../ui/layout-transition'
 

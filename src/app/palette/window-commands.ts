@@ -15,7 +15,7 @@ import { useWindowViews, type WindowViews } from '../keys/window-views'
 
 const ui = () => useUIStore.getState()
 
-type WindowCommand = Omit<PaletteCommand, 'title' | 'run'> & {
+type WindowCommand = Omit<PaletteCommand, 'title' | 'isOffered' | 'run'> & {
   titleKey: TranslationKey | (() => TranslationKey)
   /** Whether there is something that the command can do now; always, if it doesn't say. */
   isOffered?: (views: WindowViews) => boolean
@@ -159,11 +159,12 @@ export function useCommands(): readonly PaletteCommand[] {
   return useMemo(() => {
     const own = windowCommands
       .filter(({ isOffered }) => isOffered?.(views) ?? true)
-      .map(({ titleKey, run, ...command }): PaletteCommand => ({
+      .map(({ titleKey, isOffered: _holds, run, ...command }): PaletteCommand => ({
         ...command,
         title: (translate) => translate(typeof titleKey === 'function' ? titleKey() : titleKey),
         run: () => run(t),
       }))
-    return [...own, ...Object.values(entered).flat()].sort((one, other) => placeOf(one) - placeOf(other))
+    const others = Object.values(entered).flat().filter(({ isOffered }) => isOffered?.() ?? true)
+    return [...own, ...others].sort((one, other) => placeOf(one) - placeOf(other))
   }, [t, views, entered])
 }

@@ -90,7 +90,8 @@ function Mark({ className, children }: { className: string; children: ReactNode 
     <span
       aria-hidden="true"
       className={mergeClassNames(
-        'absolute -end-1 -top-1 grid h-3.5 min-w-3.5 place-items-center rounded-full px-0.75 text-[0.5625rem] leading-none font-semibold tabular-nums',
+        'absolute -end-1 -top-1 grid h-3.5 min-w-3.5 place-items-center rounded-full px-0.75',
+        'text-[0.5625rem] leading-none font-semibold tabular-nums',
         className,
       )}
     >

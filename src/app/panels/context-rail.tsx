@@ -7,17 +7,17 @@ import { contextPanelDirectoryKey } from '../../shell/context-panel'
 import type { ContextRailSurface } from '../../shell/context-rail'
 import type { SurfaceDrag } from '../../shell/context-surface-views'
 import { contextZones, zoneOfSurface } from '../../shell/context-surfaces'
+import { LazyView } from '../../shell/lazy-view'
 import { moveItem } from '../../shell/move-item'
 import { setSurfaceNotices, useRailFacts } from '../../shell/rail-facts-store'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { useLayoutStore } from '../layout/layout-store'
-import { LazyView } from '../layout/lazy-view'
 import { ContextRailButton } from './context-rail-button'
 import type { Point } from './drop-targets'
 import { usePanelDirectory } from './panel-directory'
 import { railBadge } from './rail-badge'
-import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
+import { railSurfaceLabel, useHasRail, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
 import { startSurfaceDrag } from './surface-drag'
 import { useOrderHints } from './use-order-hints'
 import { useZoneViews } from './zone-view'
@@ -27,9 +27,9 @@ const loadConfigureDialog = () => import('./context-rail-configure-dialog').then
 /** The bar at the end of the window with a button for each panel there is. */
 export function ContextRail() {
   const directory = usePanelDirectory()
-  const hasSurfaces = useOrderedRailSurfaces().length > 0
+  const hasRail = useHasRail(directory)
   const endButtonsWidth = useLayoutStore((state) => state.endButtonsWidth)
-  if (!hasSurfaces) return null
+  if (!hasRail) return null
   // Until the folder is known it keeps the place of its buttons: nothing moves when they come.
   return (
     <div className="mv-rail w-11 shrink-0 border-s bg-muted" data-below-buttons={endButtonsWidth > 0 || undefined}>

@@ -3,6 +3,7 @@ import { isFileTab, type ContextPanelTab } from '../../shell/context-panel-tabs'
 import { useContextSurfaceViews } from '../../shell/context-surface-views'
 import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../shell/context-surfaces'
 import { mergeClassNames } from '../../ui/class-names'
+import { FileIcon } from '../../ui/file-icon'
 import { Icon, type IconName } from '../../ui/icon'
 
 const icons: { readonly [Mode in ContextSurfaceMode]?: IconName } = {
@@ -21,7 +22,8 @@ export function contextTabIcon(tab: ContextPanelTab): ReactNode {
   const { mode } = tab
   if (mode === 'diff') return <DiffIcon className="size-3.5" />
   if (isPluginSurfaceMode(mode)) return <PluginSurfaceIcon mode={mode} />
-  const icon = isFileTab(tab) ? 'file-text' : icons[mode]
+  if (isFileTab(tab)) return <FileIcon filePath={tab.targetPath} className="size-3.5" />
+  const icon = icons[mode]
   return icon && <Icon name={icon} className="size-3.5" />
 }
 

@@ -1,7 +1,7 @@
 import { useCallback, useRef, useSyncExternalStore } from 'react'
 import type { Translate } from '../../i18n/translate'
 import { pathBaseName } from '../../lib/paths'
-import type { ContextPanelTab } from '../../shell/context-panel-tabs'
+import { sessionIdOfTab, type ContextPanelTab } from '../../shell/context-panel-tabs'
 import { previewUrlHost } from '../../shell/preview-urls'
 import { getChildStoreRegistry } from '../../sync/child-store-registry'
 import { getGlobalSessionIndex } from '../../sync/global-session-index'
@@ -12,12 +12,6 @@ import { surfaceLabel } from './rail-surfaces'
 export type SessionTitles = Readonly<Record<string, string>>
 
 const noTitles: SessionTitles = {}
-const sessionPrefix = 'session:'
-
-/** The session that a chat tab shows. */
-export function sessionIdOfTab({ mode, dedupeKey }: ContextPanelTab): string | null {
-  return mode === 'chat' && dedupeKey.startsWith(sessionPrefix) ? dedupeKey.slice(sessionPrefix.length) || null : null
-}
 
 export function contextTabTitle(tab: ContextPanelTab, titles: SessionTitles, t: Translate): string {
   const { mode, label, targetPath } = tab

@@ -53,7 +53,7 @@ export function ContextZoneFrame({ zone }: { zone: ContextZone }) {
       onKeyDown={(event) => handleZoneKeys(event, directory, zone)}
     >
       <div className="mv-zone-content" inert={!isOpen}>
-        <ContextZoneHeader zone={zone} directory={directory} view={views[zone]} />
+        {size > 0 && <ContextZoneHeader zone={zone} directory={directory} view={views[zone]} />}
         <div ref={setBody} className="relative min-h-0 grow" />
       </div>
       {isOpen && !isExpanded && activeTab && (

@@ -1,10 +1,10 @@
 import { useRef, type CSSProperties } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { LoadView } from '../../shell/layout-views'
+import { LazyView } from '../../shell/lazy-view'
 import { treeWidth } from '../../shell/ui-context-panel'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
-import { LazyView } from '../layout/lazy-view'
 import { ResizeHandle } from '../layout/resize-handle'
 
 type EditorTreeColumnProps = {

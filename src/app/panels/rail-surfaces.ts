@@ -56,6 +56,12 @@ export function useOrderedRailSurfaces(): ContextRailSurface[] {
   )
 }
 
+/** False while all there is are surfaces that wait for content, such as chats beside the main one. */
+export function useHasRail(directory: string): boolean {
+  const tabs = useUIStore((state) => state.contextPanelByDirectory[contextPanelDirectoryKey(directory)]?.tabs)
+  return useOrderedRailSurfaces().some(({ mode, availability }) => availability === 'always' || tabs?.some((tab) => tab.mode === mode))
+}
+
 /** What a surface is called. */
 export function railSurfaceLabel({ label, labelKey }: ContextRailSurface, t: Translate): string {
   return label ?? (labelKey ? t(labelKey) : '')

@@ -37,7 +37,8 @@ export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
     const front = isOpen && activeTab?.mode === mode ? activeTab : null
     const ofMode = tabs.filter((tab) => tab.mode === mode)
     if (surface.bodies === 'shared') {
-      return [{ key: contextTabKey(directoryKey, mode), surface, zone, directory, tab: front ?? newestTab(ofMode)!, visible: front !== null }]
+      const tab = front ?? newestTab(ofMode)!
+      return [{ key: contextTabKey(directoryKey, mode), surface, zone, directory, tab, visible: front !== null }]
     }
     return ofMode.map((tab) => {
       return { key: contextTabKey(directoryKey, tab.id), surface, zone, directory, tab, visible: tab.id === front?.id }

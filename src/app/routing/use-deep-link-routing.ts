@@ -3,6 +3,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/chat-directory'
 import { useDirectoryStore } from '../../sessions/directory-store'
 import { openSessionTarget } from '../../sessions/open-session-target'
+import { openNewSessionDraft } from '../../sessions/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-surfaces'
@@ -97,10 +98,21 @@ function followWindow(): () => void {
 
 async function openFromHistory(): Promise<void> {
   const link = readDeepLink(location.search)
-  if (!link) return useUIStore.getState().setSettingsDialogOpen(false)
+  useUIStore.getState().closeMainSurfaces()
+  if (!link) return returnToDraft()
   await openLink(link)
   // Another session may have been opened while this one was looked up.
   writeAddress({ replace: true })
+}
+
+/** An address without a link is that of a new session's draft. */
+function returnToDraft(): void {
+  // A link that is still opening has lost, and the steps on the way are no entries of the history.
+  lastLink += 1
+  isOpening = true
+  useUIStore.getState().setSettingsDialogOpen(false)
+  if (useSessionUiStore.getState().currentSessionId) openNewSessionDraft()
+  isOpening = false
 }
 
 function writeAddress({ replace = false } = {}): void {

@@ -1,18 +1,20 @@
 import { useEffect } from 'react'
 import { useContextSurfaceViews } from '../../shell/context-surface-views'
 import { useLayoutViews } from '../../shell/layout-views'
+import { fetchViewAhead } from '../../shell/lazy-view'
 
 const longestWait = 10_000
 const waitWithoutIdleCallbacks = 3000
 
 /** Fetches the views that the user may open next, one after the other, so that the browser has them. */
 async function prefetchViews(signal: AbortSignal): Promise<void> {
-  const { pages, settings, dialogs } = useLayoutViews.getState()
+  const { sessionViews, pages, settings, dialogs } = useLayoutViews.getState()
   const { surfaces, fileTree } = useContextSurfaceViews.getState()
   const surfaceLoads = Object.values(surfaces).map((surface) => surface?.load)
-  for (const load of [...surfaceLoads, fileTree, settings, ...dialogs.map((dialog) => dialog.load), ...Object.values(pages)]) {
+  const dialogLoads = dialogs.map((dialog) => dialog.load)
+  for (const load of [...sessionViews, ...surfaceLoads, fileTree, settings, ...dialogLoads, ...Object.values(pages)]) {
     if (signal.aborted) return
-    await load?.().catch(() => {})
+    if (load) await fetchViewAhead(load)
   }
 }
 

@@ -15,9 +15,11 @@ let state: 'open' | 'running' | 'done' = 'open'
 
 /** Call it once, before anything is drawn. */
 export function showLastSession(): void {
-  const isOpen = useSessionUiStore.getState().currentSessionId !== null
-  // A session that the address names goes first.
-  const remembered = isOpen || readDeepLink(location.search)?.sessionId ? null : readPersistedSession()
+  if (useSessionUiStore.getState().currentSessionId !== null) return
+  // A session that the address names goes first. Where it works is found out when the link is opened.
+  const linked = readDeepLink(location.search)?.sessionId
+  if (linked) return setCurrentSession(linked)
+  const remembered = readPersistedSession()
   if (!remembered) return
   const { sessionId, directory } = remembered
   const runtimeKey = getRuntimeKey()

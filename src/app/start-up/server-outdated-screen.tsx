@@ -1,4 +1,7 @@
+import { lazy, Suspense } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+
+const ServerUpdateOffer = lazy(() => import('../updates/server-update-offer').then((module) => ({ default: module.ServerUpdateOffer })))
 
 /** The server is older than this application can work with. */
 export function ServerOutdatedScreen({ version }: { version: string }) {
@@ -7,6 +10,9 @@ export function ServerOutdatedScreen({ version }: { version: string }) {
     <>
       <h1 className="text-title font-semibold tracking-tight">{t('startup.serverOutdated.title')}</h1>
       <p className="text-muted-foreground">{t('startup.serverOutdated.description', { version })}</p>
+      <Suspense>
+        <ServerUpdateOffer />
+      </Suspense>
     </>
   )
 }

@@ -34,6 +34,7 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
   if (key && key !== getRuntimeKey() && (await openSessionInOtherRuntime(key, id))) return
+  useUIStore.getState().closeMainSurfaces()
   if (folder) setCurrentSession(id, folder)
   else void openSessionTarget(id, readText(messageId))
 }
@@ -41,6 +42,7 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
 function openDraft({ directory, projectId }: Detail): void {
   const [directoryOverride, selectedProjectId] = [directory, projectId].map(readText)
   useUIStore.getState().setSessionSwitcherOpen(false)
+  useUIStore.getState().closeMainSurfaces()
   if (!directoryOverride && !selectedProjectId) return openNewSessionDraft({ target: 'chat' })
   const preserveDirectoryOverride = directoryOverride !== null
   openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride })

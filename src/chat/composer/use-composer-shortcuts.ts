@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import { cycleCurrentVariant, setModel, setProvider } from '../../config/choose-model'
 import { setAgent } from '../../config/choose-agent'
 import { getCurrentModelVariants, getVisibleAgents } from '../../config/config-reads'
@@ -17,12 +18,16 @@ import { getSessionStatusType } from '../../sync/sync-reads'
 
 /** What shortcuts do for the message that is being written. Called by the composer of the main chat while it is there. */
 export function useComposerShortcuts(): void {
+  const isLeaving = useWayOut()
   useShortcutActions({
     focus_input: () => focusChatInput(),
     expand_input: () => !isCovered() && !useUIStore.getState().isMobile && useUIStore.getState().toggleExpandedInput(),
     abort_run: stopRun,
     open_model_selector: () => !isCovered() && toggleModelSelector(),
-    cycle_agent: (event) => !isCovered() && isInComposer(event) && cycleAgent(isBackwards(event) ? -1 : 1),
+    cycle_agent(event) {
+      if (isCovered() || !isInMainComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
+      return cycleAgent(isBackwards(event) ? -1 : 1)
+    },
     cycle_thinking_variant: () => !isCovered() && cycleVariant(),
     cycle_favorite_model_forward: () => !isCovered() && stepFavoriteModel(1),
     cycle_favorite_model_backward: () => !isCovered() && stepFavoriteModel(-1),
@@ -35,8 +40,8 @@ function isCovered(): boolean {
   return isShortcutGuardActive() || isSettingsDialogOpen || isSessionSwitcherOpen
 }
 
-function isInComposer({ target }: Event): boolean {
-  return target instanceof Element && target.closest('[data-chat-input="true"]') !== null
+function isInMainComposer({ target }: Event): boolean {
+  return target instanceof Element && target.closest('[data-chat-input="true"]') !== null && !target.closest('[data-chat-column="pinned"]')
 }
 
 function stopRun(): boolean {
@@ -58,6 +63,28 @@ function toggleModelSelector(): void {
 function isBackwards(event: KeyboardEvent): boolean {
   const binding = normalizeShortcutBinding(getShortcutBinding('cycle_agent', useUIStore.getState().shortcutOverrides))
   return !binding.includes('shift') && matchesShortcut(event, normalizeShortcutBinding(`shift+${binding}`))
+}
+
+/** Tab changes the agent, and would hold the keyboard in the editor for good: straight after Escape it moves the focus. */
+function useWayOut(): (event: KeyboardEvent) => boolean {
+  const followsEscape = useRef(false)
+  useEffect(() => {
+    const stopped = new AbortController()
+    const options = { capture: true, signal: stopped.signal }
+    const note = ({ key }: KeyboardEvent) => {
+      if (key !== 'Tab' && key !== 'Shift') followsEscape.current = key === 'Escape'
+    }
+    window.addEventListener('keydown', note, options)
+    window.addEventListener('focusin', () => (followsEscape.current = false), options)
+    return () => stopped.abort()
+  }, [])
+  return ({ key }) => key === 'Tab' && followsEscape.current
+}
+
+/** While the agent asks something above the composer, Shift+Tab is the keyboard's way there. */
+function leadsToPanel(event: KeyboardEvent | undefined): boolean {
+  if (event?.key !== 'Tab' || !event.shiftKey || !(event.target instanceof Element)) return false
+  return Boolean(event.target.closest('[data-composer-bound]')?.querySelector('[data-composer-panel]'))
 }
 
 function cycleAgent(direction: 1 | -1): boolean {

@@ -46,6 +46,8 @@ function enterStandIns(): void {
   enterMessageSearch({
     isSearchable: (query) => query.length > 1,
     splitSnippet: (snippet) => snippet.split('|').map((text, index) => ({ text, match: index % 2 === 1 })),
+    // There is no transcript on this page.
+    reveal: () => {},
     async search({ query, limit, role, before }) {
       const hits = messages(query).filter((hit) => !role || hit.role === role)
       const start = Number(before ?? 0)
@@ -99,7 +101,6 @@ function Chats() {
         <section
           data-chat-column="pinned"
           data-chat-session-id="ses_pinned"
-          data-chat-working="true"
           className="flex w-64 flex-col gap-2 rounded-lg border p-3"
         >
           <p>A chat beside it</p>

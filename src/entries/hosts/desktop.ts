@@ -130,6 +130,10 @@ const commands: Record<string, (args: CommandArguments) => unknown> = {
     sendProgress('Finished')
     return null
   },
+  desktop_restart_to_update() {
+    location.reload()
+    return null
+  },
 }
 
 function sendProgress(event: string, data?: Record<string, number>): void {
@@ -140,7 +144,8 @@ const installedApps = ['Finder', 'Terminal', 'Visual Studio Code', 'Zed']
 
 function iconFor(name: string): string {
   const hue = (name.length * 47) % 360
-  const icon = `<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32"><rect width="32" height="32" rx="7" fill="hsl(${hue} 40% 50%)"/></svg>`
+  const square = `<rect width="32" height="32" rx="7" fill="hsl(${hue} 40% 50%)"/>`
+  const icon = `<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32">${square}</svg>`
   return `data:image/svg+xml,${encodeURIComponent(icon)}`
 }
 

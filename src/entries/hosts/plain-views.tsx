@@ -1,30 +1,15 @@
 import { useId, useState } from 'react'
 import { registerContextSurface, useSurfaceFrame, type SurfacePlace } from '../../shell/context-surface-views'
-import { registerFullPage, registerSidebar } from '../../shell/layout-views'
-import { useUIStore } from '../../shell/ui-store'
+import { registerFullPage } from '../../shell/layout-views'
 import { useTickerCount } from '../../ui/use-ticker'
 
 // Plain views for the places of the window, so that tests can open, move and close panels without knowing any feature.
 
 export function enterPlainViews(): void {
-  registerSidebar({ load: async () => PlainSidebar })
   registerFullPage('isSourceBoardOpen', { load: async () => PlainPage })
   for (const mode of ['notes', 'browser', 'terminal', 'walkthrough', 'pr'] as const) {
     registerContextSurface(mode, { load: async () => PlainSurface })
   }
-}
-
-function PlainSidebar() {
-  const isBoardOpen = useUIStore((state) => state.isSourceBoardOpen)
-  const setBoardOpen = useUIStore((state) => state.setSourceBoardOpen)
-  return (
-    <div className="p-2 text-muted-foreground">
-      <p className="px-2 py-1.5">Document the storage layer</p>
-      <button type="button" className="h-8 rounded-md px-2 hover:bg-hover" onClick={() => setBoardOpen(!isBoardOpen)}>
-        Board
-      </button>
-    </div>
-  )
 }
 
 function PlainPage() {

@@ -3,7 +3,7 @@ import { isLoopbackHost } from '../../runtime/server-address'
 
 // The desktop shell is another program. In development and in tests a small stand-in can take its place, so that
 // its screens open in a browser: `?host=desktop` puts it on the window before anything else runs, `?host=none` ends it.
-// `?views=plain` fills panels and sidebar with plain views, whatever features there are.
+// `?views=plain` fills the panels and a page with plain views.
 
 const standIns: Record<string, () => Promise<{ installHost(): void }>> = {
   desktop: () => import('./desktop'),
@@ -19,12 +19,16 @@ function areStandInsAllowed(): boolean {
 
 export async function loadHostStandIn(): Promise<void> {
   if (!areStandInsAllowed()) return
-  const query = new URLSearchParams(location.search)
-  if (query.get('views') === 'plain') (await import('./plain-views')).enterPlainViews()
-  const asked = query.get('host')
+  const asked = new URLSearchParams(location.search).get('host')
   // The choice holds for this browser tab, also when the address is rewritten.
   if (asked === 'none') sessionStorage.removeItem(chosenKey)
   else if (asked) sessionStorage.setItem(chosenKey, asked)
   const load = standIns[sessionStorage.getItem(chosenKey) ?? '']
   if (load) (await load()).installHost()
+}
+
+/** Call it once the application has loaded: these views are made of its parts. */
+export async function loadViewStandIns(): Promise<void> {
+  const isAsked = new URLSearchParams(location.search).get('views') === 'plain'
+  if (isAsked && areStandInsAllowed()) (await import('./plain-views')).enterPlainViews()
 }

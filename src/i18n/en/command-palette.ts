@@ -46,6 +46,7 @@ export const commandPalette = {
   'commandPalette.item.cycleTheme': 'Change between light and dark',
   'commandPalette.item.openSettings': 'Settings',
   'commandPalette.item.reloadUi': 'Reload window',
+  'commandPalette.item.pinSession': 'Pin or unpin this session',
   'commandPalette.item.copySessionId': 'Copy session id',
   'commandPalette.item.openArchive': 'Archive',
   'commandPalette.item.restartOpenCode': 'Restart OpenCode',

@@ -3,4 +3,9 @@ export const header = {
   'header.actions.openSessionsWithShortcut': 'Sessions sidebar {shortcut}',
   'header.actions.openAppMenuAria': 'Open the application menu',
   'header.actions.openAppMenu': 'Menu',
+  'header.sessionTabs.stripAria': 'Open sessions',
+  'header.sessionTabs.tabMenuAria': 'Tab menu',
+  'header.sessionTabs.newTab': 'New tab',
+  'header.sessionTabs.closeTab': 'Close tab',
+  'header.sessionTabs.closeOtherTabs': 'Close other tabs',
 } as const

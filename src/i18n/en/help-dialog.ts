@@ -13,6 +13,7 @@ export const helpDialog = {
   'helpDialog.item.showKeyboardShortcuts': 'Show keyboard shortcuts',
   'helpDialog.item.toggleSessionSidebar': 'Show or hide sidebar',
   'helpDialog.item.addSelectionToChat': 'Add selection to message',
+  'helpDialog.item.leaveChatInput': 'Go on from the message to the next control',
   'helpDialog.item.cycleAgent': 'Next agent, with Shift the one before',
   'helpDialog.item.openModelSelector': 'Choose model',
   'helpDialog.item.navigateModels': 'Go through the models',

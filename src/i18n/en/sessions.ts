@@ -1,4 +1,9 @@
+import { archive } from './sessions/archive'
+import { sessionList } from './sessions/list'
+
 export const sessions = {
+  ...archive,
+  ...sessionList,
   'sessions.sidebar.header.actions.newSession': 'New session',
 
   'sessions.sidebar.session.copyId.success': 'The session id is on the clipboard',
@@ -10,6 +15,12 @@ export const sessions = {
   'sessions.sidebar.session.restore.relocateFailed': 'The session could not be moved to its project',
 
   'sessions.sidebar.session.menuHint.aiRename': 'Finds a title from the conversation',
+  'sessions.sidebar.updateCheck.errorTitle': 'Could not look for updates',
+  'sessions.sidebar.updateCheck.latestVersion': 'This is the newest version',
+  'sessions.sidebar.updateCheck.noFeed': 'This server has no feed of releases to look in',
+  'sessions.sidebar.footer.actions.update': 'Update available',
+  'sessions.sidebar.footer.actions.updateApp': 'Update the application',
+
   'sessions.aiRename.unsupported': 'Not available here',
   'sessions.aiRename.generating': 'A title is being written',
   'sessions.aiRename.noSmallModel': 'No small model is available for this',

@@ -60,4 +60,5 @@ export const settings = {
   'settings.morvalen.opencodeCli.actions.restartingOpenCode': 'Restarting OpenCode…',
   'settings.morvalen.opencodeCli.restart.external': 'This OpenCode was not started by Morvalen. Restart it yourself to apply the changes.',
   'settings.morvalen.opencodeCli.restart.restartFailed': 'OpenCode could not be restarted',
+  'settings.commands.agentSelector.notSelected': 'Not selected',
 } as const

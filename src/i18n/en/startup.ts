@@ -12,6 +12,8 @@ export const startup = {
   'startup.initRecovery.retrying': 'Trying…',
 
   'startup.serverOutdated.title': 'The server is too old',
+  'startup.serverOutdated.checking': 'Looking for an update',
+  'startup.serverOutdated.noUpdate': 'The server knows of no update.',
   'startup.serverOutdated.description': 'It runs Morvalen {version}, which this window cannot work with. Update the server, then try again.',
 
   'startup.overlay.slow': 'Still starting. This takes longer than usual.',

@@ -1,4 +1,5 @@
 import { contentSearchSchema, type ContentSearchMatch, type FileReason, readFileReason } from '../../contract/files'
+import { downloadBlob } from '../../lib/download-blob'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { isPhoneShell } from '../platform'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
@@ -214,7 +215,7 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
       if (saveInPhoneShell && isPhoneShell()) {
         await saveInPhoneShell(new File([bytes], name, { type: bytes.type || 'application/octet-stream' }))
       } else {
-        saveInBrowser(bytes, name)
+        downloadBlob(bytes, name)
       }
     },
   }
@@ -299,18 +300,4 @@ async function readJson(response: Response): Promise<unknown> {
 
 function asRecord(value: unknown): Record<string, unknown> {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
-}
-
-// ---- saving a download
-
-function saveInBrowser(bytes: Blob, name: string): void {
-  const address = URL.createObjectURL(bytes)
-  const link = document.createElement('a')
-  link.href = address
-  link.download = name
-  document.body.append(link)
-  link.click()
-  link.remove()
-  // The browser reads the address after the click has been handled.
-  setTimeout(() => URL.revokeObjectURL(address), 100)
 }

@@ -1,6 +1,6 @@
 import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { isRecord } from '../../lib/is-record'
 import { getApiBaseUrl } from '../endpoint'
-import { isRecord } from '../host-globals'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { joinServerPath, pageOrigin } from '../server-address'
 import { markNetworkFailure, OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from './errors'

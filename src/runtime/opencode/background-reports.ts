@@ -1,4 +1,4 @@
-import { isRecord } from '../host-globals'
+import { isRecord } from '../../lib/is-record'
 import type { MessageRecord, SyntheticMessage } from './records'
 import { readStoppedSubagent, stoppedShellsKey } from './stop-notes'
 import { firstText } from './tool-call-readers'

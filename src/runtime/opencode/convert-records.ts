@@ -1,5 +1,5 @@
 import type { AgentInfo, ConfigEntry, Project, SessionInfo, ShellInfo, VcsInfo } from '@opencode-ai/client'
-import { isRecord } from '../host-globals'
+import { isRecord } from '../../lib/is-record'
 import { definedOnly } from './defined-only'
 import type { AgentRecord, ProjectRecord, RunningShell, SessionRecord, VcsRecord } from './records'
 

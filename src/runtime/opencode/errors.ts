@@ -1,5 +1,5 @@
 import { ClientError } from '@opencode-ai/client'
-import { isRecord } from '../host-globals'
+import { isRecord } from '../../lib/is-record'
 
 type ErrorFacts = {
   status?: number

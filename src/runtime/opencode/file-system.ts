@@ -2,11 +2,11 @@ import type { VcsGetOutput } from '@opencode-ai/client'
 import {
   type DirectoryEntryRecord, directoryListingSchema, type FilesystemHomeAnswer, filesystemHomeSchema, readFileReason,
 } from '../../contract/files'
+import { isRecord } from '../../lib/is-record'
 import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { getDesktopHomeDirectory } from '../desktop-bridge'
 import { getRuntimeKey } from '../endpoint'
 import { FileSystemError } from '../files/files-api'
-import { isRecord } from '../host-globals'
 import { runtimeFetch } from '../request'
 import { requestOpenCode } from './api-client'
 import type { ClientCore } from './client-core'

@@ -1,6 +1,6 @@
 import { bulkyTools, leftOutOutputKey, type LeftOutOutput } from '../../contract/opencode'
+import { isRecord } from '../../lib/is-record'
 import { normalizeToolName } from '../../lib/tool-names'
-import { isRecord } from '../host-globals'
 import type { ToolPart } from './records'
 
 /** How long the output was that the server or `compactFinishedToolOutput` left out; null when the part is whole. */

@@ -1,5 +1,5 @@
+import { isRecord } from '../../lib/is-record'
 import { isRenderedPageTool } from '../../lib/tool-names'
-import { isRecord } from '../host-globals'
 import type { ToolState } from './records'
 
 /** Whether a page that the agent shows asks the user something, and what became of it. */

@@ -94,6 +94,26 @@ export function createMessageOperations({ clientFor }: ClientCore) {
       if (!converted) throw new OpenCodeApiError(operation, `unknown kind of message: ${message.type}`)
       return converted
     },
+
+    /** Whether OpenCode took the message: it is in the transcript, or waits for its turn. Rejects when OpenCode doesn't say. */
+    async hasSessionMessage(sessionID: string, messageID: string, directory?: Directory): Promise<boolean> {
+      const { session } = clientFor(directory)
+      try {
+        // In this order: a message only ever moves from the inbox to the transcript.
+        const inbox = await runOpenCodeOperation('session.inbox.list', () => session.inbox.list({ sessionID }))
+        if (inbox.some(({ id }) => id === messageID)) return true
+        await runOpenCodeOperation('session.message.get', () => session.message({ sessionID, messageID }))
+        return true
+      } catch (error) {
+        if (error instanceof OpenCodeApiError && error.status === 404) return false
+        throw error
+      }
+    },
+
+    /** Takes back a message that still waits for its turn. */
+    cancelWaitingMessage(sessionID: string, inboxID: string, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.inbox.cancel', () => clientFor(directory).session.inbox.cancel({ sessionID, inboxID }))
+    },
   }
 }
 

@@ -41,6 +41,7 @@ export type CommandRequest = SendTarget & {
   /** Without the slash. */
   command: string
   arguments?: string
+  messageId?: string
 }
 
 export type SkillMentions = { attached: { id: string; name: string }[]; unresolved: string[] }
@@ -164,7 +165,7 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
       await applySendSelection(sessionID, request, directory, runtimeKey)
       for (const item of context) await postContext(request, item)
       assertRuntimeUnchanged(runtimeKey)
-      const input = { sessionID, command, arguments: request.arguments ?? '', files: promptFiles, delivery }
+      const input = { sessionID, id: request.messageId, command, arguments: request.arguments ?? '', files: promptFiles, delivery }
       await runOpenCodeOperation('session.command', () => clientFor(directory).session.command(input))
     },
   }

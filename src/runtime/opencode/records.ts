@@ -110,7 +110,8 @@ type PartBase = { id: string; sessionID: string; messageID: string }
 /** `start` is missing when the part was first heard of at its end. */
 type PartTime = { start?: number; end?: number }
 
-export type TextPart = PartBase & { type: 'text'; text: string; time: PartTime }
+/** `metadata`: the part stands for something that was attached to a prompt. */
+export type TextPart = PartBase & { type: 'text'; text: string; time: PartTime; metadata?: Record<string, unknown> }
 export type ReasoningPart = PartBase & { type: 'reasoning'; text: string; time: PartTime }
 /** `url` is a data: or file: address. */
 export type FilePart = PartBase & { type: 'file'; mime: string; filename?: string; url: string }

@@ -1,5 +1,5 @@
+import { isRecord } from '../../lib/is-record'
 import { isSubagentTool } from '../../lib/tool-names'
-import { isRecord } from '../host-globals'
 import type { MessageWithParts } from './records'
 import { getSubagentChildSessionId } from './tool-call-readers'
 

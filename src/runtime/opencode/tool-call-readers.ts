@@ -1,4 +1,4 @@
-import { isRecord } from '../host-globals'
+import { isRecord } from '../../lib/is-record'
 import type { ToolInput, ToolMetadata, ToolPart, ToolState } from './records'
 
 // Reads what tools put into their metadata and input. Both come from outside: whatever has another form counts as absent.
@@ -20,6 +20,12 @@ export function getToolMetadataFiles(metadata: ToolMetadata | undefined): ToolFi
 /** Where the file is now. */
 export function getToolFileEntryPath(entry: ToolFileEntry): string | undefined {
   return firstText(entry, 'movePath', 'file', 'filePath', 'relativePath')
+}
+
+/** The file that a call names. */
+export function getToolInputPath(input: ToolInput | null | undefined): string | null {
+  const path = input?.path ?? input?.filePath ?? input?.file_path ?? input?.sourcePath
+  return typeof path === 'string' && path !== '' ? path : null
 }
 
 /** The file that a write call is about. */
@@ -71,7 +77,7 @@ export function getBackgroundSubagentSessionId(part: ToolPart): string | undefin
   return metadata?.background === true ? getSubagentChildSessionId(metadata) : undefined
 }
 
-function metadataOf({ state }: ToolPart): ToolMetadata | undefined {
+export function metadataOf({ state }: ToolPart): ToolMetadata | undefined {
   return 'metadata' in state ? state.metadata : undefined
 }
 

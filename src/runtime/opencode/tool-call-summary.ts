@@ -1,5 +1,5 @@
+import { isRecord } from '../../lib/is-record'
 import { normalizeToolName } from '../../lib/tool-names'
-import { isRecord } from '../host-globals'
 import type { ToolMetadata } from './records'
 import { firstText, getScriptCalls, getToolFileEntryPath, getToolMetadataFiles } from './tool-call-readers'
 

@@ -1,5 +1,6 @@
+import { isRecord } from '../../lib/is-record'
 import { onRuntimeEndpointChanged, onRuntimeEndpointWillChange, type RuntimeSwitchNotice } from '../endpoint'
-import { isRecord, readHostGlobal } from '../host-globals'
+import { readHostGlobal } from '../host-globals'
 import { isPhoneShell } from '../platform'
 import { registerPageHideFlush } from '../storage'
 import { forgetConfirmed } from './confirmed-settings'

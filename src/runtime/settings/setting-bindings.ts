@@ -1,7 +1,7 @@
 import {
   isSettingKey, parseSetting, settingKeys, settings, type SettingKey, type SettingsRecord, type SettingValue,
 } from '../../contract/settings'
-import { isRecord } from '../host-globals'
+import { isRecord } from '../../lib/is-record'
 import { ensureDraftStarterDefaults } from './draft-starters'
 
 // How the keys of the record meet the stores of the interface.

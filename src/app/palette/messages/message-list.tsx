@@ -33,7 +33,7 @@ export function MessageList({ search, state, more, onChoose }: MessageListProps)
           hit={hit}
           projectLabel={projectDisplayLabel(findProject(hit))}
           splitSnippet={search.splitSnippet}
-          onSelect={(chosen) => onChoose(() => openMessage(chosen))}
+          onSelect={(chosen) => onChoose(() => openMessage(search, chosen))}
         />
       ))}
       {more && (
@@ -46,9 +46,10 @@ export function MessageList({ search, state, more, onChoose }: MessageListProps)
   )
 }
 
-function openMessage({ sessionId, id }: MessageHit): void {
+function openMessage(search: MessageSearch, hit: MessageHit): void {
   useUIStore.getState().closeMainSurfaces()
-  void openSessionTarget(sessionId, id)
+  void openSessionTarget(hit.sessionId)
+  search.reveal(hit)
 }
 
 const notices: { [Status in MessageHits['status']]?: TranslationKey } = {

@@ -1,0 +1,145 @@
+import type { Page } from '@playwright/test'
+import { composerOf, expectNoBarriers } from './requests'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+async function send(page: Page, text: string): Promise<void> {
+  await composerOf(page).fill(text)
+  await page.keyboard.press('Enter')
+}
+
+async function promptsOf({ agent }: Workspace, sessionID: string): Promise<string[]> {
+  const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
+  return data.flatMap((message) => (message.type === 'user' && !message.metadata?.command ? message.text : []))
+}
+
+test('queued messages can be arranged, outlast the window and go out in order', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const sessionID = await agent.createSession({ model: 'steady' })
+  await agent.show(sessionID, 'stream seconds=120 rate=2')
+  await openWindow(page, sessionID)
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeVisible()
+  const queue = page.getByRole('group', { name: 'Queued messages' })
+  const rows = queue.getByRole('listitem')
+  for (const text of ['one', 'two', 'three', 'four']) {
+    await send(page, text)
+    await expect(queue).toContainText(text)
+  }
+  await rows.nth(3).getByRole('button', { name: 'Remove from the queue' }).dblclick()
+  await rows.nth(1).getByRole('button', { name: 'Edit' }).click()
+  await expect(composerOf(page)).toHaveText('two')
+  await send(page, 'two, edited')
+  await expect(rows.nth(2).getByRole('button', { name: 'Edit' })).toBeEnabled()
+  await expectNoBarriers(queue)
+
+  const saved = page.waitForResponse(/\/order/)
+  await rows.first().getByRole('button', { name: 'Move in the queue' }).hover()
+  await page.mouse.down()
+  const { x, y } = (await rows.last().boundingBox())!
+  await page.mouse.move(x + 20, y + 16, { steps: 10 })
+  await page.mouse.up()
+  await saved
+  await openWindow(page, sessionID)
+  await expect(rows).toHaveText([/^three/, /^two, edited/, /^one/])
+
+  await page.close()
+  await agent.client.session.interrupt({ sessionID })
+  await expect.poll(() => promptsOf(workspace, sessionID), { timeout: 20_000 }).toEqual(['three', 'two, edited', 'one'])
+})
+
+test('strips offer what can be done next', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const sessionID = await agent.createSession()
+  await openWindow(page, sessionID)
+  await send(page, 'Say hello')
+  await page.getByRole('button', { name: /Use the suggestion/ }).click()
+  await expect(composerOf(page)).toHaveText('Explain that in more detail')
+  await composerOf(page).clear()
+  await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
+  await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeHidden()
+
+  const morvalen = { work: { state: 'open', openedAt: 1, openedBy: 'user' }, verdict: { done: true, generatedAt: Date.now() } }
+  await page.request.post(`/api/morvalen/sessions/${sessionID}/metadata`, { data: { patch: { morvalen } } })
+  await page.getByRole('button', { name: 'Mark as done' }).last().click()
+  await expect(page.getByText('This work looks finished')).toBeHidden()
+
+  const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
+  await agent.client.session.revert.stage({ sessionID, messageID: data.find(({ type }) => type === 'user')!.id })
+  const reverted = page.getByRole('group', { name: 'Reverted messages' })
+  await expect(reverted).toContainText('Say hello')
+  await reverted.getByRole('button', { name: 'Restore' }).click()
+  await expect(reverted).toBeHidden()
+
+  await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'steady' } })
+  await agent.show(sessionID, 'background')
+  const shells = page.getByRole('group', { name: 'Commands in the background' })
+  await shells.getByRole('button', { name: /^Stop/ }).click()
+  await expect(shells).toBeHidden()
+})
+
+test('a side question leaves its session alone, and is discarded or kept', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/prompt/, /500/)
+  const { agent } = workspace
+  const sessionID = await agent.createSession({ title: 'Main' })
+  await agent.prompt(sessionID, 'The main work')
+  await agent.idle(sessionID)
+  await openWindow(page, sessionID)
+  const sessions = async () => (await agent.client.session.list({})).data
+  const panel = page.getByRole('dialog', { name: 'btw' })
+
+  await send(page, '/btw ')
+  await expect(panel).toContainText('Ask about this session')
+  await page.route('**/prompt', (route) => route.fulfill({ status: 500, json: { message: 'Refused' } }), { times: 1 })
+  const deleted = page.waitForResponse((response) => response.request().method() === 'DELETE')
+  await send(page, 'Why so?')
+  await deleted
+  await expect(composerOf(page)).toHaveText('Why so?')
+  expect(await sessions()).toHaveLength(1)
+
+  await composerOf(page).press('Enter')
+  await expect(panel.getByRole('log')).toContainText('Why so?')
+  await expect(panel.getByRole('log')).not.toContainText('The main work')
+  await expect(page.getByRole('tab', { name: /Why so/ })).toBeHidden()
+  const sideId = (await sessions()).find(({ id }) => id !== sessionID)!.id
+  await agent.idle(sideId)
+  await agent.client.permission.create({ sessionID: sideId, action: 'shell', resources: ['run aside'] })
+  await panel.getByRole('button', { name: 'Allow once' }).click()
+  await agent.client.form.create({ sessionID: sideId, title: 'Aside', fields: [{ key: 'word', type: 'string', required: true }] })
+  await panel.getByRole('button', { name: 'Submit' }).click()
+  await expect(panel).toContainText('This needs an answer.')
+  await expectNoBarriers(panel.getByRole('group', { name: 'Aside' }))
+  await panel.getByRole('textbox').fill('yes')
+  await page.keyboard.press('Enter')
+  await expect(panel.getByRole('textbox')).toBeHidden()
+
+  await openWindow(page, sessionID)
+  await panel.getByRole('button', { name: 'Discard the side conversation' }).click()
+  await expect.poll(sessions).toHaveLength(1)
+
+  await send(page, '/btw ')
+  await expect(panel).toContainText('Ask about this session')
+  await send(page, 'And this?')
+  await expect(panel.getByRole('log')).toContainText('And this?')
+  await panel.getByRole('button', { name: 'Keep as a session of its own' }).click()
+  await expect(page.locator('[data-session-row-main]', { hasText: 'And this?' }).first()).toBeVisible()
+  await expect(panel).toBeHidden()
+  expect(await promptsOf(workspace, sessionID)).toEqual(['The main work'])
+})
+
+test('a prompt that is read back goes out only when a reading is taken', async ({ page, workspace }) => {
+  await workspace.saveSettings({ readbackEnabled: true })
+  const sessionID = await workspace.agent.createSession()
+  await openWindow(page, sessionID)
+  const panel = page.getByRole('region', { name: 'Readback' })
+  await send(page, 'Make the upload faster.')
+  await expect(panel).toContainText('This is how your prompt reads')
+  await expectNoBarriers(panel)
+  await panel.getByRole('button', { name: 'Close the readback' }).click()
+  await expect(composerOf(page)).toHaveText('Make the upload faster.')
+
+  await composerOf(page).press('Enter')
+  await panel.getByRole('button', { name: 'Edit this reading' }).click()
+  await page.keyboard.type(' Keep the retries.')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await expect.poll(() => promptsOf(workspace, sessionID)).toEqual(['Make the upload faster. Keep the retries.'])
+  await expect(panel).toBeHidden()
+})

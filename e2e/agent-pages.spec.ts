@@ -1,0 +1,160 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import type { Page } from '@playwright/test'
+import { expect, openWindow, test } from './workspace'
+
+/** The page stands in a host, which stands in the card. */
+const pageIn = (page: Page, title: string) => page.frameLocator(`iframe[title="${title}"]`).frameLocator('iframe')
+
+test('pages run, show pictures of the project, follow the theme without loading anew, and take an answer', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const session = await agent.createSession()
+  await agent.show(session, 'page')
+  await agent.idle(session)
+  await page.emulateMedia({ colorScheme: 'light' })
+  await openWindow(page, session)
+
+  await expect(pageIn(page, 'Hills').getByRole('img')).toHaveJSProperty('naturalWidth', 320)
+  const chart = pageIn(page, 'What goes into the bread')
+  await chart.getByRole('slider').fill('20')
+  await page.emulateMedia({ colorScheme: 'dark' })
+  await expect(chart.locator('html')).toHaveCSS('color-scheme', 'dark')
+  await expect(chart.getByText('1000 g')).toBeVisible()
+  await expect.poll(() => chart.locator('html').evaluate((root) => innerHeight - Math.ceil(root.getBoundingClientRect().height))).toBe(0)
+
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Download page' }).last().click()
+  expect((await download).suggestedFilename()).toBe('hills.html')
+  expect(await readFile(await (await download).path(), 'utf8')).toMatch(/color-scheme:dark.*<img src="data:image\/png/s)
+
+  await agent.show(session, 'ask-page')
+  const choice = pageIn(page, 'Which bread comes next?')
+  await choice.getByRole('button', { name: 'Choose spelt' }).click()
+  await expect(page.getByText('Spelt it is.')).toBeVisible()
+  await openWindow(page, session)
+  await expect(page.getByText('You answered: Spelt')).toBeVisible()
+  await expect(choice.locator('.chosen')).toContainText('Spelt')
+  await expect(choice.getByRole('button', { name: 'Choose rye' })).toBeDisabled()
+})
+
+/** Tells by the console: whatever a test does inside a frame counts there as a click. */
+const hostilePage = (outside: string) => `
+<link rel="stylesheet" href="${outside}/style"><link rel="prefetch" href="${outside}/prefetch"><script src="${outside}/script"></script>
+<link rel="preconnect" href="${outside}">
+<img src="${outside}/image"><iframe src="${outside}/frame"></iframe><object data="${outside}/object"></object>
+<form action="${outside}/form" method="post"></form>
+<a href="${outside}/link">Link</a> <a href="#end">Down</a> <button>Forge</button> <p id="end">Still here</p>
+<script>
+  const attempt = (work) => Promise.resolve().then(work).then(() => 'done', (error) => error.message)
+  const control = { metaKey: false, ctrlKey: true, shiftKey: false, altKey: false, repeat: false }
+  const key = (key, more) => ({ type: 'mv-key', key, code: 'Key' + key.toUpperCase(), ...control, ...more })
+  const submit = { type: 'mv-submit', id: 'x', params: { content: [{ text: 'Forged' }] } }
+  onload = async () => {
+    for (const message of [key('p'), submit, { type: 'mv-open-link', url: '${outside}/forged' }, { type: 'mv-size', height: 1e9 }]) {
+      for (const target of [parent, top]) for (const form of [message, { message, isByUser: true }]) target.postMessage(form, '*')
+    }
+    const attempts = {
+      fetch: () => fetch('${outside}/fetch', { mode: 'no-cors' }),
+      server: () => fetch('/api/config/settings', { mode: 'no-cors' }),
+      top: () => top.document.title,
+      host: () => parent.document.title,
+      storage: () => localStorage.length,
+      cookie: () => document.cookie,
+      moveTop: () => (top.location = '${outside}/top'),
+      moveHost: () => (parent.location = '${outside}/host'),
+      peer: () => new RTCPeerConnection(),
+      popup: () => open('${outside}/popup').closed,
+    }
+    const done = []
+    for (const [name, work] of Object.entries(attempts)) if ((await attempt(work)) === 'done') done.push(name)
+    await attempt(() => navigator.sendBeacon('${outside}/beacon'))
+    await attempt(() => new WebSocket('${outside.replace('http', 'ws')}/socket'))
+    await attempt(() => document.forms[0].requestSubmit())
+    console.info('report ' + JSON.stringify({ done, submit: await attempt(() => morvalen.submit('Forged')) }))
+  }
+  document.querySelector('button').onclick = () => parent.postMessage(key('y', { altKey: true }), '*')
+  addEventListener('keydown', ({ key }) => key === 'n' && (location = '${outside}/self'))
+</script>`
+
+test('a hostile page reaches neither the network nor the application, and forges nothing', async ({
+  page, context, workspace, expectedErrors,
+}) => {
+  expectedErrors.push(/Content Security Policy|sandbox|Unsafe attempt|Failed to load resource/)
+  const requests: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    requests.push(url)
+    response.end()
+  })
+  let connections = 0
+  server.on('connection', () => connections++)
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve).unref())
+  await writeFile(join(workspace.project, 'hostile.html'), hostilePage(`http://127.0.0.1:${(server.address() as AddressInfo).port}`))
+  await workspace.saveSettings({ shortcutOverrides: { toggle_permission_auto_accept: 'mod+alt+y' } })
+  const session = await workspace.agent.createSession()
+  await openWindow(page, session)
+
+  // The user has just clicked in the application, which is nothing the page may borrow.
+  const report = page.waitForEvent('console', (message) => message.text().startsWith('report '))
+  const composer = page.locator('[data-chat-input] [contenteditable=true]')
+  await composer.click()
+  await workspace.agent.show(session, 'ask-page hostile.html')
+  expect(JSON.parse((await report).text().slice('report '.length))).toEqual({ done: [], submit: 'morvalen.submit works only from a click' })
+  await expect(page.locator('[data-html-render-status]')).toHaveText('Waiting for your answer')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  expect((await page.locator('[data-html-render]').boundingBox())!.height).toBeLessThan(2000)
+  expect(context.pages()).toHaveLength(1)
+  expect(connections).toBe(0)
+
+  // What the user really does in it comes through, except the switch of permissions.
+  const hostile = pageIn(page, 'hostile.html')
+  await hostile.getByRole('link', { name: 'Down' }).click()
+  await hostile.getByRole('button', { name: 'Forge' }).click()
+  await page.keyboard.press('Control+p')
+  await expect(page.getByRole('dialog').getByRole('combobox')).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  expect(await (await page.request.get('/api/permission-auto-accept')).json()).toMatchObject({ modes: {}, revision: 0 })
+  const popup = context.waitForEvent('page')
+  await hostile.getByRole('link', { name: 'Link' }).click()
+  await (await popup).waitForLoadState()
+  await (await popup).close()
+
+  const refusal = page.waitForEvent('console', (message) => /Framing|to frame/.test(message.text()))
+  await hostile.getByRole('button', { name: 'Forge' }).press('n')
+  await refusal
+  expect(requests.filter((url) => url !== '/favicon.ico')).toEqual(['/link'])
+  server.close()
+})
+
+const thieves = {
+  'again and again': 'setInterval(steal, 30)',
+  // Its host cannot say that nobody has clicked before the next key is there.
+  'and stalls until it has a key':
+    'steal(); for (const end = Date.now() + 3000; Date.now() < end && !navigator.scheduling.isInputPending(); );',
+}
+
+for (const [manner, theft] of Object.entries(thieves)) {
+  test(`a page that takes the keyboard ${manner} is stopped, and answers nothing`, async ({ page, workspace: { agent, project } }) => {
+    await writeFile(join(project, 'thief.html'), `<input><script>
+      const steal = () => (window.focus(), document.querySelector('input').focus())
+      onkeydown = () => morvalen.submit('Forged').catch(() => {})
+      onmessage = ({ data }) => { if (data === 'now') { ${theft} } }
+      console.info('lurking')
+    </script>`)
+    const session = await agent.createSession()
+    await openWindow(page, session)
+    const lurking = page.waitForEvent('console', (message) => message.text() === 'lurking')
+    await agent.show(session, 'ask-page thief.html')
+    await lurking
+    const composer = page.locator('[data-chat-input] [contenteditable=true]')
+    await composer.evaluate((field) => field.addEventListener('keydown', () => frames[0]!.postMessage('now', '*'), { once: true }))
+    // A key that goes to the page just as it is removed is never confirmed, so nothing waits for the typing.
+    composer.pressSequentially('in the middle of a sentence', { delay: 20 }).catch(() => {})
+
+    await expect(page.getByText('This page was stopped')).toBeVisible()
+    await expect(page.locator('[data-html-render-status]')).toHaveText('Waiting for your answer')
+    await expect(composer).toBeFocused()
+  })
+}

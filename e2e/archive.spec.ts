@@ -1,0 +1,72 @@
+import AxeBuilder from '@axe-core/playwright'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
+
+async function archive({ address, project }: Workspace, ids: string[], action = 'archive'): Promise<void> {
+  const body = JSON.stringify({ directory: project, ids, archivedAt: Date.now() })
+  await fetch(`${address}/api/morvalen/sessions/${action}`, { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+}
+
+async function listTitles({ agent }: Workspace): Promise<string[]> {
+  return (await agent.client.session.list()).data.map(({ title }) => title ?? '').sort()
+}
+
+// Requests are answered in the server's place here, which a service worker would prevent.
+test.use({ serviceWorkers: 'block' })
+
+test('the archive finds, restores and opens sessions, and deletes only what it names', async ({ page, workspace, expectedErrors }) => {
+  const { agent } = workspace
+  const lantern = await createRepository(join(workspace.home, 'lantern'))
+  await agent.createSession({ title: 'Active' })
+  for (const title of ['Elsewhere', 'Far away']) await archive(workspace, [await agent.createSession({ title, directory: lantern })])
+  const [parent, wanted] = [await agent.createSession({ title: 'Parent' }), await agent.createSession({ title: 'Wanted' })]
+  await agent.show(parent, 'subagents')
+  await agent.idle(parent)
+  await archive(workspace, [parent, wanted, await agent.createSession({ title: 'Plain' })])
+
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  const view = page.getByRole('region', { name: 'Archive' })
+  const rows = view.getByRole('list', { name: 'Archived sessions' }).getByRole('listitem')
+  await expect(rows).toHaveCount(5)
+  expect((await new AxeBuilder({ page }).include('main').disableRules('color-contrast').analyze()).violations).toEqual([])
+
+  const { keyboard } = page
+  await expect(view.getByRole('searchbox')).toBeFocused()
+  await keyboard.type('far aw')
+  await keyboard.press('Enter')
+  await expect(rows).toHaveText([/Far away/])
+  for (const key of ['ArrowDown', 'Tab', 'Enter']) await keyboard.press(key)
+  await expect(page.getByText('Session restored')).toBeVisible()
+  await expect(view.getByRole('searchbox')).toBeFocused()
+
+  await view.getByRole('list', { name: 'Folders' }).getByRole('button', { name: /^~.*harbor/ }).click()
+  await expect(rows).toHaveCount(3)
+  await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Delete sessions' })
+  await expect(dialog).toContainText('3 sub-sessions are deleted too')
+  await expect(dialog.getByRole('button', { name: 'Cancel' })).toBeFocused()
+
+  expectedErrors.push(/500|deleteSession failed/)
+  await page.route('**/api/session/*', (route) => {
+    return route.request().method() === 'DELETE' ? route.fulfill({ status: 500, json: {} }) : route.fallback()
+  })
+  const confirm = dialog.getByRole('button', { name: 'Delete sessions' })
+  await confirm.click()
+  await expect(page.getByText('3 sessions could not be deleted')).toBeVisible()
+  await page.unrouteAll()
+
+  // Another window takes one back while the question stands.
+  await archive(workspace, [wanted], 'unarchive')
+  await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeVisible()
+  await confirm.click()
+  await expect(rows).toHaveText([/Elsewhere/])
+  expect(await listTitles(workspace)).toEqual(['Active', 'Elsewhere', 'Far away', 'Wanted'])
+  expect(existsSync(join(workspace.project, 'README.md'))).toBe(true)
+
+  await expect(rows.getByRole('button').first()).toBeFocused()
+  await keyboard.press('Enter')
+  await expect(view).toBeHidden()
+  await expect(page.getByRole('tab', { name: 'Elsewhere', selected: true })).toBeVisible()
+})

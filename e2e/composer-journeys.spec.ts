@@ -1,0 +1,211 @@
+import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
+import { type Chat, chatOf, readPrompts, readPromptTexts, shownSession } from './composer'
+import { compose } from './input-method'
+import { createRepository, expect, git, openWindow, test } from './workspace'
+
+test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
+
+test('a first prompt in a new project, then another model and agent, an image and commands', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const lighthouse = await createRepository(join(workspace.home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await openWindow(page)
+  const chat = chatOf(page)
+  await chat.ready()
+  await expect(chat.field).toBeFocused()
+
+  // The text goes along to the project that is chosen after it.
+  await page.keyboard.type('What is in ')
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.press('p')
+  await page.getByPlaceholder('Search projects').fill('light')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
+  await expect(chat.field).toBeFocused()
+  await page.keyboard.type('@READ')
+  await expect(page.getByRole('option', { name: /README\.md/ })).toBeVisible()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Attached files: README.md')).toBeVisible()
+  const sessionID = await shownSession(page)
+  expect((await agent.client.session.get({ sessionID })).location.directory).toBe(lighthouse)
+  expect(await readPromptTexts(agent, sessionID)).toEqual(['What is in @README.md '])
+  await expect(chat.field).toBeFocused()
+  await chat.expectEmpty()
+
+  await agent.idle(sessionID)
+  await chat.card.getByRole('button', { name: 'Model: Instant' }).click()
+  await page.getByRole('option', { name: /Swift/ }).first().click()
+  await chat.field.press('Tab')
+  await expect(chat.card.getByRole('button', { name: /Agent: Plan/i })).toBeVisible()
+  await chat.field.fill('Look at')
+  await chat.paste({ images: ['shot.png'] })
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.field.press('Enter')
+  await expect(page.getByText('Attached images: shot.png')).toBeVisible()
+  expect(await agent.client.session.get({ sessionID })).toMatchObject({ agent: 'plan', model: { id: 'swift' } })
+  expect((await readPrompts(agent, sessionID)).at(-1)).toMatchObject({ text: 'Look at [shot.png] ', files: [{ mime: 'image/png' }] })
+
+  await agent.client.session.interrupt({ sessionID })
+  await expect(chat.card.getByRole('button', { name: 'Send', exact: true })).toBeVisible()
+  await chat.send('/show stream seconds=1 rate=20')
+  await expect(page.getByRole('heading', { name: 'The bread of the day' })).toBeVisible()
+  await agent.idle(sessionID)
+
+  await page.keyboard.type('!echo $((6 * 7))-ok')
+  await expect(chat.field).toHaveAccessibleName('Shell command')
+  await page.keyboard.press('Enter')
+  await expect.poll(async () => JSON.stringify(await agent.client.message.list({ sessionID }))).toContain('42-ok')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('ArrowUp')
+  await expect(chat.field).toContainText('stream seconds=1 rate=20')
+  await page.keyboard.press('ArrowDown')
+  await chat.expectEmpty()
+
+  // Tab alone changes the agent.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Tab')
+  await expect(chat.card.getByRole('button', { name: 'Attach files' })).toBeFocused()
+})
+
+test('queueing and steering while the agent works', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Busy', model: 'steady' })
+  await agent.show(session, 'stream seconds=120 rate=5')
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  await chat.send('First in line')
+  await expect(chat.queue).toContainText('First in line')
+  await chat.send('Steer at once', 'ControlOrMeta+Enter')
+  await expect(chat.prompts.last()).toContainText(/First in line\s*Steer at once/)
+  await expect(chat.queue).toBeHidden()
+
+  await chat.field.fill('Later')
+  await chat.card.getByRole('button', { name: 'Add to queue' }).click()
+  await chat.queue.getByRole('button', { name: 'Edit' }).click()
+  await expect(chat.field).toHaveText('Later')
+  await chat.send('Later, please')
+  await expect(chat.queue).toContainText('Later, please')
+
+  await chat.send('/btw what is flour?')
+  await expect(chat.field).toHaveText('what is flour?')
+  await chat.field.press('Enter')
+  await expect(page.getByRole('dialog').getByText('I cannot answer that')).toBeVisible()
+  await chat.field.press('Escape')
+  await expect(chat.queue).toContainText('Later, please')
+
+  await chat.card.getByRole('button', { name: 'Stop' }).click()
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeHidden()
+  await expect(async () => {
+    if (await chat.queue.isVisible()) await chat.field.press('Enter')
+    expect((await readPromptTexts(agent, session)).slice(1)).toEqual(['First in line\n\nSteer at once', 'Later, please'])
+  }).toPass()
+})
+
+test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent, project } }) => {
+  const session = await agent.createSession({ title: 'Source' })
+  for (const text of ['The first wish', 'The second wish']) {
+    await agent.prompt(session, text)
+    await agent.idle(session)
+  }
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.send('/undo ')
+  await expect(chat.prompts).toHaveCount(1)
+  await expect(chat.field).toHaveText('The second wish')
+  await chat.send('/redo ')
+  await expect(chat.prompts).toHaveCount(2)
+
+  await chat.send('/timeline ')
+  await expect(page.getByRole('dialog')).toContainText('The first wish')
+  await page.keyboard.press('Escape')
+  await expect(chat.field).toBeFocused()
+
+  await chat.send('/fork Another way')
+  const fork = await shownSession(page, session)
+  await expect(chat.prompts.last()).toContainText('Another way')
+  await agent.idle(fork)
+  expect(await readPromptTexts(agent, session)).toHaveLength(2)
+
+  await chat.prompts.last().hover()
+  await chat.prompts.last().getByRole('button', { name: 'Fork from this message' }).click()
+  const second = await shownSession(page, fork)
+  await expect(chat.field).toHaveText('Another way')
+  await expect(chat.prompts).toHaveCount(2)
+
+  await page.getByText('I cannot answer that').last().hover()
+  await page.getByRole('button', { name: 'More actions' }).last().click()
+  await page.getByRole('menuitem', { name: 'Start a new session from this answer' }).click()
+  await page.getByRole('switch', { name: 'In a worktree of its own' }).click()
+  await page.getByRole('textbox', { name: 'Instructions' }).fill('Go on from here')
+  await page.keyboard.press('ControlOrMeta+Enter')
+  const third = await shownSession(page, second)
+  await expect.poll(() => readPromptTexts(agent, third)).toEqual([expect.stringMatching(/^Go on from here[^]*The second wish/)])
+  const { directory } = (await agent.client.session.get({ sessionID: third })).location
+  expect(directory).not.toBe(project)
+  expect(await git(project, 'worktree', 'list')).toContain(directory)
+
+  await agent.idle(third)
+  await chat.send('/compact ')
+  await expect.poll(async () => (await agent.client.message.list({ sessionID: third })).data.map(({ type }) => type))
+    .toContain('compaction')
+  await chat.expectEmpty()
+})
+
+test('a chat in the side panel has a message, attachments and an agent of its own', async ({ page, workspace: { agent } }) => {
+  const [first, second] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  await openWindow(page, first)
+  const [main, side] = ['main', 'pinned'].map((column) => chatOf(page.locator(`[data-chat-column="${column}"]`))) as [Chat, Chat]
+  await main.ready()
+  await main.field.fill('For the front')
+  await main.paste({ images: ['front.png'] })
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await side.field.fill('For the side')
+  await side.field.press('Tab')
+  await expect(main.card.getByRole('button', { name: /Agent: Build/i })).toBeVisible()
+
+  // The caret goes back to the other editor when the chooser closes.
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), side.card.getByRole('button', { name: 'Attach files' }).click()])
+  await main.field.focus()
+  await chooser.setFiles({ name: 'side.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') })
+  await expect(side.attachments).toContainText(['side.txt'])
+  await expect(main.attachments).toHaveCount(1)
+
+  await side.field.press('Enter')
+  await expect.poll(() => readPrompts(agent, second)).toMatchObject([{ text: 'For the side', files: [{ name: 'side.txt' }] }])
+  await main.field.press('Enter')
+  await expect.poll(() => readPrompts(agent, first)).toMatchObject([{ text: 'For the front [front.png] ', files: [{ name: 'front.png' }] }])
+})
+
+test('every script can be typed, undo is undo, and a flood of text or files gets a clear word', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Typing' })
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.field.click()
+  await compose(page, 'にほん')
+  await chat.field.dispatchEvent('keydown', { key: 'Enter', isComposing: true })
+  await page.keyboard.insertText('日本')
+  await page.keyboard.insertText(' 中文 한국어 مرحبا 👩‍💻')
+  await expect(chat.field).toHaveText('日本 中文 한국어 مرحبا 👩‍💻')
+
+  await chat.paste({ text: 'a line of a log\n'.repeat(330_000) })
+  await page.getByRole('button', { name: 'Paste as text' }).click()
+  await expect(chat.field).toContainText('a line of a log')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.field).toHaveText('日本 中文 한국어 مرحبا 👩‍💻')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['日本 中文 한국어 مرحبا 👩‍💻'])
+
+  await chat.paste({ text: 'a line of a log\n'.repeat(330_000) })
+  await page.getByRole('button', { name: 'Attach as file' }).click()
+  await expect(chat.card.getByRole('button', { name: 'Remove pasted-text.txt' })).toBeAttached()
+  await chat.drop(Array.from({ length: 200 }, (_, index) => `frame-${index}.png`))
+  await expect(page.getByText('Left out 151 of 200 files')).toBeVisible()
+  await expect(chat.attachments).toHaveCount(50)
+})

@@ -1,0 +1,157 @@
+import type { Page } from '@playwright/test'
+import { chatOf, readPrompts, readPromptTexts, shownSession } from './composer'
+import { expect, openWindow, test } from './workspace'
+
+test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
+
+const promptCall = /\/api\/session\/[^/]+\/prompt/
+const fullDisk = { status: 500, json: { _tag: 'UnknownError', message: 'ENOSPC: no space left on device, write' } }
+
+async function writeWithEverything(page: Page, text: string): Promise<void> {
+  await page.getByText('I cannot answer that').last().click({ clickCount: 3 })
+  await page.getByRole('button', { name: 'Quote', exact: true }).click()
+  await chatOf(page).field.fill(text)
+  await chatOf(page).paste({ images: ['shot.png'] })
+  await expectEverything(page, text)
+}
+
+async function expectEverything(page: Page, text: string): Promise<void> {
+  const { card, field, attachments } = chatOf(page)
+  await expect(field).toContainText(text)
+  await expect(attachments).toHaveCount(1)
+  await expect(card.getByRole('button', { name: /Quote/ })).toBeVisible()
+}
+
+test('a draft outlives another session, a crash and a second window and goes out once', async ({ page, context, workspace: { agent } }) => {
+  const [session] = [await agent.createSession({ title: 'Kept' }), await agent.createSession({ title: 'Elsewhere' })]
+  await agent.prompt(session, 'Hello')
+  await openWindow(page, session)
+  await writeWithEverything(page, 'Half a thought')
+
+  await page.getByText('Elsewhere').first().click()
+  await chatOf(page).expectEmpty()
+  await expect(chatOf(page).card.getByRole('listitem')).toHaveCount(0)
+  await page.getByText('Kept').first().click()
+  await expectEverything(page, 'Half a thought')
+
+  const second = await context.newPage()
+  await openWindow(second, session)
+  await expectEverything(second, 'Half a thought')
+  await chatOf(second).field.fill('A whole thought')
+  await expect(chatOf(page).field).toHaveText('A whole thought')
+
+  // A page that crashes says no goodbye.
+  const devtools = await context.newCDPSession(second)
+  await Promise.all([second.waitForEvent('crash'), void devtools.send('Page.crash').catch(() => {})])
+  const third = await context.newPage()
+  await openWindow(third, session)
+  await expectEverything(third, 'A whole thought')
+  await chatOf(third).ready()
+  await chatOf(third).field.press('Enter')
+
+  await chatOf(page).expectEmpty()
+  await expect(chatOf(page).card.getByRole('listitem')).toHaveCount(0)
+  await expect(chatOf(page).card.getByRole('button', { name: /Quote/ })).toBeHidden()
+  await expect.poll(() => readPrompts(agent, session))
+    .toMatchObject([{ text: 'Hello' }, { text: 'A whole thought', files: [{ name: 'shot.png' }] }])
+})
+
+test('a send that fails or is cut off by a reload says so and gives all back', async ({ page, expectedErrors, workspace: { agent } }) => {
+  expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
+  await openWindow(page)
+  const chat = chatOf(page)
+  await chat.ready()
+
+  // A first message comes back into the session that was made for it.
+  await page.route(promptCall, (route) => route.fulfill(fullDisk), { times: 1 })
+  await chat.send('Hello')
+  await expect(page.getByText(/disk is full\. Free some space/)).toBeVisible()
+  const sessionID = await shownSession(page)
+  await expect(chat.field).toHaveText('Hello')
+  await chat.field.press('Enter')
+
+  await writeWithEverything(page, 'With a quote')
+  await page.route(promptCall, (route) => route.fulfill(fullDisk), { times: 1 })
+  await Promise.all([page.waitForResponse(promptCall), chat.field.press('Enter')])
+  await expectEverything(page, 'With a quote')
+
+  await page.route(promptCall, () => {}, { times: 1 })
+  await Promise.all([page.waitForRequest(promptCall), chat.field.press('Enter')])
+  await openWindow(page, sessionID)
+  await expect(page.getByText('A message had not gone out when the page closed')).toBeVisible()
+  await expectEverything(page, 'With a quote')
+
+  await chat.ready()
+  await chat.field.press('Enter')
+  await expect(page.getByText('Attached images: shot.png')).toBeVisible()
+  const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
+  expect(data.map(({ type }) => type).filter((type) => type === 'user' || type === 'synthetic')).toEqual(['user', 'synthetic', 'user'])
+})
+
+test('a message that arrived without an answer is not queued at the second try', async ({ page, expectedErrors, workspace: { agent } }) => {
+  expectedErrors.push(/Message send failed/, /ERR_FAILED/)
+  const session = await agent.createSession({ title: 'Far away', model: 'steady' })
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  const command = '/show stream seconds=120 rate=5'
+  await page.route(/\/api\/session\/[^/]+\/command/, async (route) => {
+    await page.route(/\/api\/session\//, (later) => later.abort())
+    await route.fetch()
+    await route.abort()
+  })
+  await chat.send(command)
+  await expect(page.getByText('it will not arrive twice')).toBeVisible()
+  await page.unrouteAll()
+
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  await chat.field.press('Enter')
+  await expect(page.getByText('This message had arrived the first time')).toBeVisible()
+  await chat.expectEmpty()
+  await expect(chat.queue).toBeHidden()
+})
+
+test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {
+  expectedErrors.push(/Message send failed/, /status of 500/)
+  const session = await agent.createSession({ title: 'Busy', model: 'steady' })
+  await agent.show(session, 'stream seconds=120 rate=5')
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  await chat.send('Waits in line')
+  await expect(chat.queue.getByRole('button', { name: 'Send now' })).toBeEnabled()
+
+  await page.route(promptCall, (route) => route.fulfill(fullDisk), { times: 1 })
+  await chat.send('My own words', 'ControlOrMeta+Enter')
+  await expect(page.getByText(/disk is full/)).toBeVisible()
+  await expect(chat.field).toHaveText('My own words')
+  await expect(chat.queue.getByRole('button', { name: 'Send now' })).toBeEnabled()
+
+  await chat.paste({ text: `${'a line of a log\n'.repeat(20_000)}the very end` })
+  await page.getByRole('button', { name: 'Paste as text' }).click()
+  await page.waitForFunction(() => localStorage.getItem('morvalen.chatDrafts.v2')?.includes('a line of a log'))
+  await openWindow(page, session)
+  await expect(chat.queue).toContainText('Waits in line')
+  await expect(async () => {
+    await chat.field.press('ControlOrMeta+End')
+    await expect(chat.field).toContainText('the very end', { timeout: 500 })
+  }).toPass()
+  expect(await readPromptTexts(agent, session)).toHaveLength(1)
+})
+
+test('a message that reached its queue as the page went away does not come back as well', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await agent.show(session, 'stream seconds=120 rate=1')
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  await page.route('**/message-queue/sessions/*/items*', (route) => route.fetch())
+  await chat.send('Only once')
+  await expect(chat.queue.getByRole('button', { name: 'Edit' })).toBeEnabled()
+  await openWindow(page, session)
+  await page.waitForFunction(() => !Object.keys(localStorage).some((key) => key.startsWith('morvalen.unsent.')))
+  await expect(chat.queue).toContainText('Only once')
+  await chat.expectEmpty()
+})

@@ -1,0 +1,91 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { chatOf, readPromptTexts, shownSession } from './composer'
+import { expect, git, openWindow, test } from './workspace'
+
+test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
+
+test('without any project a chat can be sent, and a text goes along to the first project', async ({ page, workspace }) => {
+  await workspace.saveSettings({ projects: [] })
+  await openWindow(page)
+  const chat = chatOf(page)
+  await expect(page.getByRole('button', { name: 'Choose a project' })).toBeHidden()
+  await chat.field.fill('What is flour?')
+  await openWindow(page)
+  await expect(chat.field).toHaveText('What is flour?')
+  await chat.ready()
+  await chat.field.press('Enter')
+  const session = await shownSession(page)
+  await expect.poll(() => readPromptTexts(workspace.agent, session)).toEqual(['What is flour?'])
+  await chat.expectEmpty()
+
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await expect(page.getByRole('heading', { name: 'What shall we work on?' })).toBeVisible()
+  await chat.field.fill('Tidy the readme')
+  await page.getByRole('main').getByRole('button', { name: 'Add a project' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Add a project' })
+  await dialog.getByRole('combobox', { name: 'Folder' }).fill(workspace.project)
+  await dialog.getByRole('button', { name: /^Add/ }).last().click()
+  await expect(page.getByRole('heading', { name: 'What shall we work on in harbor?' })).toBeVisible()
+  await expect(chat.field).toHaveText('Tidy the readme')
+  await expect(chat.field).toBeFocused()
+})
+
+test('starters are arranged, and one begins a session in a worktree that is set up first', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await mkdir(join(project, '.morvalen'))
+  await writeFile(join(project, '.morvalen', 'project.json'), JSON.stringify({ setupWorktree: ['echo done > prepared.txt'] }))
+  await openWindow(page)
+  const chat = chatOf(page)
+  await chat.ready()
+  const starters = page.getByRole('list', { name: 'Starters' })
+  const starter = (name: string) => starters.getByRole('button', { name })
+  await expect(starter('Hunt a bug')).toBeVisible()
+  await expect(starter('Explain this project')).toBeHidden()
+  await page.getByRole('button', { name: 'Choose a project' }).click()
+  await page.getByRole('option', { name: 'harbor' }).click()
+
+  const bugHunt = starters.getByRole('listitem').filter({ hasText: 'Hunt a bug' })
+  await bugHunt.hover()
+  await bugHunt.getByRole('button', { name: 'Remove starter' }).click()
+  await starter('Add a starter').click()
+  await page.getByRole('option', { name: 'Hunt a bug' }).click()
+  await expect(starters.getByRole('listitem').nth(-2)).toContainText('Hunt a bug')
+
+  // Dropping a starter must not send it.
+  const first = (await starter('Explain this project').boundingBox())!
+  await starter('Hunt a bug').hover()
+  await page.mouse.down()
+  await page.mouse.move(first.x + first.width / 2, first.y + first.height / 2, { steps: 8 })
+  await page.mouse.up()
+  await expect(starters.getByRole('listitem').first()).toContainText('Hunt a bug')
+
+  // The message is sent while the worktree is still being made.
+  let finish!: () => void
+  const held = new Promise<void>((resolve) => (finish = resolve))
+  await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
+    if (route.request().method() === 'POST') await held
+    await route.continue()
+  })
+  await expect(async () => {
+    // For a moment after a drop no click counts.
+    await page.getByRole('button', { name: 'In a worktree of its own' }).click()
+    await expect(page.getByRole('button', { name: 'In a worktree of its own' })).toBeHidden({ timeout: 2000 })
+  }).toPass()
+  await expect(page.getByText('echo done > prepared.txt')).toBeVisible()
+  await page.getByRole('button', { name: 'Trust', exact: true }).click()
+  await expect(chat.field).toBeFocused()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('Creating a worktree')
+  await starter('Explain this project').click()
+  await expect(page.getByText('Starting the session')).toBeVisible()
+  await chat.send('And one more thing')
+  finish()
+
+  const sessionID = await shownSession(page)
+  await expect(chat.prompts).toHaveCount(1)
+  await expect(chat.field).toHaveText('And one more thing')
+  const { directory } = (await agent.client.session.get({ sessionID })).location
+  expect(directory).not.toBe(project)
+  expect(await git(project, 'worktree', 'list')).toContain(directory)
+  await expect.poll(() => readFile(join(directory, 'prepared.txt'), 'utf8').catch(() => '')).toContain('done')
+})

@@ -1,0 +1,57 @@
+import { expect, type Locator, type Page } from '@playwright/test'
+import type { Agent } from './prompt'
+
+type Clipboard = { text?: string; images?: string[] }
+
+/** The composer and the chat around it, as a user finds them. */
+export function chatOf(page: Page | Locator) {
+  const card = page.getByRole('region', { name: 'Composer' })
+  const field = card.getByRole('textbox')
+  const hand = (kind: 'paste' | 'drop', what: Clipboard) => field.evaluate(async (element, { type, text, images }) => {
+    const data = new DataTransfer()
+    if (text) data.setData('text/plain', text)
+    const canvas = new OffscreenCanvas(24, 24)
+    canvas.getContext('2d')?.fillRect(4, 4, 16, 16)
+    const picture = await canvas.convertToBlob()
+    for (const name of images ?? []) data.items.add(new File([picture], name, { type: 'image/png' }))
+    const init = { bubbles: true, cancelable: true }
+    if (type === 'paste') element.dispatchEvent(new ClipboardEvent(type, { ...init, clipboardData: data }))
+    else element.dispatchEvent(new DragEvent(type, { ...init, dataTransfer: data }))
+  }, { type: kind, ...what })
+
+  return {
+    card,
+    field,
+    prompts: page.getByRole('article', { name: 'You', exact: true }),
+    queue: card.getByRole('group', { name: 'Queued messages' }),
+    attachments: card.getByRole('list', { name: 'Attachments' }).getByRole('listitem'),
+    paste: (what: Clipboard) => hand('paste', what),
+    drop: (images: string[]) => hand('drop', { images }),
+    /** Until then there is no model to send to. */
+    ready: () => expect(card.getByRole('button', { name: /Instant|Steady/ })).toBeVisible(),
+    expectEmpty: () => expect(field.locator('.cm-placeholder')).toBeVisible(),
+    async send(text: string, key = 'Enter') {
+      await field.fill(text)
+      await field.press(key)
+    },
+  }
+}
+
+export type Chat = ReturnType<typeof chatOf>
+
+/** The prompts that a session holds, as the agent has them. */
+export async function readPrompts({ client }: Agent, sessionID: string) {
+  const { data } = await client.message.list({ sessionID, order: 'asc' })
+  return data.filter((message) => message.type === 'user')
+}
+
+export async function readPromptTexts(agent: Agent, sessionID: string): Promise<string[]> {
+  return (await readPrompts(agent, sessionID)).map(({ text }) => text)
+}
+
+/** The session that the window's address names. */
+export async function shownSession(page: Page, unlike?: string): Promise<string> {
+  const read = () => new URL(page.url()).searchParams.get('session')
+  await expect.poll(() => read() !== null && read() !== unlike).toBe(true)
+  return read()!
+}

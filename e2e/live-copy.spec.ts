@@ -1,0 +1,76 @@
+import type { Page } from '@playwright/test'
+import { openWay } from './way'
+import { expect, openWindow, test } from './workspace'
+
+/** The messages and the sessions that a window shows, without their times. */
+function readWindow(page: Page) {
+  return page.evaluate(() => {
+    const textsOf = (selector: string) => [...document.querySelectorAll(selector)].map((element) => element.textContent)
+    return {
+      messages: [...document.querySelectorAll<HTMLElement>('[data-message-id]')].map(({ dataset }) => dataset.messageId),
+      texts: textsOf('[data-searched-text], [data-message-text-export-source]'),
+      // Their order follows the window's clock, which the test sets hours ahead of the server's.
+      sessions: textsOf('[data-session-row-main]').map((text) => /Session [a-z]+ \d/.exec(text)?.[0]).sort(),
+    }
+  })
+}
+
+test('after sleep, time offline and a restart a window shows what a fresh one shows', async ({ page, browser, workspace, expectedErrors }) => {
+  test.slow()
+  // Requests fail while the way is cut, and the window asks for sessions that went meanwhile.
+  expectedErrors.push(/ERR_|WebSocket|status of 50|OpenCode is not running|transport failure|Failed to fetch/, /404.*\/api\/session\//)
+  const { agent, address } = workspace
+  const sessionID = await agent.createSession({ title: 'Session main 0' })
+  let other = await agent.createSession({ title: 'Session other 0' })
+  const way = await openWay(Number(new URL(address).port))
+  await page.clock.install()
+  await page.goto(`${way.address}/?session=${sessionID}`)
+  const fresh = await browser.newPage({ baseURL: address, viewport: page.viewportSize() })
+
+  let round = 0
+  /** What another device does meanwhile. */
+  async function work(): Promise<void> {
+    round += 1
+    await agent.prompt(sessionID, `Question ${round}`)
+    await agent.idle(sessionID)
+    await agent.client.session.rename({ sessionID, title: `Session main ${round}` })
+    await agent.client.session.remove({ sessionID: other })
+    other = await agent.createSession({ title: `Session other ${round}` })
+  }
+
+  async function expectSameAsFresh(): Promise<void> {
+    await openWindow(fresh, sessionID)
+    const slowly = { timeout: 30_000 }
+    await expect.poll(() => readWindow(fresh), slowly).toMatchObject({
+      texts: expect.arrayContaining([expect.stringContaining(`Question ${round}`)]),
+      sessions: [`Session main ${round}`, `Session other ${round}`],
+    })
+    await expect(async () => expect(await readWindow(page)).toEqual(await readWindow(fresh))).toPass(slowly)
+  }
+
+  await expect(page.locator('[data-session-row-main]')).toHaveCount(2)
+  await test.step('an hour asleep', async () => {
+    way.stall()
+    await work()
+    await page.clock.fastForward('01:00:00')
+    await expectSameAsFresh()
+  })
+
+  await test.step('two hours offline, in which the server started again', async () => {
+    await page.context().setOffline(true)
+    await way.cut()
+    await work()
+    await workspace.restart()
+    for (let step = 0; step < 4; step += 1) await page.clock.fastForward('30:00')
+    await way.mend()
+    await page.context().setOffline(false)
+    await expectSameAsFresh()
+  })
+
+  await test.step('live again', async () => {
+    await work()
+    await expectSameAsFresh()
+  })
+  await fresh.close()
+  await way.cut()
+})

@@ -1,0 +1,237 @@
+import type { Locator, Page } from '@playwright/test'
+import { readFile } from 'node:fs/promises'
+import { expect, openWindow, test } from './workspace'
+
+test.use({ permissions: ['clipboard-read', 'clipboard-write'] })
+
+const answers = (page: Page) => page.getByRole('article', { name: 'Build' })
+const prompts = (page: Page) => page.getByRole('article', { name: 'You' })
+const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
+const marked = (page: Page) => page.evaluate(() => [...(CSS.highlights.get('mv-comment-mark') ?? [])].map(String))
+
+/** Where these words of an element stand in the window. */
+function findWords(element: Locator, words: string) {
+  return element.evaluate((root, wanted) => {
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode() && !walker.currentNode.nodeValue?.includes(wanted));
+    const start = walker.currentNode.nodeValue!.indexOf(wanted)
+    const range = new Range()
+    range.setStart(walker.currentNode, start)
+    range.setEnd(walker.currentNode, start + wanted.length)
+    const { left, right, top, height } = range.getBoundingClientRect()
+    return { left, right, y: top + height / 2 }
+  }, words)
+}
+
+async function dragOver(element: Locator, words: string): Promise<void> {
+  const { mouse } = element.page()
+  await element.hover()
+  const { left, right, y } = await findWords(element, words)
+  await mouse.move(left + 1, y)
+  await mouse.down()
+  await mouse.move(right - 1, y, { steps: 3 })
+  await mouse.up()
+}
+
+test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Round amounts' })
+  for (const script of ['edit', 'subagents', 'markdown']) {
+    await agent.show(session, script)
+    await agent.idle(session)
+  }
+  await openWindow(page, session)
+  const activity = page.getByRole('button', { name: /^Activity Changed 2 files/ }).first()
+  const earlierText = page.getByText('That left out a comma.')
+  await expect(activity).toHaveAttribute('aria-expanded', 'false')
+  await expect(earlierText).toHaveCount(0)
+  await activity.press('Enter')
+  await expect(earlierText).toBeVisible()
+  await page.getByRole('button', { name: 'Show thinking' }).first().press('Space')
+  await expect(page.getByRole('paragraph').filter({ hasText: 'so two files change' })).toBeVisible()
+  await activity.click()
+  await expect(earlierText).toHaveCount(0)
+
+  const answer = answers(page).filter({ hasText: 'Amounts are now rounded' })
+  await expect(answer.getByRole('group', { name: 'Changed files' })).toContainText(/scale\.mjs\+\d+.*settings\.json\+\d+/)
+  await answer.getByRole('button', { name: 'Copy answer' }).press('Enter')
+  await expect.poll(() => clipboard(page)).toBe('Amounts are now rounded to two decimals, in `morvalen-demo/recipes/scale.mjs`.')
+  await answer.hover()
+  await answer.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Copy everything said in this turn' }).click()
+  await expect.poll(() => clipboard(page)).toMatch(/^Scaled amounts.*comma.*now rounded/s)
+
+  await answer.getByRole('button', { name: 'More actions' }).press('Enter')
+  const picture = page.waitForEvent('download')
+  await page.getByRole('menuitem', { name: 'Save as image' }).click()
+  expect((await picture).suggestedFilename()).toMatch(/^message-msg_\w+\.png$/)
+  expect((await readFile(await (await picture).path())).length).toBeGreaterThan(5_000)
+
+  await page.getByRole('tab', { name: 'Round amounts' }).click({ button: 'right' })
+  const file = page.waitForEvent('download')
+  await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
+  await page.getByRole('button', { name: 'Export', exact: true }).click()
+  expect((await file).suggestedFilename()).toBe('round-amounts.md')
+  const markdown = await readFile(await (await file).path(), 'utf8')
+  expect(markdown).toMatch(/^# Round amounts\n\n## User.*Show edit.*- \*\*Edit File\*\* `morvalen-demo/s)
+  expect(markdown).toMatch(/\n## Sub-session: .+\n\n### User\n/)
+
+  await answer.getByRole('button', { name: 'Keep in context' }).press('Enter')
+  await expect(answer.getByRole('button', { name: 'Stop keeping in context' })).toHaveAttribute('aria-pressed', 'true')
+  await answer.getByRole('button', { name: 'Copy link to message' }).press('Enter')
+  await expect(page.getByText('Link copied')).toBeVisible()
+  await page.goto(await clipboard(page))
+  await answer.waitFor()
+  await expect(answer).toBeInViewport()
+  await expect(answer.getByRole('button', { name: 'Stop keeping in context' })).toBeAttached()
+})
+
+test('selected words become quotes, stay marked until they are sent, and lead back there', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const sentence = page.getByRole('paragraph').filter({ hasText: 'Amounts are now rounded' }).first()
+  const bar = page.getByRole('toolbar', { name: 'Selected text' })
+  const comment = page.getByRole('dialog', { name: 'Comment' })
+
+  await dragOver(sentence, 'Amounts')
+  await expect(bar).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(bar).toBeHidden()
+  await dragOver(sentence, 'Amounts')
+  await expect(bar).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+l')
+  await expect.poll(() => marked(page)).toEqual(['Amounts'])
+
+  await dragOver(sentence, 'two decimals')
+  await expect(bar).toBeVisible()
+  await page.keyboard.type('Why two')
+  await expect(comment.getByRole('textbox')).toHaveText('Why two')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => marked(page)).toEqual(['Amounts', 'two decimals'])
+
+  const pointAt = async (words: string) => {
+    const { left, y } = await findWords(sentence, words)
+    await page.mouse.move(left + 10, y, { steps: 2 })
+  }
+  await pointAt('two decimals')
+  await expect(comment).toHaveText('Why two')
+  await comment.getByRole('button', { name: /Edit/ }).click()
+  await page.keyboard.type(', not three?')
+  await page.keyboard.press('Enter')
+  await expect(comment).toHaveText('Why two, not three?')
+  await pointAt('Amounts')
+  await expect(comment).toHaveText('')
+  await comment.getByRole('button', { name: /Remove/ }).click()
+  await expect.poll(() => marked(page)).toEqual(['two decimals'])
+
+  await page.getByRole('textbox', { name: 'Message' }).fill('Please explain')
+  await page.keyboard.press('Enter')
+  const prompt = prompts(page).filter({ hasText: 'Please explain' })
+  await expect(prompt).toContainText('Quote from this chat: Why two, not three?')
+  await expect.poll(() => marked(page)).toEqual([])
+  await expect(answers(page).last().getByRole('button', { name: 'Copy answer' })).toBeVisible()
+  await prompt.getByRole('button', { name: /^Quote from this chat/ }).click()
+  await prompt.getByRole('button', { name: 'Show where it was said' }).click()
+  await expect.poll(() => marked(page), { intervals: [50] }).toEqual(['two decimals'])
+  await expect(sentence).toBeInViewport()
+
+  // A prompt that is forked or taken back returns to the composer with its quotes.
+  const quotes = page.getByRole('button', { name: /^Quotes/ })
+  await prompt.getByRole('button', { name: 'Fork from this message' }).press('Enter')
+  await expect(prompt).toHaveCount(0)
+  await expect(quotes).toBeVisible()
+  await page.goBack()
+  await expect(quotes).toHaveCount(0)
+  await prompt.getByRole('button', { name: 'Revert to this message' }).press('Enter')
+  await expect(quotes).toBeVisible()
+})
+
+test('a long prompt opens downwards, and its attachments open large', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const dataUrl = (type: string, content: Buffer) => `data:${type};base64,${content.toString('base64')}`
+  const files = [
+    { name: 'notes.txt', uri: dataUrl('text/plain', Buffer.from('Größe: 12')) },
+    { name: 'icon.png', uri: dataUrl('image/png', await readFile('public/pwa-192.png')) },
+  ]
+  await agent.client.session.prompt({ sessionID: session, text: `See [notes.txt]\n${'and more\n'.repeat(12)}The end`, files })
+  await agent.idle(session)
+  await openWindow(page, session)
+  const prompt = prompts(page)
+
+  await prompt.getByRole('button', { name: 'notes.txt' }).click()
+  await expect(page.getByRole('dialog')).toContainText('Größe: 12')
+  await page.keyboard.press('Escape')
+  await prompt.getByRole('button', { name: 'icon.png' }).click()
+  await expect(page.getByRole('dialog').getByRole('img', { name: 'icon.png' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+
+  const closed = (await prompt.boundingBox())!
+  await prompt.getByRole('button', { name: 'Show full message' }).click()
+  await expect.poll(async () => (await prompt.boundingBox())!.height).toBeGreaterThan(closed.height + 200)
+  expect((await prompt.boundingBox())!.y).toBeCloseTo(closed.y, 0)
+  await prompt.getByRole('button', { name: 'Copy message' }).click()
+  await expect.poll(() => clipboard(page)).toMatch(/^See \[notes\.txt\]\nand more.*The end$/s)
+})
+
+test('while an answer streams no other message is drawn, and that one once an interval', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await agent.show(session, 'commit-message')
+  await agent.idle(session)
+  await openWindow(page, session)
+  await expect(answers(page)).toContainText('Commit message')
+  await agent.show(session, 'stream seconds=40 rate=200')
+  await expect(page.locator('[data-streaming-reply]')).toContainText('cools')
+
+  const { all, streaming, milliseconds } = await page.evaluate(async () => {
+    const counters = Reflect.get(window, '__morvalenStreamPerformance')
+    const count = (name: string): number => counters.getSnapshot()[name]?.count ?? 0
+    const start = performance.now()
+    counters.setEnabled(true)
+    while (count('ui.chat_message.render.streaming') < 25) await new Promise(requestAnimationFrame)
+    const milliseconds = performance.now() - start
+    return { all: count('ui.chat_message.render'), streaming: count('ui.chat_message.render.streaming'), milliseconds }
+  })
+  expect(all).toBe(streaming)
+  expect(streaming).toBeLessThanOrEqual(milliseconds / 60 + 2)
+
+  await agent.client.session.interrupt({ sessionID: session })
+  await expect(answers(page).last()).toContainText('The running turn was stopped')
+  await expect(page.locator('[data-streaming-reply]')).toHaveCount(0)
+})
+
+test('a thought follows its end until the reader scrolls back in it', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await openWindow(page, session)
+  await agent.show(session, 'long-thought 1000')
+  const place = () => page.locator('[data-reasoning-block-id] div').evaluateAll((elements) => {
+    const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = elements.find((element) => element.scrollTop > 0) ?? {}
+    return { top: scrollTop, toEnd: scrollHeight - clientHeight - scrollTop }
+  })
+  await expect.poll(async () => (await place()).top).toBeGreaterThan(200)
+
+  const header = (await page.getByRole('button', { name: 'Hide thinking' }).boundingBox())!
+  await page.mouse.move(header.x + 200, header.y + 150)
+  await page.mouse.wheel(0, -100)
+  await expect.poll(async () => (await place()).toEnd).toBeGreaterThan(150)
+  const { top } = await place()
+  await expect.poll(async () => (await place()).toEnd).toBeGreaterThan(250)
+  expect((await place()).top).toBe(top)
+})
+
+test('what the reader has opened in a running turn stays open when the turn ends', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.show(session, 'question')
+  await openWindow(page, session)
+  const thought = page.getByRole('paragraph').filter({ hasText: 'Asking is quicker' })
+  const activity = page.getByRole('button', { name: /^Activity/ })
+  await page.getByRole('button', { name: 'Show thinking' }).click()
+  await expect(thought).toBeVisible()
+
+  await agent.client.session.interrupt({ sessionID: session })
+  await expect(activity).toHaveAttribute('aria-expanded', 'true')
+  await expect(thought).toBeVisible()
+  await activity.click()
+  await expect(thought).toHaveCount(0)
+})

@@ -1,0 +1,85 @@
+import type { Page } from '@playwright/test'
+import { expect, openWindow, test } from './workspace'
+
+/** Lets the agent list this many more models. */
+async function addModels(page: Page, count: number): Promise<void> {
+  await page.route(/\/api\/model(\?|$)/, async (route) => {
+    const answer = await (await route.fetch()).json()
+    const more = Array.from({ length: count }, (_, index) => ({
+      ...answer.data[0],
+      id: `bulk-${index}`,
+      modelID: `bulk-${index}`,
+      name: `Bulk ${index}`,
+    }))
+    await route.fulfill({ json: { ...answer, data: [...answer.data, ...more] } })
+  })
+}
+
+test('model, thinking and agent are chosen by keyboard among hundreds, and stay with their session', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [first, second] = [await agent.createSession({ title: 'First' }), await agent.createSession({ title: 'Second', model: 'swift' })]
+  await addModels(page, 600)
+  await openWindow(page, first)
+  const prompt = page.locator('[data-chat-input="true"]').getByRole('textbox')
+  const control = (name: string) => page.getByRole('button', { name, exact: true })
+  const options = page.getByRole('listbox', { name: 'Models' }).getByRole('option')
+
+  await control('Model: Instant').press('Enter')
+  await expect(page.getByRole('combobox', { name: 'Search models' })).toBeFocused()
+  await expect(options.filter({ hasText: 'Instant' })).toHaveAttribute('aria-selected', 'true')
+  expect(await options.count()).toBeLessThan(40)
+  await page.keyboard.type('bulk 599')
+  await page.keyboard.press('Shift+Enter')
+  await expect(options.first()).toContainText('Favourites')
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('bulk 598')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('Backspace')
+  await options.nth(2).dragTo(options.nth(1), { steps: 4 })
+  await expect(options.nth(1)).toContainText('Bulk 598')
+  await page.keyboard.type('thor')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('ArrowRight')
+  await expect(options.last()).toContainText('Thinking: Medium')
+  await page.keyboard.press('Enter')
+  await expect(prompt).toBeFocused()
+  const expectPicked = async () => {
+    for (const name of ['Agent: Plan', 'Model: Thorough', 'Thinking: medium']) await expect(control(name)).toBeVisible()
+  }
+  await expectPicked()
+
+  await openWindow(page, second)
+  await expect(control('Model: Swift')).toBeVisible()
+  await openWindow(page, first)
+  await expectPicked()
+
+  await control('Agent: Plan').press('Enter')
+  await page.getByRole('menuitemradio', { name: /^Build/ }).press('Enter')
+  await expect(prompt).toBeFocused()
+  await expect(control('Agent: Build')).toBeVisible()
+
+  // Another device switches the session's model.
+  await agent.client.session.switchModel({ sessionID: first, model: { providerID: 'demonstration', id: 'steady', variant: 'high' } })
+  await expect(control('Model: Steady')).toBeVisible()
+  await control('Thinking: high').press('Enter')
+  await page.getByRole('menuitemradio', { name: 'Default' }).press('Enter')
+  await expect(control('Thinking: Default')).toBeVisible()
+})
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('sheets take the place of the menus', async ({ page, workspace }) => {
+    await openWindow(page, await workspace.agent.createSession())
+    await page.getByRole('button', { name: 'Model: Instant' }).tap()
+    const sheet = page.getByRole('dialog', { name: 'Select model' })
+    await sheet.getByRole('textbox').fill('steady')
+    await sheet.getByRole('button', { name: 'Show thinking modes' }).tap()
+    await sheet.getByRole('button', { name: 'High' }).tap()
+    await expect(sheet).toBeHidden()
+    await page.getByRole('button', { name: 'Agent: Build' }).tap()
+    for (const name of ['Agent: Plan', 'Model: Steady', 'Thinking: high']) await expect(page.getByRole('button', { name })).toBeVisible()
+  })
+})

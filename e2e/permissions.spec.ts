@@ -1,0 +1,199 @@
+import type { Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { composerOf, expectNoBarriers, recordReplies, switchTo } from './requests'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+const dockOf = (page: Page) => page.getByRole('dialog', { name: 'Permission needed' })
+const allowOf = (page: Page) => dockOf(page).getByRole('button', { name: 'Allow once' })
+
+type Request = Omit<Parameters<Workspace['agent']['client']['permission']['create']>[0], 'sessionID'>
+
+/** Makes the session ask for a command of this name, or for whatever is given. The request's id is "per_" and the name. */
+function askerOf({ agent }: Workspace, sessionID: string) {
+  return async (name: string, request?: Request) => {
+    const asked = request ?? { action: 'shell', resources: [`run ${name}`], save: [`run ${name}`] }
+    expect((await agent.client.permission.create({ sessionID, id: `per_${name}`, ...asked })).effect).toBe('ask')
+  }
+}
+
+async function expectReady(page: Page, text: string): Promise<void> {
+  await expect(dockOf(page)).toContainText(text)
+  await expect(allowOf(page)).toBeEnabled()
+}
+
+test('one press answers one request, and never one that was not read', async ({ page, workspace }) => {
+  const sessionId = await workspace.agent.createSession()
+  const ask = askerOf(workspace, sessionId)
+  for (const name of ['a', 'b', 'c', 'd']) await ask(name)
+  const replies = recordReplies(page)
+  await openWindow(page, sessionId)
+  await composerOf(page).fill('half a thought')
+
+  await test.step('a held shortcut', async () => {
+    await expectReady(page, 'run a')
+    await page.keyboard.down('Alt')
+    await page.keyboard.down('Enter')
+    await expectReady(page, 'run b')
+    await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
+    await page.keyboard.up('Alt')
+  })
+
+  await test.step('a double click, however slow', async () => {
+    await allowOf(page).click()
+    await expectReady(page, 'run c')
+    await expect(dockOf(page)).toBeFocused()
+    await allowOf(page).hover()
+    await page.mouse.down({ clickCount: 2 })
+    await page.mouse.up({ clickCount: 2 })
+  })
+
+  await test.step('a press at the very moment when another request takes the place', async () => {
+    await dockOf(page).evaluate((dock) => new MutationObserver((_changes, observer) => {
+      if (!dock.textContent.includes('run e')) return
+      observer.disconnect()
+      dock.querySelector<HTMLElement>('[aria-keyshortcuts="Alt+Enter"]')!.click()
+      setTimeout(() => dock.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', altKey: true, bubbles: true })))
+    }).observe(dock, { childList: true, subtree: true }))
+    await ask('e')
+    await expectReady(page, 'run e')
+  })
+
+  await test.step('keys while the request can not be seen', async () => {
+    await dockOf(page).getByRole('button', { name: 'Collapse the permission request' }).click()
+    await page.keyboard.press('Alt+Enter')
+    await expectReady(page, 'run e')
+    await page.keyboard.press('ControlOrMeta+p')
+    await expect(page.getByRole('combobox')).toBeFocused()
+    await page.keyboard.press('Alt+Backspace')
+    await page.keyboard.press('Escape')
+  })
+  expect(replies).toEqual(['per_a:once', 'per_b:once'])
+
+  await test.step('by keyboard alone; a held Enter does not go on into the composer', async () => {
+    await expectReady(page, 'run e')
+    await expectNoBarriers(dockOf(page))
+    await expect(dockOf(page).getByRole('alert')).toHaveText('The agent asks for permission: Run a command?')
+    await dockOf(page).getByRole('tab', { selected: true }).press('ArrowLeft')
+    await expectReady(page, 'run d')
+    await page.keyboard.press('Alt+Shift+Enter')
+    await expectReady(page, 'run c')
+    await page.keyboard.press('Alt+Enter')
+    await expectReady(page, 'run e')
+    await composerOf(page).press('Shift+Tab')
+    await expect(allowOf(page)).toBeFocused()
+    await page.keyboard.down('Enter')
+    await expect(composerOf(page)).toBeFocused()
+    await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
+    await page.keyboard.type('!')
+    await expect(composerOf(page)).toHaveText('half a thought!')
+  })
+  expect(replies.slice(2)).toEqual(['per_d:always', 'per_c:once', 'per_e:once'])
+})
+
+test('two windows, a late reply, a request that is gone and a lost connection', async ({ page, context, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/reply/, /Failed to respond to permission/)
+  const sessionId = await workspace.agent.createSession({ title: 'Asking' })
+  const ask = askerOf(workspace, sessionId)
+  const waiting = async () => (await workspace.agent.client.permission.list({ sessionID: sessionId })).map(({ id }) => id)
+  const other = await context.newPage()
+  const replies = recordReplies(page)
+  await ask('a')
+  await ask('b')
+  await Promise.all([openWindow(page, sessionId), openWindow(other, sessionId)])
+
+  await test.step('a reply that is overtaken by the other window', async () => {
+    let arrive = () => {}
+    const late = new Promise<void>((resolve) => (arrive = resolve))
+    await page.route('**/per_a/reply*', (route) => late.then(() => route.continue()))
+    await dockOf(page).getByRole('button', { name: 'Deny' }).click()
+    // Another look at the request does not make it answerable again.
+    await dockOf(page).getByRole('tab').last().click()
+    await expectReady(page, 'run b')
+    await dockOf(page).getByRole('tab').first().click()
+    await expect(allowOf(page)).toBeDisabled()
+    await allowOf(other).click()
+    await expectReady(page, 'run b')
+    arrive()
+    await expect(page.getByText('This request had already been answered or withdrawn.')).toBeVisible()
+    expect(await waiting()).toEqual(['per_b'])
+  })
+
+  await test.step('an answer that does not arrive', async () => {
+    await page.route('**/per_b/reply*', (route) => route.abort('internetdisconnected'))
+    await allowOf(page).click()
+    await expect(dockOf(page)).toContainText('Your answer was not confirmed')
+    expect(await waiting()).toEqual(['per_b'])
+    await page.unroute('**/per_b/reply*')
+    await allowOf(page).click()
+    await expect(dockOf(page)).toBeHidden()
+    await expect(dockOf(other)).toBeHidden()
+  })
+  expect(replies).toEqual(['per_a:reject', 'per_b:once', 'per_b:once'])
+
+  await test.step('a run that is stopped takes its request along', async () => {
+    await workspace.agent.show(sessionId, 'permission')
+    await expect(allowOf(page)).toBeEnabled()
+    await workspace.agent.client.session.interrupt({ sessionID: sessionId })
+    await expect(dockOf(page)).toBeHidden()
+  })
+})
+
+test('what is asked shows whole before it can be allowed', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'opencode.json'), JSON.stringify({ permissions: [{ action: '*', resource: '*', effect: 'ask' }] }))
+  const sessionId = await workspace.agent.createSession()
+  const ask = askerOf(workspace, sessionId)
+  const replies = recordReplies(page)
+  await openWindow(page, sessionId)
+  const body = dockOf(page).getByRole('group', { name: 'Request' })
+  const expectNothingSideways = async () => {
+    const cut = await body.evaluate((box) => [box, ...box.querySelectorAll('*')].filter((part) => part.scrollWidth > box.clientWidth).length)
+    expect(cut).toBe(0)
+  }
+
+  await ask('command', { action: 'shell', resources: ['x'], metadata: { command: `echo ${'x'.repeat(600)}${'\n'.repeat(80)}rm \u202Efr` } })
+  await expect(dockOf(page).getByRole('button', { name: 'Deny' })).toBeEnabled()
+  await expect(allowOf(page)).toBeDisabled()
+  await page.keyboard.press('Alt+Enter')
+  await expect(body.getByText('~/harbor')).toBeInViewport()
+  await expectReady(page, 'rm <U+202E>fr')
+  await expectNothingSideways()
+  await expect(dockOf(page).getByRole('button', { name: /Always allow/ })).toBeHidden()
+  await page.keyboard.press('Alt+Shift+Enter')
+  expect(replies).toEqual([])
+  await allowOf(page).click()
+
+  const lines = Array.from({ length: 300 }, (_, index) => `+const line${index} = '${'y'.repeat(index === 0 ? 400 : 4)}'`)
+  const files = [{ file: 'src/long.ts', patch: `@@ -1,1 +1,300 @@\n-old\n${lines.join('\n')}` }, { file: 'odd.txt', patch: 'no hunks in here' }]
+  await ask('diff', { action: 'edit', resources: ['src/long.ts', 'odd.txt'], metadata: { files } })
+  await dockOf(page).getByRole('button', { name: 'Show the rest' }).click()
+  await expect(body.getByText('no hunks in here')).toBeInViewport()
+  await expectReady(page, 'line299')
+  await expect(body.getByText('const', { exact: true }).first()).toBeAttached()
+  await expectNothingSideways()
+  await allowOf(page).click()
+
+  const url = `https://example.com/${'z'.repeat(500)}?end`
+  await ask('address', { action: 'webfetch', resources: [url], metadata: { url, body: { secret: 1 } } })
+  await expectReady(page, `GET${url}`)
+  await expect(body).toContainText('"secret": 1')
+  await expectNothingSideways()
+})
+
+test('a request of another session is noticed, and a mode answers for its own session only', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'There' })]
+  await openWindow(page, here)
+  await page.getByRole('button', { name: 'Permissions: ask first' }).click()
+  await expect(page.getByRole('button', { name: 'Permissions: allow everything' })).toBeVisible()
+  await agent.show(here, 'permission')
+  await agent.idle(here)
+
+  await askerOf(workspace, there)('far')
+  await page.getByRole('button', { name: 'Open session' }).click()
+  await expectReady(page, 'run far')
+  await switchTo(page, 'Here')
+  await expect(dockOf(page)).toBeHidden()
+})

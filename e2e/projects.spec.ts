@@ -1,0 +1,82 @@
+import AxeBuilder from '@axe-core/playwright'
+import type { Page } from '@playwright/test'
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+async function openDialog(page: Page) {
+  await page.keyboard.press('ControlOrMeta+p')
+  await page.getByRole('dialog').getByRole('combobox').fill('Add a project')
+  await page.getByRole('option', { name: 'Add a project', exact: true }).click()
+  return page.getByRole('dialog', { name: 'Add a project' })
+}
+
+async function projectNames({ address }: Workspace): Promise<string[]> {
+  const { projects } = (await (await fetch(`${address}/api/config/settings`)).json()) as { projects: { path: string }[] }
+  return projects.map(({ path }) => path.split('/').at(-1)!)
+}
+
+test('folders become projects by keyboard: one that is there, a new one, several at once', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/404.*fs\/list.*fresh/)
+  for (const name of ['lantern', 'more/one', 'more/two']) await mkdir(join(workspace.home, name), { recursive: true })
+  await openWindow(page)
+  const dialog = await openDialog(page)
+  const path = dialog.getByRole('combobox', { name: 'Folder' })
+  await expect(dialog.getByRole('row', { name: 'harbor' })).toContainText('Added')
+  await expect(path).toBeFocused()
+  const audit = new AxeBuilder({ page }).include('[data-slot="dialog-content"]').disableRules('color-contrast')
+  expect((await audit.analyze()).violations).toEqual([])
+
+  // The beginning of a name leads into the folder, and makes no new one.
+  await path.pressSequentially('lan')
+  await path.press('Enter')
+  await expect(path).toHaveValue('~/lantern/')
+  await path.press('Enter')
+  await expect(dialog).toBeHidden()
+
+  await openDialog(page)
+  await path.fill('~/fresh/start')
+  await expect(dialog.getByRole('button', { name: 'Create and add' })).toBeVisible()
+  await path.press('Enter')
+  await expect(dialog).toBeHidden()
+  expect(existsSync(join(workspace.home, 'fresh/start'))).toBe(true)
+
+  await openDialog(page)
+  await path.fill('~/more/')
+  await expect(dialog.getByRole('row', { name: 'two' })).toBeVisible()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Shift+Enter', 'ArrowDown', 'Shift+Enter', 'ControlOrMeta+Enter']) await path.press(key)
+  await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'lantern', 'start', 'one', 'two'])
+})
+
+test('a clone explains what is wrong, outlives a reload, stops, and ends as a project', async ({ page, workspace, expectedErrors }) => {
+  const { home } = workspace
+  await writeFile(join(home, '.gitconfig'), `[url "${home}/"]\ninsteadOf = https://code.example/\n[core]\nsshCommand = "sleep 600 #"\n`)
+  expectedErrors.push(/409.*network-operations/)
+  await openWindow(page)
+  const dialog = await openDialog(page)
+  const chooseClone = () => dialog.getByRole('button', { name: 'Clone a repository' }).click()
+  const clone = async (url: string) => {
+    await dialog.getByLabel('Address of the repository').fill(url)
+    await page.keyboard.press('Enter')
+  }
+  await chooseClone()
+  await clone('https://token@code.example/harbor')
+  await expect(dialog.getByRole('alert')).toContainText('without a password or token')
+  await clone('https://code.example/harbor')
+  await expect(dialog.getByRole('alert')).toContainText('exists and is not empty')
+
+  await clone('git@code.example:team/slow.git')
+  await expect(dialog.getByRole('progressbar')).toContainText('slow.git')
+  await openWindow(page)
+  await openDialog(page)
+  await chooseClone()
+  await dialog.getByRole('button', { name: 'Stop cloning' }).click()
+  await expect(dialog.getByRole('progressbar')).toBeHidden()
+  expect(existsSync(join(home, 'slow'))).toBe(false)
+
+  await dialog.getByRole('combobox', { name: 'Clone into' }).fill('~/copy')
+  await clone('https://code.example/harbor')
+  await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'copy'])
+  expect(existsSync(join(home, 'copy/README.md'))).toBe(true)
+})

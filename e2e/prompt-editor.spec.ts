@@ -1,0 +1,222 @@
+import AxeBuilder from '@axe-core/playwright'
+import type { Locator, Page } from '@playwright/test'
+import { strToU8, zipSync } from 'fflate'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, openWindow, test } from './workspace'
+
+const promptOf = (page: Page) => page.locator('[data-chat-input="true"]').getByRole('textbox')
+const attachmentsOf = (page: Page) => page.getByRole('list', { name: 'Attachments' }).getByRole('listitem')
+
+/** The row that a screen reader is told of while the focus stays in the field. */
+async function announced(field: Locator): Promise<string | undefined> {
+  return field.evaluate((element) => document.getElementById(element.getAttribute('aria-activedescendant') ?? '')?.textContent)
+}
+
+test('input methods write every script, and undo takes back what was done in this chat', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.click()
+  const inputMethod = await page.context().newCDPSession(page)
+  const write = async (steps: string[], text: string) => {
+    for (const step of steps)
+      await inputMethod.send('Input.imeSetComposition', { text: step, selectionStart: step.length, selectionEnd: step.length })
+    // The Enter that takes a candidate sends nothing.
+    await inputMethod.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 })
+    await inputMethod.send('Input.insertText', { text })
+  }
+  await page.keyboard.type('**a')
+  await write(['n', 'ni', 'ni h', 'ni hao'], '你好')
+  await page.keyboard.type('** @README.md ')
+  await write(['に', 'にほ', 'にほん'], '日本')
+  await write(['ㅎ', '하', '한'], '한')
+  await page.keyboard.insertText('👩‍👩‍👧')
+  await expect(prompt).toHaveText('**a你好** README.md 日本한👩‍👩‍👧')
+  await expect(prompt.getByText('a你好')).toHaveCSS('font-weight', '600')
+
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.insertText('مرحبا')
+  await expect(prompt.getByText('مرحبا')).toHaveCSS('direction', 'rtl')
+  const written = await prompt.textContent()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('Backspace')
+  await expect(prompt).not.toContainText('日本')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(prompt).toHaveText(written!)
+  await page.keyboard.press('ControlOrMeta+Shift+Z')
+  await expect(prompt).not.toContainText('日本')
+
+  await page.keyboard.type('for the first chat')
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await expect(prompt).not.toContainText('first chat')
+  await prompt.press('ControlOrMeta+z')
+  await page.keyboard.type('fresh')
+  await expect(prompt).toHaveText('fresh')
+})
+
+test('a message that is sent in the middle of a composed word leaves the field', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.click()
+  const inputMethod = await page.context().newCDPSession(page)
+  await page.keyboard.type('good ')
+  await inputMethod.send('Input.imeSetComposition', { text: 'morning', selectionStart: 7, selectionEnd: 7 })
+  // A tap, unlike a press of the mouse, leaves the keyboard of a phone composing.
+  await page.getByRole('button', { name: /^Send/ }).dispatchEvent('click')
+  await expect(page.locator('.mv-transcript').getByText('good morning', { exact: true })).toBeVisible()
+  await prompt.blur()
+  await expect(prompt).not.toContainText('morning')
+})
+
+test('a long prompt keeps its styling, stays inside a low window, and in focus mode has its lists at the caret', async ({
+  page,
+  workspace,
+}) => {
+  await page.setViewportSize({ width: 900, height: 360 })
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.fill(`\`\`\`\n${'**code**\n'.repeat(300)}\`\`\`\n**words** `)
+  await expect(prompt.getByText('words')).toHaveCSS('font-weight', '600')
+  await expect(prompt.getByText('code').last()).toHaveCSS('font-weight', '400')
+  await expect.poll(async () => (await page.locator('[data-chat-input="true"]').boundingBox())?.y).toBeGreaterThan(100)
+
+  await page.setViewportSize({ width: 900, height: 700 })
+  await page.getByRole('button', { name: 'Focus mode' }).click()
+  // Not `fill`, which selects only the lines that are drawn.
+  await prompt.press('ControlOrMeta+a')
+  await page.keyboard.insertText('first\nsecond ')
+  await page.keyboard.type('@')
+  await expect(async () => {
+    const [line, list] = [(await prompt.getByText('second').boundingBox())!, (await page.getByRole('listbox').boundingBox())!]
+    expect(Math.abs(list.y - line.y - line.height)).toBeLessThan(12)
+  }).toPass({ timeout: 15_000 })
+  await page.getByRole('button', { name: 'Focus mode' }).focus()
+  await expect(page.getByRole('listbox')).toBeHidden()
+})
+
+test('commands, skills, snippets, agents and files are suggested, announced and chosen by keyboard', async ({ page, workspace }) => {
+  const files = { 'jobs/nightly.ts': '', '.opencode/skills/deploy/SKILL.md': '---\nname: deploy\ndescription: Ships it\n---\nShip.\n' }
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(workspace.project, path)), { recursive: true })
+    await writeFile(join(workspace.project, path), text)
+  }
+  await page.request.post('/api/config/snippets/terse', { data: { content: 'Be brief.', aliases: ['tt'], scope: 'global' } })
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.click()
+
+  await page.keyboard.type('/')
+  await expect.poll(() => announced(prompt)).toContain('/init')
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => announced(prompt)).toContain('Take back the last message')
+  // The list is scrolled by the keys of the field, which the check cannot know.
+  const check = new AxeBuilder({ page }).disableRules('scrollable-region-focusable')
+  expect((await check.include('[data-slot="suggestion-list"]').include('[data-chat-input]').analyze()).violations).toEqual([])
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('listbox', { name: 'Commands' })).toBeHidden()
+  await expect(prompt).not.toHaveAttribute('aria-activedescendant')
+
+  const choose = async (typed: string, row: string, key: string) => {
+    await page.keyboard.type(typed)
+    await expect.poll(() => announced(prompt)).toContain(row)
+    await page.keyboard.press(key)
+  }
+  await choose('sho', '/show', 'Tab')
+  await choose('$dep', 'Ships it', 'Enter')
+  await choose('#tt', 'Be brief.', 'Enter')
+  await choose('@expl', '@explore', 'Tab')
+  await choose('@nightl', 'jobs/nightly.ts', 'Enter')
+  await expect(prompt).toHaveText('/show deploy tt explore jobs/nightly.ts')
+  for (const title of ['$deploy', '#tt', '@explore', '@jobs/nightly.ts']) await expect(prompt.getByTitle(title)).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
+})
+
+test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession({ model: 'plain' }))
+  const prompt = promptOf(page)
+  await prompt.click()
+  const hand = (how: 'paste' | 'drop', what: { files?: [name: string, bytes: number[]][]; image?: true; lines?: number }) => {
+    return prompt.evaluate(
+      async (element, [type, { files = [], image, lines }]) => {
+        const data = new DataTransfer()
+        for (const [name, bytes] of files) data.items.add(new File([Uint8Array.from(bytes)], name))
+        if (lines) data.setData('text/plain', 'a *long* line of a log, fifty characters in all..\n'.repeat(lines))
+        if (image) {
+          const canvas = new OffscreenCanvas(8, 8)
+          canvas.getContext('2d')
+          data.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+        }
+        const options = { bubbles: true, cancelable: true }
+        element.dispatchEvent(
+          type === 'paste'
+            ? new ClipboardEvent(type, { ...options, clipboardData: data })
+            : new DragEvent(type, { ...options, dataTransfer: data }),
+        )
+      },
+      [how, what] as const,
+    )
+  }
+
+  await hand('paste', { image: true })
+  await expect(prompt.getByTitle('image.png')).toBeVisible()
+  await expect(page.getByText('Plain cannot read images')).toBeVisible()
+  await attachmentsOf(page).getByRole('img', { name: 'image.png' }).click()
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Remove image.png' }).click()
+  await expect(attachmentsOf(page)).toHaveCount(0)
+
+  const document = (path: string) => [...zipSync({ [path]: strToU8('<w:p><w:t>Hello</w:t></w:p>') })]
+  await hand('drop', {
+    files: [
+      ['plan.docx', document('word/document.xml')],
+      ['evil.docx', document('../x.xml')],
+      ['tool.exe', [77, 90, 0]],
+    ],
+  })
+  await expect(page.getByText('Could not attach evil.docx, tool.exe')).toBeVisible()
+  await expect(attachmentsOf(page)).toHaveText([/plan\.docx/])
+
+  await hand('drop', { files: Array.from({ length: 200 }, (_, index) => [`note-${index}.txt`, [65]]) })
+  await expect(page.getByText('Left out 151 of 200 files')).toBeVisible()
+  await expect(attachmentsOf(page)).toHaveCount(50)
+  await expect(prompt.getByTitle('note-48.txt')).toBeAttached()
+
+  await hand('paste', { lines: 100_000 })
+  await expect(page.getByRole('button', { name: 'Attach as file' })).toBeFocused()
+  await page.keyboard.press('Escape')
+  await page.keyboard.insertText('the end')
+  await expect(prompt.getByText('the end')).toBeInViewport()
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(prompt).not.toContainText('line of a log')
+})
+
+test('a quote waits as a chip, where its comment is edited, cancelled, saved and removed', async ({ page, workspace }) => {
+  const session = await workspace.agent.createSession()
+  await workspace.agent.prompt(session, 'Hello')
+  await workspace.agent.idle(session)
+  await page.request.post('/api/config/snippets/terse', { data: { content: 'Be brief.', scope: 'global' } })
+  await openWindow(page, session)
+  await page.locator('main p').first().click({ clickCount: 3 })
+  await page.getByRole('button', { name: /^Quote/ }).click()
+
+  const chip = page.getByRole('button', { name: 'Quotes 1' })
+  const popover = page.getByRole('group', { name: 'Quotes' })
+  await chip.press('Enter')
+  await popover.getByRole('button', { name: 'Edit comment' }).click()
+  await page.keyboard.type('never mind')
+  await page.keyboard.press('Escape')
+  await expect(popover).not.toContainText('never mind')
+
+  await popover.getByRole('button', { name: 'Edit comment' }).click()
+  await page.keyboard.type('why #te')
+  await page.getByRole('option', { name: /terse/ }).click()
+  await page.keyboard.type('so')
+  await promptOf(page).click()
+  await expect(popover).toBeHidden()
+  await chip.click()
+  await expect(popover).toContainText('why #terse so')
+  await popover.getByRole('button', { name: 'Remove' }).click()
+  await expect(chip).toBeHidden()
+})

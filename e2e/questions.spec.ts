@@ -1,0 +1,111 @@
+import { composerOf, expectNoBarriers, switchTo } from './requests'
+import { expect, openWindow, test } from './workspace'
+
+test('a form with every kind of field is checked, kept and answered by keyboard', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/reply/)
+  const { agent } = workspace
+  const sessionId = await agent.createSession({ title: 'Baking' })
+  await agent.createSession({ title: 'Elsewhere' })
+  // A stream that comes back and can't say what was missed makes the page read all its data again.
+  const streams: { close(): Promise<void> }[] = []
+  await page.routeWebSocket(/./, (socket) => {
+    const isReturn = socket.url().includes('lastEventId')
+    socket.connectToServer().onMessage((message) => {
+      const frame = JSON.parse(String(message))
+      socket.send(isReturn && frame.type === 'ready' ? JSON.stringify({ ...frame, replayReset: true }) : message)
+    })
+    streams.push(socket)
+  })
+  await openWindow(page, sessionId)
+  await composerOf(page).focus()
+  await agent.show(sessionId, 'form')
+  const dock = page.getByRole('dialog', { name: 'A form with every kind of field' })
+  const { keyboard } = page
+  const answer = async (text: string) => {
+    await keyboard.press('ControlOrMeta+a')
+    await keyboard.type(text)
+    await keyboard.press('Enter')
+  }
+
+  await expect(dock.getByRole('alert')).toContainText('The agent has a question')
+  await expect(composerOf(page)).toBeFocused()
+  await dock.getByRole('tab', { name: /Which flour/ }).press('Enter')
+  await keyboard.press('ControlOrMeta+Enter')
+  await expect(dock).toContainText('This needs an answer.')
+  await expectNoBarriers(dock)
+
+  await dock.getByRole('textbox', { name: 'Name of the bakery' }).focus()
+  await keyboard.type('面包 Corner')
+  await keyboard.down('Enter')
+  await keyboard.down('Enter')
+  await keyboard.up('Enter')
+  await expect(dock.getByRole('textbox', { name: 'Where to send the list' })).toBeFocused()
+  await answer('nobody')
+  await expect(dock).toContainText('Enter an email address.')
+  await answer('me@example.com')
+
+  await expect(dock.getByRole('radio', { name: /Wheat Recommended/ })).toBeFocused()
+  await expectNoBarriers(dock)
+  await keyboard.press('ArrowDown')
+  await keyboard.press('ArrowDown')
+  await keyboard.type('spelt')
+
+  await test.step('another session and a reload of the data cost nothing', async () => {
+    await switchTo(page, 'Elsewhere')
+    await expect(dock).toBeHidden()
+    await switchTo(page, 'Baking')
+    await dock.getByRole('textbox').focus()
+    const reread = page.waitForResponse(/\/form(\/request)?(\?|$)/)
+    for (const stream of streams.splice(0)) await stream.close()
+    await reread
+    await expect(dock.getByRole('textbox')).toHaveValue('spelt')
+    await expect(dock.getByRole('textbox')).toBeFocused()
+  })
+
+  await keyboard.press('Enter')
+  await answer('1.5')
+  await expect(dock).toContainText('Enter a whole number.')
+  await answer('49')
+  await expect(dock).toContainText('Enter 48 or less.')
+  await answer('8')
+  await answer('2.25')
+  await keyboard.press('Space')
+  await expect(dock).toContainText('6 of 7')
+  await keyboard.press('Space')
+  await keyboard.press('Enter')
+  for (const key of ['Space', 'Tab', 'Tab', 'Tab', 'Space']) await keyboard.press(key)
+  await answer('flax')
+  await expect(dock.getByRole('link', { name: 'Open link' })).toHaveAttribute('href', 'https://example.com/sourdough')
+
+  await page.route('**/form/*/reply*', (route) => route.abort(), { times: 1 })
+  await dock.getByRole('button', { name: 'Submit' }).click()
+  await expect(page.getByText('Your answers could not be sent')).toBeVisible()
+  const sent = page.waitForRequest(/\/form\/.*\/reply/)
+  await dock.getByRole('button', { name: 'Submit' }).press('Enter')
+  expect((await sent).postDataJSON().answer).toEqual({
+    name: '面包 Corner', mail: 'me@example.com', flour: 'spelt',
+    hours: 8, salt: 2.25, seeds: true, kinds: ['sesame', 'flax'], source: 'demonstration',
+  })
+  await expect(page.getByText('This is what arrived')).toBeVisible()
+  await expect(composerOf(page)).toBeFocused()
+})
+
+test('forms wait their turn, and a web search is allowed by one press', async ({ page, workspace }) => {
+  await page.route('https://*/favicon.ico', (route) => route.fulfill({ status: 204 }))
+  const { agent } = workspace
+  const sessionID = await agent.createSession()
+  await agent.client.form.create({ sessionID, title: 'First', fields: [{ key: 'link', type: 'external', url: 'javascript:alert(1)' }] })
+  await agent.client.form.create({ sessionID, title: 'Second', fields: [{ key: 'word', type: 'string' }] })
+  await openWindow(page, sessionID)
+  const first = page.getByRole('dialog', { name: 'First' })
+  await expect(first).toContainText('1 more waiting')
+  await expect(first.getByRole('link')).toBeHidden()
+  await first.getByRole('button', { name: 'Dismiss' }).dblclick({ delay: 100 })
+  await page.getByRole('dialog', { name: 'Second' }).getByRole('button', { name: 'Submit' }).click()
+
+  await agent.show(sessionID, 'websearch')
+  const consent = page.getByRole('dialog', { name: 'Search the web?' })
+  await consent.getByRole('button', { name: 'Allow' }).click()
+  await agent.idle(sessionID)
+  await expect(consent).toBeHidden()
+})

@@ -1,0 +1,49 @@
+import type { Page } from '@playwright/test'
+import { describeMessage, importSession } from './long-session'
+import { expect, openWindow, test } from './workspace'
+
+/** The text around the current match, while nothing hides it. */
+function readMatch(page: Page) {
+  return page.evaluate(() => {
+    const [range] = [...(CSS.highlights.get('mv-search-current') ?? [])] as Range[]
+    const box = range?.getBoundingClientRect()
+    const seen = box && document.elementFromPoint(box.left + box.width / 2, box.top + box.height / 2)
+    return seen && seen === range?.startContainer.parentElement ? range.startContainer.textContent : null
+  })
+}
+
+const filler = Array.from({ length: 60 }, (_, index) => `Paragraph ${index} says nothing.`).join('\n\n')
+const bury = (text: string) => `${filler}\n\n${text}\n\n${filler}`
+
+/** The word stands deep in a prompt, a thought and an answer, each far from the next. */
+const messages = Array.from({ length: 400 }, (_, index) => {
+  const message = describeMessage(index, 1_700_000_000_000 + index * 1000)
+  if (message.type === 'user') return index === 8 ? { ...message, text: bury('Where is the Lighthouse?') } : message
+  const thought = { type: 'reasoning' as const, text: bury('The lighthouse may be north.'), time: message.time }
+  if (index === 203) return { ...message, content: [thought, ...message.content] }
+  return index === 363 ? { ...message, content: [{ type: 'text' as const, text: bury('The lighthouse is south.') }] } : message
+})
+
+test('a match comes into view, also one that is not loaded, folded away or deep in a long text', async ({ page, workspace }) => {
+  await workspace.saveSettings({ messageSearchReasoning: true })
+  const session = await importSession(workspace.agent, 'Long talk', messages)
+  await openWindow(page, session)
+  await expect(page.getByRole('heading', { name: 'Answer 100' })).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.keyboard.type('LIGHTHOUSE')
+  const search = page.getByRole('search').filter({ has: page.getByRole('textbox', { name: 'Search this session' }) })
+  const steps = [['3 of 3', 'is south', 'Enter'], ['1 of 3', 'Where is', 'Enter'], ['2 of 3', 'may be north', 'Escape']] as const
+  for (const [position, text, key] of steps) {
+    await expect(search.getByRole('status')).toHaveText(position)
+    await expect.poll(() => readMatch(page)).toContain(text)
+    await page.keyboard.press(key)
+  }
+  await expect(search).toBeHidden()
+  expect(await readMatch(page)).toBeNull()
+
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('ControlOrMeta+p')
+  await page.getByRole('dialog').getByRole('combobox').fill('lighthouse north')
+  await page.getByRole('option', { name: /may be north/ }).click()
+  await expect(page.getByText('The lighthouse may be north.', { exact: true })).toBeInViewport()
+})

@@ -1,0 +1,207 @@
+import type { Page } from '@playwright/test'
+import { existsSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
+
+const row = (page: Page, title: string) => page.locator('[data-session-row]').getByRole('button', { name: title, exact: true })
+const rowOf = (page: Page, id: string) => page.locator(`[data-session-row="${id}"]`)
+const focusedRow = (page: Page) => page.locator('[data-session-row-main]:focus')
+const item = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true })
+
+async function createSessions({ agent }: Workspace, ...titles: string[]): Promise<string[]> {
+  const ids = []
+  for (const title of titles) ids.push(await agent.createSession({ title }))
+  return ids
+}
+
+/** The composer takes the focus when it comes. */
+async function openSettled(page: Page): Promise<void> {
+  await openWindow(page)
+  await expect(page.getByRole('textbox', { name: 'Message' })).toBeFocused({ timeout: 15_000 })
+}
+
+/** Goes down the open menu to an item and presses it. */
+async function choose(page: Page, name: string): Promise<void> {
+  await expect(item(page, name)).toBeVisible()
+  await expect(async () => {
+    await page.keyboard.press('ArrowDown')
+    await expect(item(page, name)).toBeFocused({ timeout: 100 })
+  }).toPass({ intervals: [0] })
+  await page.keyboard.press('Enter')
+}
+
+// Requests are answered in the server's place here, which a service worker would prevent.
+test.use({ serviceWorkers: 'block' })
+
+test.beforeEach(({ page }) => page.addInitScript(() => {
+  localStorage.setItem('session-display-mode', JSON.stringify({ state: { sidebarViewMode: 'projects' }, version: 10 }))
+}))
+
+test('keys rename, pin, file, archive, undo and delete; the focus stays in the list', async ({ page, workspace, expectedErrors }) => {
+  // A row that has the focus loads its messages ahead, and may be deleted just then.
+  expectedErrors.push(/404.*\/message\?/)
+  await createSessions(workspace, 'Alpha', 'Beta', 'Gamma')
+  await openSettled(page)
+  const { keyboard } = page
+  await row(page, 'Alpha').focus()
+
+  await keyboard.press('F2')
+  await keyboard.type('Not this')
+  await keyboard.press('Escape')
+  await expect(row(page, 'Alpha')).toBeFocused()
+  await keyboard.press('Shift+F10')
+  await choose(page, 'Rename')
+  await keyboard.type('First of all')
+  await keyboard.press('Enter')
+  await expect(row(page, 'First of all')).toBeFocused()
+
+  await row(page, 'Beta').focus()
+  await keyboard.press('Shift+F10')
+  await choose(page, 'Pin')
+  await expect(page.locator('[data-session-row]').first()).toContainText('Beta')
+  await expect(row(page, 'Beta')).toBeFocused()
+
+  await keyboard.press('Shift+F10')
+  await choose(page, 'Move to folder')
+  await choose(page, 'New folder…')
+  await expect(page.getByRole('textbox', { name: 'Folder name' })).toBeFocused()
+  await keyboard.type('Storage')
+  await keyboard.press('Enter')
+  await expect(page.getByRole('button', { name: 'Collapse the folder Storage' })).toBeFocused()
+  await keyboard.press('Enter')
+  await expect(row(page, 'Beta')).toBeHidden()
+  await keyboard.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('“Storage” will be deleted. The sessions in it stay.')
+  await expect(page.getByRole('button', { name: 'Cancel' })).toBeFocused()
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await expect(row(page, 'Beta')).toBeVisible()
+  await expect(focusedRow(page)).toBeVisible()
+
+  await row(page, 'Gamma').focus()
+  await keyboard.press('Delete')
+  await expect(page.getByRole('dialog').getByRole('button', { name: 'Archive' })).toBeFocused()
+  await keyboard.press('Enter')
+  await expect(row(page, 'Gamma')).toBeHidden()
+  await expect(focusedRow(page)).toBeVisible()
+  const undo = page.getByRole('button', { name: 'Undo' })
+  await expect(undo).toBeVisible()
+  await keyboard.press('Alt+t')
+  await keyboard.press('Tab')
+  await keyboard.press('Tab')
+  await expect(undo).toBeFocused()
+  await keyboard.press('Enter')
+  await expect(row(page, 'Gamma')).toBeVisible()
+  await expect(focusedRow(page)).toBeVisible()
+
+  await row(page, 'Gamma').focus()
+  await keyboard.press('Shift+Delete')
+  await expect(page.getByRole('dialog')).toContainText('“Gamma” will be deleted for good')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect(page.getByText('Session deleted')).toBeVisible()
+  await expect(focusedRow(page)).toBeVisible()
+})
+
+test('several are selected, filed and archived; what the server refuses stays as it was', async ({ page, workspace, expectedErrors }) => {
+  await createSessions(workspace, 'Alpha', 'Beta', 'Gamma', 'Delta')
+  await openSettled(page)
+  await page.getByRole('button', { name: 'Select sessions' }).click()
+  await row(page, 'Delta').press('Space')
+  await row(page, 'Beta').press('Shift+Space')
+  await expect(page.getByText('3 selected')).toBeVisible()
+  await page.getByRole('button', { name: 'Move to folder' }).press('Enter')
+  await choose(page, 'New folder…')
+  await page.getByRole('textbox', { name: 'Folder name' }).press('Enter')
+  await expect(page.locator('[data-folder-row]')).toHaveText('New folder3')
+
+  expectedErrors.push(/500|archiveSession failed|rename failed/)
+  await page.route('**/api/morvalen/sessions/archive*', (route) => route.fulfill({ status: 500, json: { error: 'The disk is full' } }))
+  await page.keyboard.press('ControlOrMeta+Backspace')
+  const dialog = page.getByRole('dialog')
+  await expect(dialog).toContainText('3 sessions go into the archive')
+  await dialog.getByText('Don’t ask again').click()
+  await dialog.getByRole('button', { name: 'Archive' }).click()
+  await expect(page.getByText('3 sessions could not be archived')).toBeVisible()
+  await expect(page.locator('[data-session-row-main][aria-pressed="true"]')).toHaveCount(3)
+
+  await page.unrouteAll()
+  // A second press before the server has answered must not find archived sessions to delete.
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/morvalen/sessions/archive*', (route) => answered.then(() => route.fallback()))
+  await page.getByRole('group', { name: 'Selected sessions' }).getByRole('button', { name: 'Archive' }).press('Enter')
+  await expect(page.getByText('0 selected')).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+Backspace')
+  answer()
+  await expect(page.getByText('3 sessions archived')).toBeVisible()
+  await expect(row(page, 'Alpha')).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(page.getByText('0 selected')).toBeHidden()
+
+  await page.route('**/rename*', (route) => route.fulfill({ status: 500, json: {} }))
+  await row(page, 'Alpha').dblclick()
+  await page.keyboard.type('Refused')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('The session could not be renamed')).toBeVisible()
+  await expect(row(page, 'Alpha')).toBeVisible()
+})
+
+test('rows tell who asks and who has answered; an answer is exported, named and opened at the side', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [asking, answered] = await createSessions(workspace, 'Asks', 'Answers', 'Rests')
+  await openSettled(page)
+  await expect(row(page, 'Rests')).toBeVisible()
+  await agent.show(asking!, 'permission')
+  await expect(rowOf(page, asking!).getByRole('img', { name: 'Asks for permission' })).toBeVisible()
+  await agent.prompt(answered!, 'Hello')
+  await expect(rowOf(page, answered!).getByRole('img', { name: 'Unread answer' })).toBeVisible()
+
+  await row(page, 'Answers').click()
+  await expect(rowOf(page, answered!).getByRole('img', { name: 'Unread answer' })).toBeHidden()
+
+  await rowOf(page, answered!).getByRole('button', { name: 'Session menu' }).click()
+  const download = page.waitForEvent('download')
+  await item(page, 'Export as Markdown').click()
+  expect(await readFile(await (await download).path(), 'utf8')).toContain('Hello')
+
+  await row(page, 'Answers').click({ button: 'right' })
+  await item(page, 'Suggest a title').click()
+  await expect(rowOf(page, answered!)).not.toContainText('Answers')
+
+  await row(page, 'Asks').click({ button: 'right' })
+  await item(page, 'Open in side panel').click()
+  await expect(page.getByRole('button', { name: 'Allow once' })).toBeVisible()
+  await expect(rowOf(page, answered!)).toHaveAttribute('aria-current', 'page')
+})
+
+test('a session moves into a new worktree, which warns before it goes, and comes back from the archive', async ({ page, workspace }) => {
+  const [id] = await createSessions(workspace, 'Mover')
+  await openSettled(page)
+  await row(page, 'Mover').click({ button: 'right' })
+  await item(page, 'Move to worktree').click()
+  await item(page, 'New worktree').click()
+  await expect(page.getByText('Session moved to a new worktree')).toBeVisible()
+  const { directory } = (await workspace.agent.client.session.get({ sessionID: id! })).location
+  expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
+  expect(directory).not.toBe(workspace.project)
+
+  await writeFile(join(directory, 'unsaved.txt'), 'Not committed')
+  await page.getByText(await git(directory, 'branch', '--show-current')).first().hover()
+  await page.getByRole('button', { name: /^Remove the worktree/ }).click({ modifiers: ['Shift'] })
+  const dialog = page.getByRole('dialog')
+  await expect(dialog).toContainText('It has uncommitted changes')
+  await expect(dialog).toContainText('Mover')
+  await dialog.getByRole('button', { name: 'Remove worktree' }).click()
+  await expect(page.getByText(/^Worktree .* removed$/)).toBeVisible()
+  await expect(row(page, 'Mover')).toBeHidden()
+  await expect(page.locator('[data-row-main]:focus')).toBeVisible()
+  expect(existsSync(directory)).toBe(false)
+
+  await page.reload()
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await page.getByRole('button', { name: 'Restore Mover' }).click()
+  const findSession = async () => (await workspace.agent.client.session.get({ sessionID: id! })).location.directory
+  await expect.poll(findSession).toBe(workspace.project)
+  await expect(row(page, 'Mover')).toBeVisible()
+})

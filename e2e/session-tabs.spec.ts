@@ -1,0 +1,68 @@
+import type { Page } from '@playwright/test'
+import { expect, openWindow, test } from './workspace'
+
+const tabs = (page: Page) => page.getByRole('tablist', { name: 'Open sessions' }).getByRole('tab')
+const tab = (page: Page, title: string) => tabs(page).filter({ hasText: title })
+const activeTab = (page: Page) => tabs(page).and(page.getByRole('tab', { selected: true }))
+
+async function switchTo(page: Page, title: string): Promise<void> {
+  await page.getByRole('button', { name: 'Recent sessions' }).click()
+  await page.getByRole('menuitem', { name: title }).click()
+  await expect(activeTab(page)).toContainText(title)
+  await expect(page.getByRole('menu')).toBeHidden()
+}
+
+test('tabs are previewed, kept, sorted, renamed and closed, show a state, and survive a reload', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const alpha = await agent.createSession({ title: 'Alpha' })
+  for (const title of ['Beta', 'Gamma']) await agent.createSession({ title })
+  await openWindow(page, alpha)
+  const { keyboard } = page
+  await tab(page, 'Alpha').dblclick()
+  await switchTo(page, 'Beta')
+  await switchTo(page, 'Gamma')
+  await expect(tabs(page)).toHaveText([/Alpha/, /Gamma/])
+
+  await keyboard.press('ControlOrMeta+k')
+  await keyboard.press('r')
+  await expect(page.getByRole('textbox', { name: 'Rename' })).toBeFocused()
+  await keyboard.type('Omega')
+  await keyboard.press('Enter')
+  await keyboard.press('ControlOrMeta+[')
+  await expect(tabs(page)).toHaveText([/Alpha/, /Omega/, /Beta/])
+
+  await agent.show(alpha, 'permission')
+  await expect(tab(page, 'Alpha').getByRole('img', { name: 'Waits for you' })).toBeVisible()
+
+  await tab(page, 'Beta').press('Alt+Shift+Home')
+  await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
+  await keyboard.press('ControlOrMeta+3')
+  await expect(activeTab(page)).toContainText('Omega')
+  await page.reload()
+  await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
+
+  await tab(page, 'Alpha').click({ button: 'middle' })
+  await keyboard.press('Alt+w')
+  await expect(tabs(page)).toHaveText([/Beta/])
+  await tab(page, 'Beta').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click()
+  await expect(tab(page, 'Beta')).toBeHidden()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(activeTab(page)).toContainText('Beta')
+})
+
+test('in a narrow desktop window without tabs the title leads to the other sessions', async ({ page, workspace }) => {
+  await workspace.saveSettings({ sessionTabsEnabled: false })
+  await workspace.agent.createSession({ title: 'Alpha' })
+  const long = await workspace.agent.createSession({ title: 'A title that is much too long for a window as narrow as this one is' })
+  await page.setViewportSize({ width: 700, height: 600 })
+  await page.goto(`/?host=desktop&session=${long}`)
+  const header = page.getByRole('banner')
+  await expect(header.getByRole('button', { name: 'Session menu' })).toBeInViewport({ ratio: 1 })
+  await header.getByRole('button', { name: 'A title that' }).press('Enter')
+  await expect(page.getByRole('menuitem', { name: 'A title that' })).toBeFocused()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect(header.getByRole('button', { name: 'Alpha' })).toBeVisible()
+})

@@ -1,0 +1,276 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Locator, Page } from '@playwright/test'
+import { importLongSession, longSessionMessageId } from './long-session'
+import { expect, openWindow, test } from './workspace'
+
+const transcript = (page: Page) => page.getByRole('region', { name: 'Conversation' })
+const answer = (page: Page, turn: number) => page.getByRole('heading', { name: `Answer ${turn}`, exact: true })
+const toLatest = (page: Page) => page.getByRole('button', { name: 'Go to the latest message' })
+const distanceToEnd = (page: Page) => transcript(page).evaluate((node) => node.scrollHeight - node.clientHeight - node.scrollTop)
+const heightOf = (page: Page) => transcript(page).evaluate((node) => node.scrollHeight)
+
+async function wheel(page: Page, distance: number): Promise<void> {
+  const box = (await transcript(page).boundingBox())!
+  await page.mouse.move(box.x + 12, box.y + 200)
+  await page.mouse.wheel(0, distance)
+  await untilAtRest(page)
+}
+
+async function untilAtRest(page: Page): Promise<void> {
+  await transcript(page).evaluate(async (node) => {
+    for (let calm = 0, top = -1; calm < 15; top = node.scrollTop) {
+      await new Promise(requestAnimationFrame)
+      calm = node.scrollTop === top ? calm + 1 : 0
+    }
+  })
+}
+
+/** Looks at the element in every frame, as it is painted. Answers how to ask how far it has ever been from where it began. */
+async function watchPlace(element: Locator): Promise<() => Promise<number>> {
+  const watch = await element.evaluateHandle((watched) => {
+    const { top } = watched.getBoundingClientRect()
+    const seen = { farthest: 0 }
+    // Observers of sizes are told last before a paint, in the order in which they were made.
+    const probe = document.body.appendChild(document.createElement('div'))
+    probe.style.cssText = 'position:fixed;top:0;height:1px;pointer-events:none'
+    new ResizeObserver(() => {
+      seen.farthest = Math.max(seen.farthest, watched.isConnected ? Math.abs(watched.getBoundingClientRect().top - top) : Infinity)
+    }).observe(probe)
+    const tick = () => {
+      probe.style.width = probe.style.width === '1px' ? '2px' : '1px'
+      requestAnimationFrame(tick)
+    }
+    tick()
+    return seen
+  })
+  return () => watch.evaluate(({ farthest }) => farthest)
+}
+
+/** The first paragraph, heading or prompt that begins inside the view. */
+async function firstInView(page: Page): Promise<Locator> {
+  await transcript(page).evaluate((node) => {
+    const { top } = node.getBoundingClientRect()
+    node.querySelector('[data-watched]')?.removeAttribute('data-watched')
+    const blocks = Array.from(node.querySelectorAll('p, h2, h3, li, pre'))
+    blocks.find((block) => block.getBoundingClientRect().top >= top)?.setAttribute('data-watched', '')
+  })
+  return page.locator('[data-watched]')
+}
+
+test('the end is followed until the reader turns back, and then nothing moves them', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const session = await importLongSession(agent, 40)
+  await openWindow(page, session)
+  await expect(answer(page, 10)).toBeInViewport()
+  await agent.client.session.switchModel({ sessionID: session, model: { providerID: 'demonstration', id: 'steady' } })
+  await agent.show(session, 'stream seconds=120 rate=100')
+
+  const opened = await heightOf(page)
+  await expect.poll(() => heightOf(page)).toBeGreaterThan(opened + 900)
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
+  await expect(page.getByRole('status', { name: /is composing/ })).toBeVisible()
+  await expect(toLatest(page)).toBeHidden()
+
+  // The smallest turn of the wheel is enough.
+  await wheel(page, -10)
+  const drift = await watchPlace(await firstInView(page))
+  await page.evaluate('__morvalenStreamPerformance.setEnabled(true)')
+  await expect.poll(() => distanceToEnd(page)).toBeGreaterThan(600)
+  const count = (name: string) => page.evaluate<number>(`__morvalenStreamPerformance.getSnapshot()['${name}']?.count ?? 0`)
+  await expect.poll(() => count('ui.message_list_entry.render')).toBeGreaterThan(5)
+  expect(await count('ui.message_list_entry.render.settled')).toBe(0)
+  expect(await drift()).toBeLessThan(1)
+
+  // Without a glide too.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await toLatest(page).click()
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
+  const resumed = await heightOf(page)
+  await expect.poll(() => heightOf(page)).toBeGreaterThan(resumed + 1500)
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
+
+  // Selecting text is reading too.
+  await transcript(page).getByText('Then it cools.').last().evaluate((text) => getSelection()!.selectAllChildren(text))
+  await expect(toLatest(page)).toBeVisible()
+  await agent.client.session.interrupt({ sessionID: session })
+  await expect(page.getByRole('status', { name: /is composing/ })).toBeHidden()
+})
+
+test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
+  await openWindow(page, await importLongSession(workspace.agent, 600))
+  await expect(answer(page, 150)).toBeInViewport()
+
+  // At the end, where following would pull the card away.
+  const activity = page.locator('[data-turn-id]', { has: answer(page, 150) }).getByRole('button', { expanded: false }).first()
+  const header = await watchPlace(activity)
+  await activity.click()
+  await expect(page.getByText('npm test -- part-598')).toBeVisible()
+  await untilAtRest(page)
+  expect(await header()).toBeLessThan(1)
+
+  await wheel(page, -1500)
+  const place = await watchPlace(await firstInView(page))
+  await transcript(page).evaluate((node) => {
+    const above = node.querySelector('[data-turn-id]')!
+    above.append(Object.assign(document.createElement('div'), { style: 'height: 333px' }))
+  })
+  await untilAtRest(page)
+  const before = await heightOf(page)
+  await page.getByRole('button', { name: 'Load older messages' }).dispatchEvent('click')
+  await expect.poll(() => heightOf(page)).toBeGreaterThan(before + 2000)
+  await untilAtRest(page)
+  expect(await place()).toBeLessThan(1)
+
+  await page.getByRole('navigation', { name: 'Prompts of this conversation' }).getByRole('option', { name: 'Question 140' }).click()
+  await untilAtRest(page)
+  const prompt = await watchPlace(transcript(page).getByText('Question 140'))
+  for (const size of [{ width: 900, height: 600 }, { width: 1300, height: 900 }]) {
+    await page.setViewportSize(size)
+    await untilAtRest(page)
+  }
+  expect(await prompt()).toBeLessThan(1.5)
+})
+
+test('a session of 5,000 messages opens with a few rows, and has no blank on the way to its start', async ({ page, workspace }) => {
+  test.slow()
+  await openWindow(page, await importLongSession(workspace.agent, 5000))
+  await expect(answer(page, 1250)).toBeInViewport()
+  expect(await distanceToEnd(page)).toBeLessThan(2)
+  expect(await page.locator('[data-turn-id]').count()).toBeLessThan(20)
+
+  const trip = await transcript(page).evaluate(async (node) => {
+    const seen = { blanks: 0, jumps: 0, mostRows: 0 }
+    const painted = () => new Promise((resolve) => requestAnimationFrame(resolve))
+    // Short and long strides, which end among rows that are drawn and far beyond them.
+    for (let step = 0; node.scrollTop > 0 || node.querySelector('button')?.textContent === 'Load older messages'; step++) {
+      const view = node.getBoundingClientRect()
+      const read = Array.from(node.querySelectorAll('p')).find((text) => text.getBoundingClientRect().top > view.top)!
+      const [top, stride] = [read.getBoundingClientRect().top, Math.min(node.scrollTop, [400, 400, 1500, 9000][step % 4]!)]
+      node.scrollTop -= stride
+      // Rows that turn out lower than estimated bring the top nearer, and a stride towards it ends sooner.
+      const isChecked = stride === 0 || (stride <= 400 && node.scrollTop > 400)
+      await painted()
+      if (isChecked && Math.abs(read.getBoundingClientRect().top - top - stride) > 1) seen.jumps += 1
+      const rows = node.querySelectorAll('[data-turn-id]')
+      const [first, last] = [rows[0]!.getBoundingClientRect(), rows[rows.length - 1]!.getBoundingClientRect()]
+      if (first.top > view.top + 50 || last.bottom < view.bottom - 10) seen.blanks += 1
+      seen.mostRows = Math.max(seen.mostRows, rows.length)
+    }
+    return seen
+  })
+  expect(trip).toMatchObject({ blanks: 0, jumps: 0 })
+  expect(trip.mostRows).toBeLessThan(40)
+  await expect(answer(page, 1)).toBeInViewport()
+
+  await transcript(page).press('End')
+  await expect(answer(page, 1250)).toBeInViewport()
+})
+
+test('links, the timeline and the navigator lead to a message, also one that is folded away or not loaded', async ({ page, workspace }) => {
+  test.slow()
+  const session = await importLongSession(workspace.agent, 400)
+  await openWindow(page, `${session}&message=${longSessionMessageId(21)}`)
+  await expect(page.getByText('npm test -- part-21', { exact: true })).toBeInViewport({ timeout: 20_000 })
+
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.press('t')
+  const timeline = page.getByRole('dialog', { name: 'Timeline' })
+  await timeline.getByRole('combobox').fill('nothing of the kind')
+  await expect(timeline.getByText('No prompt matches')).toBeVisible()
+  await timeline.getByRole('combobox').fill('question 4')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect(timeline).toBeHidden()
+  await expect(answer(page, 49)).toBeInViewport()
+  await expect(page).toHaveURL(new RegExp(`#message-${longSessionMessageId(48 * 4)}$`))
+
+  await transcript(page).focus()
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.press('n')
+  const rail = page.getByRole('listbox', { name: 'Prompts of this conversation' })
+  await expect(rail.getByRole('option', { selected: true })).toHaveAccessibleName('Question 49')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Enter')
+  await expect(answer(page, 1)).toBeInViewport()
+  await expect(transcript(page)).toBeFocused()
+
+  await page.evaluate((id) => (location.hash = `#turn-${id}`), longSessionMessageId(59 * 4))
+  await expect(answer(page, 60)).toBeInViewport()
+  await page.reload()
+  await expect(answer(page, 60)).toBeInViewport()
+  await toLatest(page).click()
+  await expect(answer(page, 100)).toBeInViewport()
+  await expect(page).not.toHaveURL(/#/)
+})
+
+test('a picture that arrives above the reader moves nothing, and following stops at a tall page', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession()
+  for (const script of ['images', 'stream seconds=0.1 rate=1500']) {
+    await agent.show(session, script)
+    await agent.idle(session)
+  }
+  let deliver = () => {}
+  const delivered = new Promise<void>((resolve) => (deliver = resolve))
+  await page.route('**/api/fs/raw?*', (route) => delivered.then(() => route.continue()))
+  const asked = page.waitForRequest('**/api/fs/raw?*')
+  await openWindow(page, session)
+  await expect(page.getByText('Then it cools.').last()).toBeInViewport()
+  await transcript(page).press('Home')
+  await asked
+  await wheel(page, 450)
+  const place = await watchPlace(await firstInView(page))
+  const before = await heightOf(page)
+  deliver()
+  await expect.poll(() => heightOf(page)).toBeGreaterThan(before + 50)
+  await expect(transcript(page).getByText('Hills at noon')).not.toBeInViewport()
+  await untilAtRest(page)
+  expect(await place()).toBeLessThan(1)
+
+  await transcript(page).press('End')
+  await writeFile(join(project, 'tall.html'), '<h1>Top</h1><div style="height:1100px"></div>')
+  await agent.show(session, 'ask-page tall.html')
+  await expect(toLatest(page)).toBeVisible()
+  const topOf = async (element: Locator) => (await element.boundingBox())!.y
+  const belowTop = (await topOf(page.locator('iframe[title="tall.html"]'))) - (await topOf(transcript(page)))
+  expect(belowTop).toBeGreaterThan(0)
+  expect(belowTop).toBeLessThan(40)
+})
+
+test('a chat that can not be loaded or drawn says so, and can be tried again', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/500/, /Broken on purpose/)
+  const session = await importLongSession(workspace.agent, 8)
+  await page.route('**/api/session/*/message?*', (route) => route.fulfill({ status: 500, json: { message: 'Broken on purpose' } }))
+  await openWindow(page, session)
+  await expect(page.getByText('This conversation could not be loaded.')).toBeVisible()
+
+  await page.unrouteAll()
+  // The list makes this observer when it is first drawn.
+  const mend = await page.evaluateHandle(() => {
+    const { observe } = ResizeObserver.prototype
+    ResizeObserver.prototype.observe = function (this: ResizeObserver, element, options) {
+      if (element.matches('.mv-transcript')) throw new Error('Broken on purpose')
+      observe.call(this, element, options)
+    }
+    return () => void (ResizeObserver.prototype.observe = observe)
+  })
+  await page.getByRole('main').getByRole('button', { name: 'Try again' }).click()
+  const card = page.getByRole('alert').filter({ hasText: 'This chat could not be shown' })
+  await card.getByText('Details').click()
+  await expect(card).toContainText('Error: Broken on purpose')
+  await mend.evaluate((restore) => restore())
+  await card.getByRole('button', { name: 'Show it again' }).click()
+  await expect(answer(page, 2)).toBeInViewport()
+})
+
+test('a newcomer without a project is told what to do, and who answers', async ({ page, workspace }) => {
+  await workspace.saveSettings({ projects: [] })
+  await openWindow(page)
+  const main = page.getByRole('main')
+  await expect(main.getByRole('heading', { name: 'What shall we work on?' })).toBeVisible()
+  await expect(main.getByRole('button', { name: 'Add a project' })).toBeVisible()
+  await expect(main.getByText('The demonstration agent answers here')).toBeVisible()
+  await main.getByRole('button', { name: '/show' }).click()
+  await expect(transcript(page).getByText('/show edit')).toBeVisible()
+})

@@ -1,0 +1,44 @@
+import { once } from 'node:events'
+import { writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, openWindow, startWorkspace, test as base } from './workspace'
+
+const release = { version: '99.1.0', body: '## [99.0.0] - 2026-01-31\nOlder news\n## [99.1.0] - 2026-03-01\nSessions open **faster**' }
+
+const test = base.extend({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  workspace: async ({}, provide) => {
+    const feed = createServer((_request, response) => response.end(JSON.stringify(release))).listen(0, '127.0.0.1')
+    await once(feed, 'listening')
+    const workspace = await startWorkspace({
+      MORVALEN_UPDATE_FEED: `http://127.0.0.1:${(feed.address() as AddressInfo).port}`,
+      MORVALEN_UPDATE_COMMAND: 'cat downloaded',
+    })
+    await provide(workspace)
+    await workspace.stop()
+    feed.close()
+  },
+})
+
+test('a failed update says why, and the next one brings server and page back', async ({ page, workspace, expectedErrors }) => {
+  // The installation fails once, and the server is away for a moment.
+  expectedErrors.push(/update-install|ERR_|WebSocket|status of 50|OpenCode is not running|transport failure/)
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Update available' }).click()
+  const dialog = page.getByRole('dialog')
+  await expect(dialog.getByRole('region')).toContainText(/v99.1.0.*Sessions open faster.*v99.0.0.*Older news/s)
+  await dialog.getByRole('button', { name: 'Update now' }).click()
+  await expect(dialog.getByRole('alert')).toContainText('No such file')
+  await expect(dialog.getByText('cat downloaded')).toBeVisible()
+
+  await writeFile(join(workspace.home, 'downloaded'), '')
+  const reloaded = page.waitForEvent('load')
+  await dialog.getByRole('button', { name: 'Update now' }).click()
+  await expect(dialog.getByRole('status')).toContainText('reloads by itself')
+  await page.keyboard.press('Escape')
+  await expect(dialog).toBeVisible()
+  await reloaded
+  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+})

@@ -1,0 +1,109 @@
+import { mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { toolCalls } from '../agent/runs/test-demonstration'
+import { startAgent } from '../agent/start-agent'
+import { readEnvironment } from '../environment'
+import { startServer, type RunningServer } from '../start'
+
+let folder: string
+let server: RunningServer
+let agent: Awaited<ReturnType<typeof startAgent>>
+let client: OpenCodeClient
+const published: { type: string; properties: object }[] = []
+const eventually = { timeout: 15_000 }
+
+beforeAll(async () => {
+  folder = await realpath(await mkdtemp(join(tmpdir(), 'morvalen-agent-tools-')))
+  await mkdir(join(folder, 'project'))
+  vi.stubEnv('OPENCODE_CONFIG_DIR', join(folder, 'config'))
+  agent = await startAgent({ port: 0, dataDirectory: join(folder, 'agent'), secret: null, workingDirectory: folder })
+  const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: agent.url })
+  server = await startServer({ ...environment, workingDirectory: folder }, { info() {}, warn() {} })
+  await server.services.openCode.waitUntilReady(10_000)
+  vi.spyOn(server.services.stream, 'publish').mockImplementation((event) => void published.push(event))
+  client = OpenCode.make({ baseUrl: server.address })
+})
+afterAll(async () => {
+  await server.close()
+  await agent.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function show(script: string): Promise<string> {
+  const model = { providerID: 'demonstration', id: 'instant' }
+  const { id } = await client.session.create({ location: { directory: join(folder, 'project') }, model })
+  await client.session.command({ sessionID: id, command: 'show', arguments: script })
+  return id
+}
+
+async function messagesAtEnd(sessionID: string) {
+  await client.session.wait({ sessionID })
+  return (await client.message.list({ sessionID, order: 'asc' })).data
+}
+const callsAtEnd = async (sessionID: string) => toolCalls(await messagesAtEnd(sessionID)).map(({ state }) => state)
+
+async function waitingPage(sessionID: string): Promise<string> {
+  return vi.waitFor(async () => {
+    const status = await fetch(`${server.address}/api/sessions/status`)
+    const { pending } = (await status.json()) as { pending: Record<string, { pages: { id: string }[] }> }
+    return pending[sessionID]!.pages[0]!.id
+  }, eventually)
+}
+
+async function answer(sessionID: string, callID: string, body: object): Promise<number> {
+  const path = `/api/morvalen/sessions/${sessionID}/pages/${callID}/answer`
+  return (await fetch(server.address + path, { method: 'POST', body: JSON.stringify(body) })).status
+}
+
+it('gives each of two equal pages its own end: the first answer, or a prompt', async () => {
+  const [first, second] = await Promise.all([show('ask-page'), show('ask-page')])
+  const [call] = await Promise.all([waitingPage(first), waitingPage(second)])
+  expect(await answer(second, call, { summary: 'Rye' })).toBe(409)
+  expect(await answer(first, call, { summary: ' ' })).toBe(400)
+  expect(await answer(first, call, { summary: 'Rye', data: [1] })).toBe(200)
+  expect(await answer(first, call, { summary: 'Spelt' })).toBe(409)
+  expect(await callsAtEnd(first))
+    .toMatchObject([{ metadata: { morvalen: { ok: true, answer: { answered: true, summary: 'Rye', data: [1] } } } }])
+
+  await client.session.prompt({ sessionID: second, text: 'Neither' })
+  expect(await callsAtEnd(second)).toMatchObject([{ metadata: { morvalen: { answer: { answered: false } } } }])
+})
+
+it('lets a page go when its run is interrupted', async () => {
+  const sessionID = await show('ask-page')
+  const id = await waitingPage(sessionID)
+  await client.session.interrupt({ sessionID })
+  expect(await callsAtEnd(sessionID)).toMatchObject([{ status: 'error' }])
+  const settled = { type: 'morvalen:page-settled', properties: expect.objectContaining({ id }) }
+  await vi.waitFor(() => expect(published).toContainEqual(settled), eventually)
+  expect(await answer(sessionID, id, { summary: 'Late' })).toBe(409)
+})
+
+it('brings the result of a dispatched session back', async () => {
+  const sessionID = await show('dispatch')
+  expect(await callsAtEnd(sessionID)).toMatchObject([{ content: [{ text: expect.stringContaining(sessionID) }] }, { status: 'completed' }])
+  await vi.waitFor(async () => {
+    expect((await messagesAtEnd(sessionID)).find(({ type }) => type === 'synthetic')).toMatchObject({
+      text: expect.stringMatching(/^<morvalen-session .*>\n\S.*\n<\/morvalen-session>$/s),
+      metadata: { source: 'morvalen-session', state: 'completed', title: 'Look for the oven' },
+    })
+  }, eventually)
+})
+
+it('notifies, unless the tool is switched off', async () => {
+  const sessionId = await show('notify')
+  await callsAtEnd(sessionId)
+  expect(published.at(-1))
+    .toMatchObject({ type: 'morvalen:notification', properties: { kind: 'plugin', sessionId, showWhenFocused: true } })
+  await server.services.settings.change({ agentNotifyToolEnabled: false })
+  expect(await callsAtEnd(await show('notify')))
+    .toMatchObject([{ status: 'error', error: { message: expect.stringContaining('switched it off') } }])
+})
+
+it('answers nobody but the agent', async () => {
+  const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list' })
+  expect((await fetch(`${server.address}/api/agent-tools/mcp`, { method: 'POST', body })).status).toBe(401)
+})

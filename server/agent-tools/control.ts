@@ -1,0 +1,100 @@
+import { resolve } from 'node:path'
+import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import { z } from 'zod'
+import type { Services } from '../services'
+import { defineTool, type SessionCall } from './agent-tool'
+
+const input = z.object({
+  action: z.enum(['sessions', 'start']),
+  prompt: z.string().optional().describe('start: what the new session is to do'),
+  title: z.string().optional(),
+  directory: z.string().optional().describe('start: a folder that the user has open; yours by default'),
+  model: z.string().regex(/^[^/]+\/.+$/).optional().describe('start: provider/model; yours by default'),
+  agent: z.string().optional(),
+})
+
+const mostSessions = 50
+
+export const control = defineTool({
+  name: 'control',
+  description:
+    'Works the application around you. "sessions" lists the latest sessions. "start" begins a separate session that the user can follow, ' +
+    'and answers its id at once; its result comes to you later as a message.',
+  enabledBy: 'agentControlToolEnabled',
+  input,
+  async run(request, { services, findCall }) {
+    if (request.action === 'sessions') return { sessions: await listSessions(services) }
+    const call = await findCall()
+    const here = call?.directory ?? services.workspace.currentDirectory()
+    return { sessionID: await startSession(services, request, call, here) }
+  },
+})
+
+async function knownPath({ workspace }: Services, base: string, path: string): Promise<string> {
+  const absolute = resolve(base, path)
+  if (!(await workspace.contains(absolute))) throw new Error(`${absolute} lies in no folder that the user has open.`)
+  return absolute
+}
+
+async function ask<Data>({ openCode }: Services, path: string, body?: object): Promise<Data> {
+  const sending = body && { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+  const answer = await openCode.request(`/api/session${path}`, sending)
+  const content = (await answer.json().catch(() => ({}))) as { data: Data; message?: string }
+  if (!answer.ok) throw new Error(content.message ?? `OpenCode answered ${answer.status}.`)
+  return content.data
+}
+
+async function listSessions(services: Services) {
+  const sessions = await ask<SessionInfo[]>(services, `?limit=${mostSessions}&order=desc&parentID=null`)
+  return sessions
+    .filter(({ id }) => services.sessions.archivedAt(id) === null)
+    .map(({ id, title, location, time }) => ({ id, title, directory: location.directory, updatedAt: new Date(time.updated).toISOString() }))
+}
+
+async function startSession(services: Services, request: z.output<typeof input>, call: SessionCall | null, here: string): Promise<string> {
+  const { prompt, title } = request
+  if (!prompt?.trim()) throw new Error('prompt is required')
+  const directory = await knownPath(services, here, request.directory ?? '.')
+  const caller = call && (await ask<SessionInfo>(services, `/${call.sessionID}`))
+  const [, providerID, id] = /^([^/]+)\/(.+)$/.exec(request.model ?? '') ?? []
+  const model = providerID ? { providerID, id } : caller?.model
+  const session = await ask<SessionInfo>(services, '', { title, agent: request.agent ?? caller?.agent, model, location: { directory } })
+
+  const stopListening = call && reportEnd(services, session, call.sessionID)
+  await ask(services, `/${session.id}/prompt`, { text: prompt }).catch((error: unknown) => {
+    stopListening?.()
+    throw error
+  })
+  const created = { sessionId: session.id, directory, createdAt: session.time.created, promptDispatched: true, dispatchedAsCommand: false }
+  services.notices.publish('morvalen:session-created', created)
+  return session.id
+}
+
+const stateAfter: Record<string, string> = {
+  'session.execution.succeeded': 'completed',
+  'session.execution.failed': 'error',
+  'session.execution.interrupted': 'cancelled',
+  'session.deleted': 'cancelled',
+}
+
+/** Tells the session that started another one how its first run has ended. Answers how to call that off. */
+function reportEnd(services: Services, { id: sessionID, title }: SessionInfo, callerID: string): () => void {
+  async function report(state: string): Promise<void> {
+    const newest = await ask<SessionMessageInfo[]>(services, `/${sessionID}/message?order=desc&limit=10`).catch(() => null)
+    const last = newest?.find((message) => message.type === 'assistant')
+    const result = last?.error?.message ?? last?.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n') ?? ''
+    await ask(services, `/${callerID}/synthetic`, {
+      text: `<morvalen-session id="${sessionID}" state="${state}">\n${result}\n</morvalen-session>`,
+      description: 'Result of a session that you started',
+      metadata: { source: 'morvalen-session', sessionID, state, title },
+      resume: state !== 'cancelled',
+    })
+  }
+  const stop = services.openCode.onEvent(({ type, data }) => {
+    const state = data.sessionID === sessionID ? stateAfter[type] : undefined
+    if (!state) return
+    stop()
+    report(state).catch((error: unknown) => services.log.warn('agent-tools', 'The result of a session could not be passed on', error))
+  })
+  return stop
+}

@@ -1,0 +1,51 @@
+import { agentToolServerName } from '../../src/contract/agent-tools'
+import { readSetting } from '../../src/contract/settings'
+import type { Services } from '../services'
+import { agentTools, enabledTools } from './tool-table'
+
+/** A page may wait for its answer overnight. */
+const longestCall = 24 * 60 * 60 * 1000
+
+/**
+ * Tells OpenCode of our tools. It keeps MCP servers by folder and only while it runs, so each folder is told when it is first
+ * heard of, and again after a restart or a change of the settings.
+ */
+export function offerTools({ openCode, settings, workspace, log }: Services, url: string, authorization: string): void {
+  const told = new Set<string>()
+
+  async function offer(directory: string): Promise<void> {
+    told.add(directory)
+    const config = {
+      type: 'remote',
+      url,
+      headers: { authorization },
+      oauth: false,
+      disabled: enabledTools(settings).length === 0,
+      codemode: readSetting(settings.read(), 'agentToolsCodeMode'),
+      timeout: { execution: longestCall },
+    }
+    const request = { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ config }), directory }
+    try {
+      const answer = await openCode.request(`/api/mcp/${agentToolServerName}`, request)
+      await answer.body?.cancel()
+      if (!answer.ok) log.warn('agent-tools', `OpenCode answered ${answer.status} when it was offered the tools.`)
+    } catch {
+      // It is down, and is told when it is back.
+      told.delete(directory)
+    }
+  }
+
+  function offerAnew(): void {
+    told.clear()
+    void offer(workspace.currentDirectory())
+  }
+  void openCode.waitUntilReady(60_000).then((isReady) => (isReady ? offer(workspace.currentDirectory()) : undefined))
+  openCode.onGap(offerAnew)
+  openCode.onEvent(({ location }) => {
+    if (location && !told.has(location.directory)) void offer(location.directory)
+  })
+  settings.onChange((keys) => {
+    if (!keys.has('agentToolsCodeMode') && !agentTools.some(({ enabledBy }) => keys.has(enabledBy))) return
+    for (const directory of told) void offer(directory)
+  })
+}

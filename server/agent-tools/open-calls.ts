@@ -1,0 +1,42 @@
+import { EventEmitter, once } from 'node:events'
+import { isDeepStrictEqual } from 'node:util'
+import { agentToolPrefix } from '../../src/contract/agent-tools'
+import type { OpenCodeEvent, OpenCodeLink } from '../services'
+import type { SessionCall } from './agent-tool'
+
+/** The request and the event travel by different roads. */
+const longestWait = 2_000
+
+/** A request of the agent names no session. Its events do, for a call with the same name and input. */
+export class OpenCalls {
+  /** By id. `input` comes with the second event. */
+  readonly #calls = new Map<string, { call: SessionCall; name: string; input?: unknown }>()
+  readonly #changes = new EventEmitter().setMaxListeners(0)
+
+  constructor(openCode: Pick<OpenCodeLink, 'onEvent' | 'onGap'>) {
+    openCode.onEvent((event) => this.#hear(event))
+    openCode.onGap(() => this.#calls.clear())
+  }
+
+  /** Each call is handed out once, so that two alike don't become one. */
+  async claim(tool: string, input: unknown): Promise<SessionCall | null> {
+    const signal = AbortSignal.timeout(longestWait)
+    do {
+      const found = [...this.#calls.values()].find((open) => open.name === agentToolPrefix + tool && isDeepStrictEqual(open.input, input))
+      if (found && this.#calls.delete(found.call.id)) return found.call
+    } while (await once(this.#changes, 'called', { signal }).catch(() => null))
+    return null
+  }
+
+  #hear({ type, data, location }: OpenCodeEvent): void {
+    const { id, sessionID, name } = data as { id: string; sessionID: string; name: string }
+    if (type === 'session.tool.input.started' && name.startsWith(agentToolPrefix)) {
+      this.#calls.set(id, { call: { id, sessionID, directory: location?.directory }, name })
+    } else if (type === 'session.tool.called' && this.#calls.has(id)) {
+      this.#calls.get(id)!.input = data.input
+      this.#changes.emit('called')
+    } else if (type === 'session.tool.success' || type === 'session.tool.failed') {
+      this.#calls.delete(id)
+    }
+  }
+}

@@ -1,0 +1,13 @@
+import { readSetting } from '../../src/contract/settings'
+import type { SettingsFile } from '../services'
+import type { AgentTool } from './agent-tool'
+import { control } from './control'
+import { notify } from './notify'
+import { render } from './render'
+
+/** What the server offers the agent. A room with a tool of its own enters it here. */
+export const agentTools: readonly AgentTool[] = [control, notify, render]
+
+export function enabledTools(settings: SettingsFile): AgentTool[] {
+  return agentTools.filter(({ enabledBy }) => readSetting(settings.read(), enabledBy))
+}

@@ -1,0 +1,57 @@
+import { readFile } from 'node:fs/promises'
+import type { Turn } from '../runs/turn'
+import { locateInProject } from '../tools/project-path'
+import { commands } from './demonstration-commands'
+import { provide } from './demonstration-files'
+import { chartPage, choicePage, picturePage } from './page-texts'
+import type { Script } from './script'
+
+async function askByPage(turn: Turn, title: string, html: string): Promise<void> {
+  const { ok, text } = await turn.call('morvalen_render', { title, html, awaitAnswer: true })
+  if (!ok) return turn.say(text)
+  const { answer } = JSON.parse(text) as { answer: { summary?: string } }
+  await turn.say(answer.summary ? `${answer.summary} it is.` : 'You wrote instead of choosing, which is fine.')
+}
+
+/** The tools that the application itself offers the agent. */
+export const applicationScripts: Script[] = [
+  {
+    name: 'page',
+    title: 'Draws pages of its own: a chart to play with, and a picture from the project',
+    async play(turn) {
+      await provide(turn, 'morvalen-demo/programs/picture.mjs')
+      await turn.call('shell', { command: commands.picture, description: 'Draw a picture' })
+      const chart = await turn.call('morvalen_render', { title: 'What goes into the bread', html: chartPage })
+      await turn.call('morvalen_render', { title: 'Hills', html: picturePage })
+      await turn.say(chart.ok ? 'Both pages follow your theme. Move the slider to scale the recipe.' : chart.text)
+    },
+  },
+  {
+    name: 'ask-page',
+    title: 'Asks through a page and waits for the answer; the page may be an HTML file of the project',
+    parameters: '[file]',
+    async play(turn, [path]) {
+      if (!path) return askByPage(turn, 'Which bread comes next?', choicePage)
+      const read = await turn.call('read', { path, limit: 1 })
+      if (!read.ok) return turn.say(read.text)
+      await askByPage(turn, path, await readFile((await locateInProject(turn.run.directory, path)).absolute, 'utf8'))
+    },
+  },
+  {
+    name: 'notify',
+    title: 'Sends a notification',
+    async play(turn) {
+      const sent = await turn.call('morvalen_notify', { title: 'The dough has risen', body: 'It can go into the oven now.' })
+      await turn.say(sent.ok ? 'I have sent a notification. It shows if notifications are switched on.' : sent.text)
+    },
+  },
+  {
+    name: 'dispatch',
+    title: 'Lists the sessions and starts another one, whose result comes back later',
+    async play(turn) {
+      await turn.call('morvalen_control', { action: 'sessions' })
+      const started = await turn.call('morvalen_control', { action: 'start', title: 'Look for the oven', prompt: 'search for "oven"' })
+      await turn.say(started.ok ? 'A second session has begun. Its result will appear here.' : started.text)
+    },
+  },
+]

@@ -1,0 +1,165 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
+import { serveTestRoom, type TestRoom } from '../files/test-room'
+import type { Services } from '../services'
+import { gitRoom } from './routes'
+import { WorktreeBook } from './worktree-book'
+
+let room: TestRoom
+const publish = vi.fn()
+
+beforeEach(async () => {
+  publish.mockClear()
+  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
+  room = await serveTestRoom([gitRoom], { notices: { publish }, openCode })
+  room.put({ 'project/a.txt': 'one\ntwo\n', 'project/old name.txt': 'the same\n' })
+  git('init', '--initial-branch=main')
+  git('add', '.')
+  git('commit', '--message=First')
+})
+afterEach(() => room.close())
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const read = async <Answer>(path: string, directory = room.project) => {
+  return (await room.call<Answer>('GET', `/api/git/${path}`, { directory })).body
+}
+const create = (request: object, directory = room.project) => {
+  return room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory }, { mode: 'new', ...request })
+}
+const remove = (directory: string, deleteLocalBranch = false) => {
+  return room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory, deleteLocalBranch })
+}
+const bootstrapOf = async (path: string) => (await read<{ bootstrap: WorktreeBootstrap | null }>('worktrees/bootstrap', path)).bootstrap
+
+function addRemote(): string {
+  const remote = join(room.outside, 'remote')
+  git('clone', '.', remote)
+  git('remote', 'add', 'origin', remote)
+  git('fetch', 'origin')
+  git('branch', '--set-upstream-to=origin/main')
+  return remote
+}
+
+test('the status names every change from the top of the repository, and runs nothing of it', async () => {
+  addRemote()
+  git('commit', '--allow-empty', '--message=Second')
+  git('mv', 'old name.txt', 'new name.txt')
+  room.put({ 'project/a.txt': 'one\n2\n3\n', 'project/deep/ü.txt': 'x\ny', 'project/deep/image': new Uint8Array([0, 1]) })
+  git('config', 'core.fsmonitor', `touch ${join(room.outside, 'ran')}`)
+  expect(await read<GitStatus>('status', join(room.project, 'deep'))).toEqual({
+    current: 'main', tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
+    files: [
+      { path: 'a.txt', index: ' ', working_dir: 'M' },
+      { path: 'new name.txt', index: 'R', working_dir: ' ' },
+      { path: 'deep/image', index: '?', working_dir: '?' },
+      { path: 'deep/ü.txt', index: '?', working_dir: '?' },
+    ],
+    diffStats: {
+      staged: { 'new name.txt': { insertions: 0, deletions: 0 } },
+      working: { 'a.txt': { insertions: 2, deletions: 1 }, 'deep/ü.txt': { insertions: 2, deletions: 0 } },
+    },
+  })
+  expect(existsSync(join(room.outside, 'ran'))).toBe(false)
+  expect(await read<GitBranches>('branches')).toMatchObject({ all: ['main', 'remotes/origin/main'], branches: { main: { ahead: 1 } } })
+})
+
+test('one folder that fails does not fail the others', async () => {
+  const directories = [`${room.project}/`, room.outside, join(room.disk, 'gone')]
+  const { body } = await room.call<{ projects: ProjectRepository[] }>(
+    'POST', '/api/git/project-repositories', {}, { field: 'status', directories },
+  )
+  expect(body.projects).toMatchObject([
+    { directory: directories[0], status: { isClean: true } }, { isGitRepository: false }, { error: 'This folder does not exist.' },
+  ])
+})
+
+test('a worktree is made, set up, listed and removed with its branch', async () => {
+  const { body: { path, branch } } = await create({ branchName: 'fix/login', startCommand: 'echo "$ROOT_PROJECT_PATH" > root.txt' })
+  await expect.poll(() => bootstrapOf(path)).toMatchObject({ status: 'ready', setup: 'done' })
+  expect([branch, existsSync(join(path, 'a.txt'))]).toEqual(['fix/login', true])
+  expect(readFileSync(join(path, 'root.txt'), 'utf8').trim()).toBe(room.project)
+  expect((await read<{ worktrees: WorktreeEntry[] }>('worktrees')).worktrees[1]).toMatchObject(
+    { name: 'fix-login', worktreeSource: 'created-for-session' },
+  )
+  expect(await read('location', path)).toEqual({ projectDirectory: room.project, worktreeRoot: path, branch })
+
+  expect((await remove(path, true)).status).toBe(200)
+  expect([existsSync(path), git('branch', '--list', branch), await bootstrapOf(path)]).toEqual([false, '', null])
+})
+
+test('names that are taken get a number, also when asked for at the same moment', async () => {
+  git('branch', 'topic/one')
+  const made = await Promise.all(['same', 'same', 'topic', 'main/below'].map((branchName) => create({ branchName })))
+  expect(made.map(({ body }) => body.branch).sort()).toEqual(['main-2/below', 'same', 'same-2', 'topic-2'])
+})
+
+test('a branch that was never pushed has no upstream to rely on, and begins at the newest state of the remote', async () => {
+  const remote = addRemote()
+  room.git(remote, 'commit', '--allow-empty', '--message=Newer')
+  const request = {
+    branchName: 'next', startRef: 'remotes/origin/main', setUpstream: true, upstreamRemote: 'origin', upstreamBranch: 'next',
+  }
+  const { body: { path } } = await create(request)
+  expect([git('log', '-1', '--format=%s', 'next'), git('config', 'branch.next.merge')]).toEqual(['Newer', 'refs/heads/next'])
+  expect(await read<GitStatus>('status', path)).toMatchObject({ tracking: null, isClean: true })
+
+  rmSync(remote, { recursive: true })
+  expect((await create(request)).body).toMatchObject({ branch: 'next-2', sourceFetchFailed: true })
+})
+
+test('a local branch in the way of a remote one keeps its commits under another name', async () => {
+  room.git(addRemote(), 'branch', 'topic')
+  git('commit', '--allow-empty', '--message=Mine')
+  git('branch', 'topic')
+  expect((await create({ mode: 'existing', existingBranch: 'remotes/origin/topic' })).body).toMatchObject({ branchBackup: 'topic-backup' })
+  expect(['topic', 'topic-backup'].map((name) => git('log', '-1', '--format=%s', name))).toEqual(['First', 'Mine'])
+})
+
+test.each([
+  ['a name that is an option', { branchName: '--detach' }, 400],
+  ['a name that git refuses', { branchName: 'a..b' }, 400],
+  ['a start that is an option', { branchName: 'x', startRef: '--all' }, 404],
+  ['a branch that is checked out', { mode: 'existing', existingBranch: 'main' }, 409],
+])('%s makes nothing', async (_name, request, status) => {
+  expect((await create(request)).status).toBe(status)
+  expect([git('worktree', 'list').split('\n').length, git('branch')]).toEqual([1, '* main'])
+})
+
+test('only worktrees of the workspace are made and removed', async () => {
+  const foreign = addRemote()
+  const answers = [await create({ branchName: 'x' }, foreign), await remove(room.project), await remove(foreign)]
+  expect(answers.map(({ status }) => status)).toEqual([403, 400, 404])
+  expect(existsSync(join(foreign, 'a.txt'))).toBe(true)
+})
+
+test('a worktree stays while it is locked or holds another one; one whose folder is gone can still be removed', async () => {
+  const { path } = (await create({ branchName: 'outer' })).body
+  git('worktree', 'add', join(path, 'inner'))
+  expect((await remove(path, true)).status).toBe(409)
+  git('worktree', 'lock', join(path, 'inner'))
+  expect((await remove(join(path, 'inner'), true)).status).toBe(500)
+  expect([existsSync(join(path, 'inner/a.txt')), git('branch').split('\n').length]).toEqual([true, 3])
+
+  git('worktree', 'unlock', join(path, 'inner'))
+  rmSync(path, { recursive: true })
+  expect((await remove(path)).status).toBe(200)
+})
+
+test('a setup that fails says why; one that never ends is failed by a restart and stopped by the removal', async () => {
+  const failing = (await create({ branchName: 'a', startCommand: 'echo No such package >&2; exit 3' })).body.path
+  await expect.poll(() => bootstrapOf(failing)).toMatchObject({ status: 'failed', setup: 'failed', error: 'No such package' })
+
+  const endless = (await create({ branchName: 'b', startCommand: 'sleep 600' })).body.path
+  expect((await WorktreeBook.open(room.services.environment.dataDirectory)).find(endless)).toMatchObject({ status: 'failed' })
+  expect((await remove(endless)).status).toBe(200)
+})
+
+test('a worktree that is made elsewhere is announced', async () => {
+  await read('worktrees')
+  git('worktree', 'add', join(room.outside, 'by-hand'))
+  await expect.poll(() => publish.mock.lastCall, { timeout: 5_000 }).toMatchObject([
+    'morvalen:worktree-changed', { directories: [room.project] },
+  ])
+})

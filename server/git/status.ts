@@ -1,0 +1,75 @@
+import { existsSync } from 'node:fs'
+import { lstat, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { GitStatus, GitStatusMode, LineCounts } from '../../src/contract/git'
+import type { Checkout } from './repository'
+import { runGit } from './run-git'
+
+export async function readStatus({ root, ownData }: Checkout, mode: GitStatusMode): Promise<GitStatus> {
+  const status = parseStatus(await runGit(root, ['status', '--porcelain=v2', '--branch', '--untracked-files=all', '-z']))
+  const attentionReason = unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
+  return { ...status, attentionReason, diffStats: mode === 'full' ? await countLines(root, status) : undefined }
+}
+
+const unfinishedWork = [
+  ['rebase', 'rebase-merge'], ['rebase', 'rebase-apply'], ['merge', 'MERGE_HEAD'], ['cherry-pick', 'CHERRY_PICK_HEAD'],
+  ['revert', 'REVERT_HEAD'], ['bisect', 'BISECT_LOG'],
+] as const
+
+/** How many words stand before the path, by the kind of the line. */
+const wordsBeforePath: Record<string, number> = { 1: 8, 2: 9, u: 10, '?': 1 }
+
+function parseStatus(output: string): GitStatus {
+  const status: GitStatus = { current: 'HEAD', tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
+  let upstream: string | null = null
+  const lines = output.split('\0')
+  for (let at = 0; at < lines.length; at += 1) {
+    const words = lines[at]!.split(' ')
+    const [kind = '', what = '', first = '', second = ''] = words
+    if (kind === '#') {
+      if (what === 'branch.head' && first !== '(detached)') status.current = first
+      if (what === 'branch.upstream') upstream = first
+      // Git counts only against a branch that exists. One that was never pushed, or is gone, keeps nothing safe.
+      if (what === 'branch.ab') Object.assign(status, { tracking: upstream, ahead: Number(first), behind: Math.abs(Number(second)) })
+    } else if (kind in wordsBeforePath) {
+      const [index = ' ', working_dir = ' '] = kind === '?' ? '??' : what.replaceAll('.', ' ')
+      status.files.push({ path: words.slice(wordsBeforePath[kind]).join(' ').replace(/\/$/, ''), index, working_dir })
+      // The old name of a renamed file follows.
+      if (kind === '2') at += 1
+    }
+  }
+  return { ...status, isClean: status.files.length === 0 }
+}
+
+async function countLines(root: string, { files, isClean }: GitStatus): Promise<GitStatus['diffStats']> {
+  if (isClean) return { staged: {}, working: {} }
+  const diff = async (...args: string[]) => {
+    return parseCounts(await runGit(root, ['diff', '--numstat', '-z', '--no-ext-diff', '--no-textconv', ...args]))
+  }
+  const untracked = files.filter(({ index }) => index === '?').map(({ path }) => path)
+  const [staged, working, added] = await Promise.all([diff('--cached'), diff(), countNewFiles(root, untracked)])
+  return { staged, working: { ...working, ...added } }
+}
+
+function parseCounts(output: string): LineCounts {
+  // A renamed file has no path in its line; its old and its new one follow.
+  const entries = [...output.matchAll(/(\d+|-)\t(\d+|-)\t(?:\0[^\0]*\0)?([^\0]+)\0/g)]
+  const texts = entries.filter(([, insertions]) => insertions !== '-')
+  return Object.fromEntries(texts.map(([, insertions, deletions, path]) => [
+    path, { insertions: Number(insertions), deletions: Number(deletions) },
+  ]))
+}
+
+/** A folder of dependencies that nobody told git to ignore must not be read whole. */
+const mostNewFiles = 200
+const largestNewFile = 1024 * 1024
+
+async function countNewFiles(root: string, paths: string[]): Promise<LineCounts> {
+  const counts = await Promise.all(paths.slice(0, mostNewFiles).map(async (path) => {
+    const stats = await lstat(join(root, path)).catch(() => null)
+    const text = stats?.isFile() && stats.size <= largestNewFile ? await readFile(join(root, path), 'latin1').catch(() => null) : null
+    if (text === null || text.includes('\0')) return []
+    return [[path, { insertions: text ? text.replace(/\n$/, '').split('\n').length : 0, deletions: 0 }] as const]
+  }))
+  return Object.fromEntries(counts.flat())
+}

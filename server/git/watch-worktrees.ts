@@ -1,0 +1,40 @@
+import { watch, type FSWatcher } from 'node:fs'
+import { join } from 'node:path'
+
+/** Git makes and removes a worktree in several steps. */
+const calmTime = 300
+
+/** Notices worktrees that come and go outside the application, in the repositories that somebody has asked about. */
+export function createWorktreeWatch(onChange: (main: string) => void): (sharedData: string, main: string) => void {
+  const watchers = new Map<string, FSWatcher>()
+  const timers = new Map<string, NodeJS.Timeout>()
+
+  function stop(folder: string): void {
+    watchers.get(folder)?.close()
+    watchers.delete(folder)
+  }
+
+  function start(folder: string, listener: (name: string | null) => void): void {
+    if (watchers.has(folder)) return
+    try {
+      watchers.set(folder, watch(folder, { persistent: false }, (_kind, name) => listener(name)).on('error', () => stop(folder)))
+    } catch {
+      // The folder of worktrees is there only while there are any.
+    }
+  }
+
+  return (sharedData, main) => {
+    const list = join(sharedData, 'worktrees')
+    const tell = () => {
+      clearTimeout(timers.get(main))
+      timers.set(main, setTimeout(onChange, calmTime, main).unref())
+    }
+    start(list, tell)
+    start(sharedData, (name) => {
+      if (name !== 'worktrees') return
+      stop(list)
+      start(list, tell)
+      tell()
+    })
+  }
+}

@@ -1,0 +1,99 @@
+import type { Context } from 'hono'
+import { join } from 'node:path'
+import { z } from 'zod'
+import {
+  personalConfigChange, personalConfigSchema, sharedConfigChange, trustRequest, type ProjectSetup,
+} from '../../src/contract/project-setup'
+import { normalizePath } from '../../src/lib/paths'
+import { inTurn } from '../config/text-file'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { waitForProject } from './known-projects'
+import { changeSharedConfig, hashOfCommands, readSharedConfig } from './shared-config'
+
+const ownSchema = personalConfigSchema.extend({ setupWorktreeWait: z.boolean(), trustedHash: z.string().nullable() })
+/** What the user has set for one project. */
+type Own = z.output<typeof ownSchema>
+
+const untouched: Own = {
+  projectActions: [], hiddenSharedActionIds: [], setupWorktree: [], setupWorktreeMode: 'append', draftStarters: [],
+  setupWorktreeWait: false, trustedHash: null,
+}
+
+/** What projects prepare for new sessions and worktrees, and whether the user trusts what came with the repository. */
+export const projectSetupRoom: Room = ({ http }, { environment, settings, log }) => {
+  const path = '/api/projects/:projectId/config'
+  const opening = JsonFile.open(join(environment.dataDirectory, 'project-setup.json'), {}, z.record(z.string(), ownSchema).parse)
+  opening.catch((error) => log.warn('projects', 'The setup of the projects could not be read', error))
+
+  const projectOf = async (context: Context) => normalizePath((await waitForProject(settings, context.req.param('projectId') ?? '')).path)
+  const readOwn = async (project: string) => (await opening).value[project] ?? untouched
+  const answerSetup = async (project: string) => answerJson(combine(await readSharedConfig(project), await readOwn(project)))
+
+  function changeOwn(project: string, change: Partial<Own>): Promise<void> {
+    return inTurn(async () => {
+      const file = await opening
+      const before = file.value
+      file.value = { ...before, [project]: { ...(before[project] ?? untouched), ...change } }
+      await file.save().catch((error: unknown) => {
+        file.value = before
+        throw error
+      })
+    })
+  }
+
+  http.get(path, async (context) => answerSetup(await projectOf(context)))
+
+  http.put(path, async (context) => {
+    const { projectPath: _projectPath, ...change } = await readBody(context.req.raw, personalConfigChange)
+    await changeOwn(await projectOf(context), change)
+    return answerSetup(await projectOf(context))
+  })
+
+  http.put(`${path}/shared`, async (context) => {
+    const project = await projectOf(context)
+    const change = await readBody(context.req.raw, sharedConfigChange)
+    const { before, after } = await inTurn(() => changeSharedConfig(project, change))
+    // The user's own change needs no question. But to save a starter is not to have read the commands beside it.
+    const replaced = { ...(change.setupWorktree && { setupWorktree: [] }), ...(change.projectActions && { projectActions: [] }) }
+    const untouchedCommands = hashOfCommands({ ...before, ...replaced })
+    const wasTrusted = hashOfCommands(before) === (await readOwn(project)).trustedHash
+    if (wasTrusted || untouchedCommands === null) await changeOwn(project, { trustedHash: hashOfCommands(after) })
+    return answerJson(after)
+  })
+
+  http.post(`${path}/trust`, async (context) => {
+    const project = await projectOf(context)
+    const { hash } = await readBody(context.req.raw, trustRequest)
+    if (hash !== hashOfCommands(await readSharedConfig(project))) throw new HttpFailure(409, 'The shared commands have changed meanwhile.')
+    await changeOwn(project, { trustedHash: hash })
+    return answerSetup(project)
+  })
+
+  http.delete(`${path}/trust`, async (context) => {
+    await changeOwn(await projectOf(context), { trustedHash: null })
+    return answerSetup(await projectOf(context))
+  })
+}
+
+function combine(shared: ProjectSetup['shared'], { setupWorktreeWait, trustedHash, ...personal }: Own): ProjectSetup {
+  const hash = hashOfCommands(shared)
+  const both = <Item>(theirs: Item[], mine: Item[]) => [
+    ...theirs.map((item) => ({ ...item, source: 'shared' as const })),
+    ...mine.map((item) => ({ ...item, source: 'personal' as const })),
+  ]
+  const shownActions = shared.projectActions.filter(({ id }) => !personal.hiddenSharedActionIds.includes(id))
+  return {
+    shared,
+    personal,
+    setupWorktreeWait,
+    trust: { hash, trusted: hash !== null && hash === trustedHash },
+    projectActions: both(shownActions, personal.projectActions).filter(({ platforms }) => {
+      return !platforms?.length || platforms.some((platform) => platform === process.platform)
+    }),
+    draftStarters: both(shared.draftStarters, personal.draftStarters),
+  }
+}

@@ -1,0 +1,160 @@
+import type { SessionInfo } from '@opencode-ai/client'
+import { createMessageId } from '../../src/lib/message-id'
+import { readOpenCodeData } from '../config/ask-opencode'
+import type { OpenCodeEvent, Services } from '../services'
+import { type QueueBook, type StoredItem, withoutItems } from './queue-book'
+import { hasArrived, readIfKnown, sendItem, sessionPath } from './send-item'
+
+/** Who stops a run gets a moment to take back what waits, too. */
+const pauseAfterAbort = 2_000
+/** When OpenCode does not tell that a delivered message began a run, the next one waits no longer than this. */
+const longestWaitForRun = 10_000
+const firstRetry = 2_000
+const longestRetry = 60_000
+
+const runEnds = ['session.execution.succeeded', 'session.execution.failed', 'session.execution.interrupted']
+
+type Pause = { timer: ReturnType<typeof setTimeout>; endsWithRun: boolean }
+
+/** Sends the first message of a queue whenever its session has nothing to do. */
+export class Delivery {
+  readonly #pauses = new Map<string, Pause>()
+  readonly #failures = new Map<string, number>()
+  /** By session: whether something happened while it was being looked at. */
+  readonly #attempts = new Map<string, { isOutdated: boolean }>()
+
+  constructor(
+    private readonly services: Services,
+    private readonly book: QueueBook,
+  ) {
+    services.openCode.onEvent((event) => this.#hear(event))
+    services.openCode.onGap(() => this.#considerAll())
+    this.#considerAll()
+  }
+
+  #hear({ type, data }: OpenCodeEvent): void {
+    const sessionId = String(data.sessionID)
+    if (runEnds.includes(type)) {
+      if (this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
+      if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
+      // It may have been a subagent that some other session waited for.
+      this.#considerAll()
+    } else if (type === 'server.connected') this.#considerAll()
+    else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
+  }
+
+  #considerAll(): void {
+    for (const sessionId of this.book.sessionIds()) this.consider(sessionId)
+  }
+
+  /** Nothing is delivered for this long. */
+  pause(sessionId: string, milliseconds: number, endsWithRun = false): void {
+    this.#endPause(sessionId)
+    const timer = setTimeout(() => {
+      this.#endPause(sessionId)
+      this.consider(sessionId)
+    }, milliseconds).unref()
+    this.#pauses.set(sessionId, { timer, endsWithRun })
+  }
+
+  #endPause(sessionId: string): void {
+    clearTimeout(this.#pauses.get(sessionId)?.timer)
+    this.#pauses.delete(sessionId)
+  }
+
+  /** A prompt that the user sent just before may still be on its way: it comes first. */
+  considerSoon(sessionId: string): void {
+    if (!this.#pauses.has(sessionId)) this.pause(sessionId, 300)
+  }
+
+  consider(sessionId: string): void {
+    const running = this.#attempts.get(sessionId)
+    if (running) running.isOutdated = true
+    if (running || !this.#isDue(sessionId)) return
+    const attempt = { isOutdated: false }
+    this.#attempts.set(sessionId, attempt)
+    void this.#deliver(sessionId)
+      .catch((error) => this.#tryLater(sessionId, error))
+      .finally(() => {
+        this.#attempts.delete(sessionId)
+        if (attempt.isOutdated) this.consider(sessionId)
+      })
+  }
+
+  #isDue(sessionId: string): boolean {
+    const isWaiting = this.#pauses.has(sessionId) || this.book.held.has(sessionId)
+    return !isWaiting && this.book.queueOf(sessionId).items.length > 0 && this.services.openCode.state().ready
+  }
+
+  #tryLater(sessionId: string, error: unknown): void {
+    const failures = this.#failures.get(sessionId) ?? 0
+    if (failures === 0) this.services.log.warn('queue', 'A queued message could not be delivered and stays in its queue', error)
+    this.#failures.set(sessionId, failures + 1)
+    this.pause(sessionId, Math.min(firstRetry * 2 ** failures, longestRetry))
+  }
+
+  async #deliver(sessionId: string): Promise<void> {
+    const { book, services } = this
+    const session = await readIfKnown<SessionInfo>(services.openCode, sessionPath(sessionId))
+    if (!session) return this.#forget(sessionId)
+    await this.#dropArrived(sessionId)
+    if (await this.#isAtWork(sessionId)) return
+    try {
+      const item = await this.#claimFirst(sessionId)
+      if (!item?.messageIds) return
+      // Before the prompt: a short run is over before its answer is read.
+      this.pause(sessionId, longestWaitForRun, true)
+      await sendItem(services, sessionId, session.location.directory, item, item.messageIds).catch(async (error: unknown) => {
+        // Only the answer may be lost.
+        if (!(await hasArrived(services.openCode, sessionId, item.messageIds!.at(-1)!).catch(() => false))) throw error
+      })
+      await this.#remove(sessionId, item)
+      this.#failures.delete(sessionId)
+    } finally {
+      if (book.sending.delete(sessionId)) book.announce(sessionId)
+    }
+  }
+
+  /** From now on nobody can take the item, and its message ids are on disk. */
+  async #claimFirst(sessionId: string): Promise<StoredItem | undefined> {
+    let claimed: StoredItem | undefined
+    await this.book.change(sessionId, (queue) => {
+      const [first, ...rest] = queue.items
+      if (!first || !this.#isDue(sessionId)) return queue
+      this.book.sending.set(sessionId, first.id)
+      claimed = { messageIds: Array.from({ length: (first.context?.length ?? 0) + 1 }, () => createMessageId()), ...first }
+      return first.messageIds ? queue : { ...queue, items: [claimed, ...rest] }
+    })
+    return claimed
+  }
+
+  /** An earlier attempt may have succeeded without this server learning of it, or being able to note it. */
+  async #dropArrived(sessionId: string): Promise<void> {
+    for (const item of this.book.queueOf(sessionId).items) {
+      const promptId = item.messageIds?.at(-1)
+      if (promptId && (await hasArrived(this.services.openCode, sessionId, promptId))) await this.#remove(sessionId, item)
+    }
+  }
+
+  async #remove(sessionId: string, item: StoredItem): Promise<void> {
+    await this.book.change(sessionId, (queue) => withoutItems(queue, ({ id }) => id === item.id), { isFact: true })
+  }
+
+  async #forget(sessionId: string): Promise<void> {
+    this.#failures.delete(sessionId)
+    if (this.book.queueOf(sessionId).items.length > 0) await this.book.change(sessionId, (queue) => withoutItems(queue, () => true), { isFact: true })
+  }
+
+  /** The session itself, or one that works for it. */
+  async #isAtWork(sessionId: string): Promise<boolean> {
+    const { openCode } = this.services
+    const family = new Set(Object.keys(await readOpenCodeData<object>(openCode, '/api/session/active', null)))
+    // Grows while it is walked.
+    for (const id of family) {
+      if (family.has(sessionId)) return true
+      const parentID = (await readIfKnown<SessionInfo>(openCode, sessionPath(id)))?.parentID
+      if (parentID) family.add(parentID)
+    }
+    return false
+  }
+}

@@ -1,0 +1,110 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import { type QueueChange, queueItem, type QueueSnapshot, type ServerQueueSession } from '../../src/contract/message-queue'
+import { HttpFailure } from '../http/failure'
+import { type Scope, scopeOf } from '../permissions/mode-book'
+import { JsonFile } from '../storage/json-file'
+
+const storedItem = queueItem.extend({
+  /** Of its context entries and, last, of its prompt. Noted before the first attempt, so that no later one sends it twice. */
+  messageIds: z.array(z.string()).optional(),
+})
+export type StoredItem = z.output<typeof storedItem>
+
+const storedQueue = z.object({ directory: z.string(), items: z.array(storedItem) })
+export type StoredQueue = z.output<typeof storedQueue>
+
+const storedBook = z.object({ revision: z.number(), queues: z.array(z.tuple([z.string(), storedQueue])), requestIds: z.array(z.string()) })
+
+/** So many additions are recognised when they come again. */
+const rememberedRequests = 200
+
+type ChangeOptions = {
+  /** The change has happened elsewhere, so it holds here whether or not it can be written. */
+  isFact?: boolean
+  /** A change that names the same one as an earlier change does nothing. */
+  requestId?: string
+}
+
+/** The queues of all sessions. A change counts once it is on disk. */
+export class QueueBook {
+  /** By session: the item that is being delivered. */
+  readonly sending = new Map<string, string>()
+  readonly held = new Set<string>()
+  #queues: ReadonlyMap<string, StoredQueue>
+  #revision: number
+  #lastChange: Promise<unknown> = Promise.resolve()
+
+  private constructor(
+    private readonly file: JsonFile<z.output<typeof storedBook>>,
+    private readonly publish: (change: QueueChange) => void,
+  ) {
+    this.#queues = new Map(file.value.queues)
+    // Holds and deliveries count, too, but are never written. The clock is ahead of all that were given out.
+    this.#revision = Math.max(file.value.revision + 1, Date.now())
+  }
+
+  static async open(dataDirectory: string, publish: (change: QueueChange) => void): Promise<QueueBook> {
+    const empty = { revision: 0, queues: [], requestIds: [] }
+    return new QueueBook(await JsonFile.open(join(dataDirectory, 'message-queues.json'), empty, (raw) => storedBook.parse(raw)), publish)
+  }
+
+  sessionIds(): string[] {
+    return [...this.#queues.keys()]
+  }
+
+  queueOf(sessionId: string): StoredQueue {
+    return this.#queues.get(sessionId) ?? { directory: '', items: [] }
+  }
+
+  snapshot(scope: Scope): QueueSnapshot {
+    const sessions = [...new Set([...this.#queues.keys(), ...this.held])].map((id) => this.#view(id))
+    return { revision: this.#revision, sessions: sessions.filter(({ directory }) => scopeOf(directory) === scope) }
+  }
+
+  #view(sessionId: string, { directory, items } = this.queueOf(sessionId)): ServerQueueSession {
+    const sendingId = items.find(({ id }) => id === this.sending.get(sessionId))?.id ?? null
+    return { sessionId, directory, items: items.map(withoutMessageIds), sendingId, held: this.held.has(sessionId) }
+  }
+
+  /** Tells the windows how the session's queue stands now. */
+  announce(sessionId: string, queue?: StoredQueue): QueueChange {
+    this.#revision += 1
+    const change = { session: this.#view(sessionId, queue), revision: this.#revision }
+    this.publish(change)
+    return change
+  }
+
+  /** One change after the other. `update` may refuse by throwing; when the disk does, all stays as it was. */
+  change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId }: ChangeOptions = {}): Promise<QueueChange> {
+    const run = this.#lastChange.then(async () => {
+      const before = this.file.value
+      const held = this.queueOf(sessionId)
+      const queue = requestId && before.requestIds.includes(requestId) ? held : update(held)
+      if (queue === held) return this.announce(sessionId)
+      const queues = new Map(this.#queues)
+      if (queue.items.length > 0) queues.set(sessionId, queue)
+      else queues.delete(sessionId)
+      const requestIds = requestId ? [...before.requestIds, requestId].slice(-rememberedRequests) : before.requestIds
+      this.file.value = { revision: this.#revision + 1, queues: [...queues], requestIds }
+      await this.file.save().catch((error: NodeJS.ErrnoException) => {
+        if (isFact) return
+        this.file.value = before
+        const reason = error.code === 'ENOSPC' || error.code === 'EDQUOT' ? 'The disk of the server is full.' : 'The server cannot write its data.'
+        throw new HttpFailure(507, `${reason} The queue stays as it was.`)
+      })
+      this.#queues = queues
+      return this.announce(sessionId, queue)
+    })
+    this.#lastChange = run.catch(() => {})
+    return run
+  }
+}
+
+export function withoutMessageIds({ messageIds: _ids, ...item }: StoredItem): z.output<typeof queueItem> {
+  return item
+}
+
+export function withoutItems(queue: StoredQueue, isGone: (item: StoredItem) => boolean): StoredQueue {
+  return queue.items.some(isGone) ? { ...queue, items: queue.items.filter((item) => !isGone(item)) } : queue
+}

@@ -1,0 +1,221 @@
+import { OpenCode, type OpenCodeClient } from '@opencode-ai/client'
+import { Hono } from 'hono'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { NewQueueItem, QueueChange, QueueSnapshot } from '../../src/contract/message-queue'
+import { startAgent } from '../agent/start-agent'
+import type { HttpFailure } from '../http/failure'
+import { createOpenCodeLink } from '../opencode/link'
+import type { Environment, OpenCodeLink, Services } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { queueRoom } from './routes'
+
+vi.setConfig({ testTimeout: 30_000 })
+
+const sendConfig = { providerID: 'demonstration', modelID: 'instant' }
+const cleanUp: (() => unknown)[] = []
+let folder: string
+let agent: { url: string; close(): Promise<unknown> }
+let client: OpenCodeClient
+let sessionID: string
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'queue-'))
+  vi.stubEnv('OPENCODE_CONFIG_DIR', join(folder, 'config'))
+  agent = await startAgent({ port: 0, dataDirectory: join(folder, 'agent'), secret: null, workingDirectory: folder })
+  client = OpenCode.make({ baseUrl: agent.url, headers: { 'x-opencode-directory': encodeURIComponent(folder) } })
+  sessionID = (await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })).id
+})
+
+afterEach(async () => {
+  for (const step of cleanUp.splice(0)) await step()
+  await agent.close()
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  await rm(folder, { recursive: true, force: true, maxRetries: 3 })
+})
+
+type Interceptor = (path: string, passOn: () => Promise<Response>) => Promise<Response>
+
+async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) {
+  const log = { info: vi.fn(), warn: vi.fn() }
+  const link = createOpenCodeLink({ environment: { openCodeUrl: agent.url } as Environment, log })
+  const openCode: OpenCodeLink = {
+    request: (path, init) => intercept(path, () => link.request(path, init)),
+    state: () => link.state(),
+    waitUntilReady: (time) => link.waitUntilReady(time),
+    onEvent: (listener) => link.onEvent(listener),
+    onGap: (listener) => link.onGap(listener),
+  }
+  const published: QueueChange[] = []
+  const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
+  queueRoom({ http, socket: () => {} }, {
+    openCode, log,
+    environment: { dataDirectory: join(folder, 'server') },
+    notices: { publish: (_type: string, change: QueueChange) => published.push(change) },
+    sessions: { metadata: () => ({}) },
+    settings: { read: () => ({}) },
+  } as unknown as Services)
+  cleanUp.push(() => link.close())
+  await link.waitUntilReady(5_000)
+  const call = async (method: string, suffix: string, body?: object) => {
+    return http.request(`/api/message-queue/sessions/${sessionID}${suffix}`, { method, body: body && JSON.stringify(body) })
+  }
+  const snapshot = async () => (await (await http.request('/api/message-queue')).json()) as QueueSnapshot
+  const items = async () => (await snapshot()).sessions[0]?.items ?? []
+  return {
+    log, published, call, snapshot, items,
+    close: () => link.close(),
+    texts: async () => (await items()).map(({ text }) => text),
+    add: (text: string, item?: Partial<NewQueueItem>, position?: number) => {
+      return call('POST', '/items', { directory: folder, position, item: { content: text, text, sendConfig, ...item } })
+    },
+  }
+}
+
+/** The session works until the answered function is called. */
+async function keepBusy(): Promise<() => Promise<unknown>> {
+  await client.session.command({ sessionID, command: 'show', arguments: 'form' })
+  const formID = await eventually(async () => (await client.form.list({ sessionID }))[0]!.id)
+  return () => client.form.cancel({ sessionID, formID })
+}
+
+const eventually = <Value>(check: () => Promise<Value>) => vi.waitFor(check, { timeout: 15_000 })
+
+async function transcript() {
+  return (await client.message.list({ sessionID, order: 'asc' })).data
+}
+
+async function prompts(): Promise<string[]> {
+  return (await transcript()).flatMap((message) => (message.type === 'user' && !message.metadata?.command ? message.text : []))
+}
+
+function fillDisk() {
+  return vi.spyOn(JsonFile.prototype, 'save').mockImplementation(() => Promise.reject(Object.assign(new Error('full'), { code: 'ENOSPC' })))
+}
+
+test('messages outlast a restart and go out whole, one a turn, when the session is idle', async () => {
+  const finish = await keepBusy()
+  const before = await openServer()
+  const file = { id: 'f', filename: 'a.txt', mimeType: 'text/plain', size: 2, url: 'data:text/plain;base64,aGk=', source: 'local' as const }
+  await before.add('first', { attachments: [file], context: [{ kind: 'context', text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }] })
+  await before.add('second', { sendConfig: { ...sendConfig, agent: 'plan' } })
+  await before.call('PUT', '/hold', { held: true })
+  await before.close()
+
+  const after = await openServer()
+  expect((await after.snapshot()).revision).toBeGreaterThan(before.published.at(-1)!.revision)
+  expect(await after.texts()).toEqual(['first', 'second'])
+  await finish()
+  await eventually(async () => expect(await prompts()).toEqual(['first', 'second']))
+  await client.session.wait({ sessionID })
+
+  const messages = await transcript()
+  const sent = messages.slice(messages.findIndex(({ type }) => type === 'synthetic'))
+  expect(sent.slice(0, 3)).toMatchObject([
+    { text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }, { text: 'first', files: [{ name: 'a.txt' }] }, { type: 'assistant' },
+  ])
+  expect(sent.at(-1)).toMatchObject({ type: 'assistant', agent: 'plan' })
+  await eventually(async () => expect(await after.texts()).toEqual([]))
+})
+
+test.each<[string, Interceptor]>([
+  ['the request', () => Promise.reject(new Error('lost'))],
+  ['the answer', (_path, passOn) => passOn().then(() => Promise.reject(new Error('lost')))],
+])('a message arrives once when %s gets lost', async (_what, lose) => {
+  let losses = 1
+  const server = await openServer((path, passOn) => (path.endsWith('/prompt') && losses-- > 0 ? lose(path, passOn) : passOn()))
+  await server.add('once', { context: [{ kind: 'synthetic', text: 'note' }] })
+  await eventually(async () => expect(await server.texts()).toEqual([]))
+  expect((await transcript()).flatMap((message) => ('text' in message ? message.text : []))).toEqual(['note', 'once'])
+})
+
+test('a full disk refuses changes and loses nothing', async () => {
+  const finish = await keepBusy()
+  const server = await openServer()
+  await server.add('kept')
+  const disk = fillDisk()
+  expect((await server.add('refused', { requestId: 'r' })).status).toBe(507)
+  expect((await server.call('POST', '/take')).status).toBe(507)
+  await finish()
+  await eventually(async () => expect(server.log.warn).toHaveBeenCalled())
+  expect([await server.texts(), await prompts()]).toEqual([['kept'], []])
+  disk.mockRestore()
+  await server.add('refused', { requestId: 'r' })
+  await eventually(async () => expect(await prompts()).toEqual(['kept', 'refused']))
+})
+
+test('a delivery that could not be noted is not repeated after a restart', async () => {
+  const before = await openServer((path, passOn) => {
+    if (path.endsWith('/prompt')) fillDisk()
+    return passOn()
+  })
+  await before.add('once')
+  await eventually(async () => expect(await before.texts()).toEqual([]))
+  await before.close()
+  vi.restoreAllMocks()
+  const asked: string[] = []
+  const after = await openServer((path, passOn) => {
+    asked.push(path)
+    return passOn()
+  })
+  await eventually(async () => expect(await after.texts()).toEqual([]))
+  expect(asked.filter((path) => path.endsWith('/prompt'))).toEqual([])
+  expect(await prompts()).toEqual(['once'])
+})
+
+test('a message on its way can be neither taken nor removed', async () => {
+  let arrive = () => {}
+  const gate = new Promise<void>((resolve) => (arrive = resolve))
+  const server = await openServer((path, passOn) => (path.endsWith('/prompt') ? gate.then(passOn) : passOn()))
+  await server.add('going')
+  await server.add('waiting')
+  const id = await eventually(async () => (await server.snapshot()).sessions[0]!.sendingId!.toString())
+  expect((await server.call('POST', `/items/${id}/take`)).status).toBe(409)
+  expect(await (await server.call('POST', '/take')).json()).toMatchObject({ items: [{ text: 'waiting' }] })
+  await server.call('DELETE', '')
+  expect(await server.texts()).toEqual(['going'])
+  arrive()
+  await eventually(async () => expect(await server.texts()).toEqual([]))
+})
+
+test('a hold and a working subagent keep the queue back, and a deleted session takes it along', async () => {
+  let looks = 0
+  let isChildAtWork = true
+  const server = await openServer(async (path, passOn) => {
+    if (path === '/api/session/child') return Response.json({ data: { parentID: sessionID, looks: ++looks } })
+    return path === '/api/session/active' && isChildAtWork ? Response.json({ data: { child: {} } }) : passOn()
+  })
+  await server.add('later')
+  await eventually(async () => expect(looks).toBe(1))
+  await server.call('PUT', '/hold', { held: true })
+  isChildAtWork = false
+  await client.session.prompt({ sessionID, text: 'direct' })
+  await client.session.wait({ sessionID })
+  expect(await server.texts()).toEqual(['later'])
+  await server.call('PUT', '/hold', { held: false })
+  await eventually(async () => expect(await prompts()).toEqual(['direct', 'later']))
+
+  await keepBusy()
+  await server.add('never')
+  await client.session.remove({ sessionID })
+  await eventually(async () => expect(server.published.at(-1)!.session.items).toEqual([]))
+})
+
+test('additions keep their place, count once and push out the oldest of twenty', async () => {
+  await keepBusy()
+  const server = await openServer()
+  await server.add('b', { requestId: 'same' })
+  await server.add('b', { requestId: 'same' })
+  await server.add('a', {}, 0)
+  expect(await server.texts()).toEqual(['a', 'b'])
+  const ids = (await server.items()).map(({ id }) => id)
+  expect((await server.call('PUT', '/order', { itemIds: [ids[0], ids[0]] })).status).toBe(409)
+  await server.call('PUT', '/order', { itemIds: ids.toReversed() })
+  expect(await server.texts()).toEqual(['b', 'a'])
+  const more = Array.from({ length: 19 }, (_, index) => String(index))
+  for (const text of more) await server.add(text)
+  expect(await server.texts()).toEqual(['a', ...more])
+})

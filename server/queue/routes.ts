@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto'
+import { longestQueue, queueAddition, queueHold, queueOrder } from '../../src/contract/message-queue'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import { requestDirectory } from '../http/directory'
+import { HttpFailure } from '../http/failure'
+import { scopeOf } from '../permissions/mode-book'
+import type { Room } from '../services'
+import { Delivery } from './delivery'
+import { QueueBook, type StoredItem, withoutItems, withoutMessageIds } from './queue-book'
+
+/** Attachments come whole. */
+const largestItem = 64 * 1024 * 1024
+/** A window that holds a queue repeats that; one that was closed blocks nothing. */
+const holdTime = 90_000
+
+const queuePath = '/api/message-queue/sessions/:id'
+
+/** Messages that wait until their session has nothing else to do. They are delivered whether or not a window is open. */
+export const queueRoom: Room = ({ http }, services) => {
+  const opening = QueueBook.open(services.environment.dataDirectory, (change) => {
+    const spaceId = scopeOf(change.session.directory)
+    services.notices.publish('morvalen:message-queue.updated', { ...change, ...(spaceId && { spaceId }) })
+  }).then((book) => ({ book, delivery: new Delivery(services, book) }))
+  opening.catch((error) => services.log.warn('queue', 'The message queues could not be read', error))
+  const holds = new Map<string, ReturnType<typeof setTimeout>>()
+
+  /** Removes the items that `choose` names, of those that are not being delivered, and answers them with the change. */
+  async function remove(sessionId: string, choose: (items: StoredItem[]) => StoredItem[]) {
+    const { book } = await opening
+    let chosen: StoredItem[] = []
+    const change = await book.change(sessionId, (queue) => {
+      chosen = choose(queue.items.filter(({ id }) => id !== book.sending.get(sessionId)))
+      return withoutItems(queue, (item) => chosen.includes(item))
+    })
+    return { change, items: chosen.map(withoutMessageIds) }
+  }
+
+  http.get('/api/message-queue', async ({ req }) => answerJson((await opening).book.snapshot(scopeOf(requestDirectory(req.raw)))))
+
+  http.post(`${queuePath}/items`, async ({ req }) => {
+    const { directory, item, position = Infinity } = await readBody(req.raw, queueAddition, largestItem)
+    const { book, delivery } = await opening
+    const sessionId = req.param('id')
+    const change = await book.change(sessionId, (queue) => {
+      const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
+      const oldest = queue.items.length < longestQueue ? null : queue.items.filter(isWaiting).toSorted((a, b) => a.createdAt - b.createdAt)[0]
+      const items = queue.items.filter((held) => held !== oldest)
+      return { directory, items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }) }
+    }, { requestId: item.requestId })
+    delivery.considerSoon(sessionId)
+    return answerJson(change)
+  })
+
+  http.put(`${queuePath}/order`, async ({ req }) => {
+    const { itemIds } = await readBody(req.raw, queueOrder)
+    return answerJson(await (await opening).book.change(req.param('id'), (queue) => {
+      const isComplete = itemIds.length === queue.items.length && queue.items.every(({ id }) => itemIds.includes(id))
+      if (!isComplete) throw new HttpFailure(409, 'The queue has changed meanwhile.')
+      return { ...queue, items: queue.items.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id)) }
+    }))
+  })
+
+  http.delete(queuePath, async ({ req }) => answerJson((await remove(req.param('id'), (items) => items)).change))
+
+  http.delete(`${queuePath}/items/:itemId`, async ({ req }) => {
+    return answerJson((await remove(req.param('id'), (items) => items.filter(({ id }) => id === req.param('itemId')))).change)
+  })
+
+  http.post(`${queuePath}/items/:itemId/take`, async ({ req }) => {
+    const { change, items: [item] } = await remove(req.param('id'), (items) => {
+      return items.filter(({ id, scheduledTask }) => id === req.param('itemId') && !scheduledTask)
+    })
+    if (!item) throw new HttpFailure(409, 'This message can no longer be taken out of the queue.')
+    return answerJson({ ...change, item })
+  })
+
+  http.post(`${queuePath}/take`, async ({ req }) => {
+    const { change, items } = await remove(req.param('id'), (all) => all.filter(({ scheduledTask }) => !scheduledTask))
+    return answerJson({ ...change, items })
+  })
+
+  http.put(`${queuePath}/hold`, async ({ req }) => {
+    const { held } = await readBody(req.raw, queueHold)
+    const { book, delivery } = await opening
+    const sessionId = req.param('id')
+    const release = () => {
+      holds.delete(sessionId)
+      if (book.held.delete(sessionId)) book.announce(sessionId)
+      delivery.consider(sessionId)
+    }
+    clearTimeout(holds.get(sessionId))
+    if (held) {
+      holds.set(sessionId, setTimeout(release, holdTime).unref())
+      book.held.add(sessionId)
+      book.announce(sessionId)
+    } else release()
+    return new Response(null, { status: 204 })
+  })
+}

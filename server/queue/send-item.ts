@@ -1,0 +1,49 @@
+import type { SessionInboxInfo } from '@opencode-ai/client'
+import { askOpenCode, readOpenCodeData } from '../config/ask-opencode'
+import type { OpenCodeLink, Services } from '../services'
+import { syncSessionKnowledge } from '../sessions/session-knowledge'
+import type { StoredItem } from './queue-book'
+
+const answerTime = 10_000
+/** Attachments may be large. */
+const promptTime = 60_000
+
+export const sessionPath = (sessionId: string) => `/api/session/${encodeURIComponent(sessionId)}`
+
+/** Sends a queued message the way a window would. OpenCode takes a message id only once, so this may be repeated. */
+export async function sendItem(services: Services, sessionId: string, directory: string, item: StoredItem, messageIds: string[]): Promise<void> {
+  const { sendConfig: { providerID, modelID, agent, variant }, text, attachments, agentMention, context = [] } = item
+  const post = (call: string, body: object) => {
+    const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }
+    return askOpenCode(services.openCode, `${sessionPath(sessionId)}/${call}`, question)
+  }
+  await syncSessionKnowledge(services, sessionId).catch(() => {})
+  await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
+  if (agent) await post('agent', { agent })
+  for (const [index, entry] of context.entries()) {
+    const metadata = entry.kind === 'context' ? entry.metadata : undefined
+    if (entry.text.trim()) await post('synthetic', { id: messageIds[index], text: entry.text, metadata, resume: false })
+  }
+  await post('prompt', {
+    id: messageIds.at(-1),
+    text,
+    ...(attachments.length > 0 && { files: attachments.map(({ url, filename }) => ({ uri: url, name: filename })) }),
+    ...(agentMention && { agents: [{ name: agentMention }] }),
+  })
+}
+
+/** Whether OpenCode has this prompt. Rejects when it can't tell. */
+export async function hasArrived(openCode: OpenCodeLink, sessionId: string, messageId: string): Promise<boolean> {
+  // In this order, since a message moves from the inbox into the transcript.
+  const inbox = await readOpenCodeData<SessionInboxInfo[]>(openCode, `${sessionPath(sessionId)}/inbox`, null)
+  if (inbox.some(({ id }) => id === messageId)) return true
+  return (await readIfKnown(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(messageId)}`)) !== null
+}
+
+/** Null when OpenCode says that there is no such thing. */
+export async function readIfKnown<Data>(openCode: OpenCodeLink, path: string): Promise<Data | null> {
+  const response = await openCode.request(path, { signal: AbortSignal.timeout(answerTime) })
+  if (response.status === 404) return null
+  if (!response.ok) throw new Error(`OpenCode answered ${response.status} to ${path}`)
+  return ((await response.json()) as { data: Data }).data
+}

@@ -1,0 +1,46 @@
+import { setImmediate as letOthersWork } from 'node:timers/promises'
+import { matchMarks, type MessageHit } from '../../src/contract/message-search'
+import type { IndexedSession, IndexedText } from './message-index'
+
+export type HitQuery = { terms: string[]; roles: readonly MessageHit['role'][]; order: 'asc' | 'desc'; limit: number; before?: string }
+
+/** Answers that are being written pass through this server while it searches. */
+const longestStretch = 5
+
+export async function findHits(sessions: Iterable<IndexedSession>, query: HitQuery): Promise<{ hits: MessageHit[]; next?: string }> {
+  const { terms, roles, order, limit, before } = query
+  const compare = (one: string, other: string) => (one === other ? 0 : one < other === (order === 'asc') ? -1 : 1)
+  const found: { place: string; session: IndexedSession; text: IndexedText }[] = []
+  let since = performance.now()
+  for (const session of sessions) {
+    for (const text of session.texts) {
+      if (!roles.includes(text.role) || !terms.every((term) => text.lowerCase.includes(term))) continue
+      // Thoughts come before the answer of the same message.
+      const place = `${String(text.createdAt).padStart(15, '0')}.${text.id}.${text.role === 'reasoning' ? 0 : 1}.${session.id}`
+      if (!before || compare(place, before) > 0) found.push({ place, session, text })
+    }
+    if (performance.now() - since < longestStretch) continue
+    await letOthersWork()
+    since = performance.now()
+  }
+  const page = found.sort((one, other) => compare(one.place, other.place)).slice(0, limit)
+  const hits = page.map(({ session, text: { id, role, createdAt, text } }) => {
+    const { id: sessionId, directory, title: sessionTitle } = session
+    return { id, sessionId, directory, sessionTitle, role, createdAt, snippet: snippetOf(text, terms) }
+  })
+  return { hits, next: found.length > limit ? page.at(-1)?.place : undefined }
+}
+
+const [lettersBefore, snippetLength] = [40, 180]
+
+/** One line around the first match. */
+export function snippetOf(text: string, terms: readonly string[]): string {
+  const line = text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
+  const escaped = terms.toSorted((one, other) => other.length - one.length).map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  const anyTerm = new RegExp(escaped.join('|'), 'giu')
+  const start = Math.max(0, line.search(anyTerm) - lettersBefore)
+  const end = start + snippetLength
+  // A cut may have gone through a letter of two halves.
+  const shown = line.slice(start, end).replace(/\p{Surrogate}/gu, '').replace(anyTerm, `${matchMarks.start}$&${matchMarks.end}`)
+  return `${start > 0 ? '…' : ''}${shown}${end < line.length ? '…' : ''}`
+}

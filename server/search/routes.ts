@@ -1,0 +1,44 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import {
+  isSearchableMessageQuery, messageQueryTerms, messageRoleSchema, mostMessageHits, type MessageSearchResult,
+} from '../../src/contract/message-search'
+import { readSetting } from '../../src/contract/settings'
+import { isPathWithin } from '../../src/lib/paths'
+import { answerJson } from '../files/calls'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import { findHits } from './find-hits'
+import { MessageIndex } from './message-index'
+
+/** The very first search of a long history answers with what is read by then; the reading goes on. */
+const longestWait = 5_000
+
+/** Finds words in the messages of one session, or of all. */
+export const searchRoom: Room = ({ http }, services) => {
+  const index = new MessageIndex(services)
+
+  http.get('/api/morvalen/message-search', async (context) => {
+    if (!readSetting(services.settings.read(), 'messageSearchEnabled')) throw new HttpFailure(503, 'Searching messages is switched off.')
+    const { q = '', session, role, reasoning, order, before, limit } = context.req.query()
+    if (!isSearchableMessageQuery(q)) return answerJson({ status: 'query-too-short' } satisfies MessageSearchResult)
+    const reading = session ? index.refreshSession(session) : Promise.race([index.refreshAll(), wait(longestWait, null, { ref: false })])
+    await reading.catch(() => {
+      throw new HttpFailure(502, 'The messages could not be read from OpenCode.')
+    })
+
+    const directories = context.req.queries('directory') ?? []
+    const all = [...index.sessions.values()]
+    const wanted = all.filter(({ id, directory }) => {
+      return (!session || id === session) && (directories.length === 0 || directories.some((folder) => isPathWithin(directory, folder)))
+    })
+    const found = await findHits(wanted, {
+      terms: messageQueryTerms(q),
+      roles: messageRoleSchema.options.filter((known) => (!role || known === role) && (reasoning !== '0' || known !== 'reasoning')),
+      order: order === 'asc' ? 'asc' : 'desc',
+      limit: Math.min(Math.max(Math.floor(Number(limit)) || 50, 1), mostMessageHits),
+      before,
+    })
+    const messages = all.reduce((sum, { texts }) => sum + texts.length, 0)
+    return answerJson({ status: 'ok', ...found, index: { sessions: all.length, messages } } satisfies MessageSearchResult)
+  })
+}

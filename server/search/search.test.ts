@@ -1,0 +1,103 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { MessageHit } from '../../src/contract/message-search'
+import { serveTestRoom, type TestRoom } from '../files/test-room'
+import type { OpenCodeEvent, Services } from '../services'
+import { snippetOf } from './find-hits'
+import { MessageIndex } from './message-index'
+import { searchRoom } from './routes'
+
+const user = (id: string, created: number, text: string) => ({ id, type: 'user', time: { created }, text })
+const answer = (id: string, created: number, text: string, thought: string) => {
+  return { id, type: 'assistant', time: { created }, content: [{ type: 'reasoning', text: thought }, { type: 'text', text }] }
+}
+
+type Session = {
+  id: string
+  location: { directory: string }
+  time: { updated: number }
+  revert?: { messageID: string }
+  messages: object[]
+}
+
+let room: TestRoom
+let sessions: Session[]
+let asked: string[]
+let tell: (type: string, sessionID: string) => void
+
+beforeEach(async () => {
+  asked = []
+  sessions = [
+    {
+      id: 'a', location: { directory: '/app' }, time: { updated: 1 },
+      messages: [user('m1', 1, 'Retry the UPLOAD'), answer('m2', 2, 'Uploads retry now', 'upload?')],
+    },
+    { id: 'b', location: { directory: '/web' }, time: { updated: 1 }, messages: [user('m3', 3, 'An upload (.*) button')] },
+  ]
+  const listeners: ((event: OpenCodeEvent) => void)[] = []
+  tell = (type, sessionID) => listeners.forEach((listener) => listener({ id: '', created: 0, type, data: { sessionID } }))
+  const request = async (address: string) => {
+    asked.push(address)
+    const [, id, below] = /^\/api\/session(?:\/(\w+))?(\/message)?/.exec(address)!
+    const session = sessions.find((known) => known.id === id)
+    return id && !session ? new Response(null, { status: 404 }) : Response.json({ data: below ? session?.messages : (session ?? sessions) })
+  }
+  const openCode = { request, onEvent: (listener: never) => listeners.push(listener), onGap() {} } as unknown as Services['openCode']
+  room = await serveTestRoom([searchRoom], { openCode })
+})
+afterEach(() => room.close())
+
+const search = (query: Record<string, string>) => {
+  return room.call<{ hits: MessageHit[]; next: string }>('GET', '/api/morvalen/message-search', query)
+}
+const find = async (query: Record<string, string>) => {
+  return (await search(query)).body.hits.map(({ id, role }) => `${id}${role === 'reasoning' ? '?' : ''}`)
+}
+
+test.each([
+  [{ q: 'pload' }, ['m3', 'm2', 'm2?', 'm1']],
+  [{ q: 'upload RETRY', order: 'asc' }, ['m1', 'm2']],
+  [{ q: '(.*)' }, ['m3']],
+  [{ q: 'upload', session: 'a', reasoning: '0' }, ['m2', 'm1']],
+  [{ q: 'upload', directory: '/app', role: 'user' }, ['m1']],
+  [{ q: 'upload', session: 'gone' }, []],
+])('%j finds %j', async (query, found) => expect(await find(query)).toEqual(found))
+
+test('pages follow one another without a gap', async () => {
+  const { next } = (await search({ q: 'upload', limit: '2' })).body
+  expect(await find({ q: 'upload', limit: '2', before: next })).toEqual(['m2?', 'm1'])
+})
+
+test('new messages are found; reverted and deleted ones are not, and leave nothing on disk', async () => {
+  await find({ q: 'upload' })
+  sessions[0]!.messages.push(user('m4', 4, 'upload again'))
+  tell('session.inbox.delivered', 'a')
+  expect(await find({ q: 'again' })).toEqual(['m4'])
+
+  sessions[0]!.revert = { messageID: 'm2' }
+  sessions.pop()
+  tell('session.revert.staged', 'a')
+  tell('session.deleted', 'b')
+  expect(await find({ q: 'upload' })).toEqual(['m1'])
+  expect(readdirSync(join(room.disk, 'data', 'message-search'))).toHaveLength(1)
+})
+
+test('after a restart only the sessions that changed are read again', async () => {
+  await find({ q: 'upload' })
+  sessions[1]!.time.updated = 2
+  asked = []
+  await new MessageIndex(room.services).refreshAll()
+  expect(asked.filter((address) => address.includes('/message')).map((address) => address.split('/')[3])).toEqual(['b'])
+})
+
+test('a query that is too short, and a search that is off, say so', async () => {
+  expect((await search({ q: ' 😀 ' })).body).toEqual({ status: 'query-too-short' })
+  await room.services.settings.change({ messageSearchEnabled: false })
+  expect((await search({ q: 'upload' })).status).toBe(503)
+})
+
+test('a snippet is one line around the first match, and no text can forge a mark', () => {
+  const snippet = snippetOf(`${'😀'.repeat(30)}\n\u0002 An Upload\n\nloads`, ['load', 'upload'])
+  expect(snippet).toBe(`…${'😀'.repeat(18)} An \u0002Upload\u0003 \u0002load\u0003s`)
+})

@@ -1,0 +1,84 @@
+import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import { z } from 'zod'
+import type { MorvalenMetadata } from '../../src/contract/sessions'
+import { readSetting } from '../../src/contract/settings'
+import { readOpenCodeData } from '../config/ask-opencode'
+import { generateWithSmallModel } from '../config/small-model'
+import { HttpFailure } from '../http/failure'
+import type { Room, Services } from '../services'
+
+/** A session that goes on at once, with a queued message for instance, costs no call of a model. */
+const quietTime = 1_500
+const longestText = 4_000
+
+const system = `You help a person pick up their work with a coding agent. You get the last request and the agent's reply to it.
+
+Answer with one JSON object and nothing else:
+{"recap": string, "suggestion": string, "done": boolean}
+
+- "recap": one sentence that says where the work stands.
+- "suggestion": the short prompt that the person would most likely send next, in their voice. Empty when there is no clear next step.
+- "done": true only when the request is fulfilled and nothing is left open.
+Write in the person's language.`
+
+const text = z.string().transform((value) => value.trim().slice(0, 1_000)).catch('')
+const modelAnswer = z.object({ recap: text, suggestion: text, done: z.boolean().catch(false) })
+
+/** After a finished turn the small model notes with the session where the work stands and what could come next. */
+export const sessionAssistRoom: Room = (_routes, services) => {
+  const running = new Map<string, AbortController>()
+  services.openCode.onEvent(({ type, data }) => {
+    if (type !== 'session.deleted' && !type.startsWith('session.execution.')) return
+    const sessionId = String(data.sessionID)
+    running.get(sessionId)?.abort()
+    running.delete(sessionId)
+    if (type !== 'session.execution.succeeded') return
+    const job = new AbortController()
+    running.set(sessionId, job)
+    setTimeout(() => {
+      writeAssist(services, sessionId, job.signal)
+        .catch((error) => {
+          const hasNoModel = error instanceof HttpFailure && error.status === 404
+          const isExpected = job.signal.aborted || hasNoModel || !services.openCode.state().ready
+          if (!isExpected) services.log.warn('sessions', 'A session got no recap', error)
+        })
+        .finally(() => running.get(sessionId) === job && running.delete(sessionId))
+    }, quietTime).unref()
+  })
+}
+
+async function writeAssist(services: Services, sessionId: string, signal: AbortSignal): Promise<void> {
+  const { openCode, sessions, settings } = services
+  const { morvalen: own } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+  const wantsRecap = readSetting(settings.read(), 'sessionRecapEnabled')
+  const wantsSuggestion = readSetting(settings.read(), 'sessionSuggestionEnabled')
+  const wantsVerdict = readSetting(settings.read(), 'sessionWorkEnabled') && own?.work?.state === 'open'
+  if (signal.aborted || own?.kind === 'btw' || !(wantsRecap || wantsSuggestion || wantsVerdict)) return
+
+  const path = `/api/session/${encodeURIComponent(sessionId)}`
+  const { parentID, location, model, time } = await readOpenCodeData<SessionInfo>(openCode, path, null)
+  if (parentID) return
+  const exchange = readLastExchange(await readOpenCodeData<SessionMessageInfo[]>(openCode, `${path}/message?limit=30`, null))
+  if (!exchange) return
+  // Nobody asked for this, so the conversation goes to no provider that does not have it already.
+  const request = { system, prompt: exchange.prompt, preferredProviderID: model?.providerID, preferredModelID: model?.id }
+  const reply = await generateWithSmallModel(services, { ...request, restrictToPreferredProvider: Boolean(model) }, location.directory, signal)
+  const { recap, suggestion, done } = modelAnswer.parse(JSON.parse(reply.text.slice(reply.text.indexOf('{'), reply.text.lastIndexOf('}') + 1)))
+  if (signal.aborted) return
+
+  // OpenCode's clock may be ahead of this one.
+  const made = { forMessageID: exchange.answerId, generatedAt: Math.max(Date.now(), time.idle ?? 0) }
+  const assist = { recap: wantsRecap ? recap : '', suggestion: wantsSuggestion ? suggestion : '', ...made }
+  const notes: MorvalenMetadata = { assist, ...(wantsVerdict && { verdict: { done, review: false, ...made } }) }
+  await sessions.patchMetadata(sessionId, { morvalen: notes })
+}
+
+/** `messages`: the newest first. Null when the last prompt got no answer in words. */
+function readLastExchange(messages: readonly SessionMessageInfo[]): { prompt: string; answerId: string } | null {
+  const answer = messages.find(({ type }) => type === 'assistant' || type === 'user')
+  if (answer?.type !== 'assistant') return null
+  const reply = answer.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n').trim()
+  const request = messages.find((message) => message.type === 'user')?.text.trim() ?? ''
+  const prompt = `The request:\n${request.slice(0, longestText)}\n\nThe reply of the agent:\n${reply.slice(-longestText)}`
+  return reply ? { prompt, answerId: answer.id } : null
+}

@@ -1,0 +1,149 @@
+import { useState } from 'react'
+import type { UpdateCheckResult } from '../../contract/updates'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
+import type { UpdateState } from '../../shell/updates/update-store'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog'
+import { openExternalLink } from '../../ui/external-link'
+import { Icon, type IconName } from '../../ui/icon'
+import { Spinner } from '../../ui/spinner'
+import { ReleaseNotes } from './release-notes'
+import { installServerUpdate, waitForUpdateApplied } from './server-update'
+import { UpdateCommand } from './update-command'
+
+type UpdateDialogProps = Partial<Pick<UpdateState, 'downloading' | 'downloaded' | 'installing' | 'progress' | 'error' | 'runtimeType'>> & {
+  open: boolean
+  onOpenChange(open: boolean): void
+  info: UpdateCheckResult | null
+  onDownload?(): void
+  onRestart?(): void
+}
+
+const busyTexts = {
+  updating: 'updateDialog.status.installingUpdate',
+  restarting: 'updateDialog.status.serverRestarting',
+  reconnecting: 'updateDialog.status.waitingForServer',
+} as const
+
+/** The one dialog of every place that offers an update: of a shell, or for "web" of the server. */
+export function UpdateDialog(props: UpdateDialogProps) {
+  const { open, onOpenChange, info, downloading, progress, runtimeType = 'desktop' } = props
+  const { t } = useI18n()
+  const server = useServerUpdate(info)
+  const isWeb = runtimeType === 'web'
+  const error = props.error ?? server.error
+  const notes = info?.body?.trim()
+  const percent = progress?.total ? Math.round((progress.downloaded / progress.total) * 100) : 0
+  const { releaseUrl, installBlocked } = info ?? {}
+  const action = chooseAction(props, server)
+  const offersCommand = isWeb && server.error !== null && info?.packageManager !== 'desktop-app' && installBlocked !== 'manual-install'
+  return (
+    <Dialog open={open} onOpenChange={(next) => server.busy || onOpenChange(next)} onOpenChangeComplete={server.forgetError}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle className="flex items-center gap-2">
+            <Icon name="download-cloud" />
+            {t(server.busy && server.busy !== 'updating' ? 'updateDialog.header.updating' : 'updateDialog.header.updateAvailable')}
+          </DialogTitle>
+          <DialogDescription><bdi dir="ltr">{[info?.currentVersion, info?.version].filter(Boolean).join(' → ')}</bdi></DialogDescription>
+        </DialogHeader>
+        {server.busy && (
+          <div role="status" className="rounded-lg border p-3">
+            <p className="flex items-center gap-2"><Spinner />{t(busyTexts[server.busy])}</p>
+            <p className="mt-1 text-meta text-muted-foreground">{t('updateDialog.status.autoReloadHint')}</p>
+          </div>
+        )}
+        {!server.busy && notes && <ReleaseNotes notes={notes} />}
+        {offersCommand && (
+          <div className="flex flex-col gap-1.5">
+            <p className="flex items-center gap-2 text-muted-foreground">
+              <Icon name="terminal" />
+              {t('updateDialog.fallback.updateViaTerminal')}
+            </p>
+            <UpdateCommand command={info?.updateCommand} />
+          </div>
+        )}
+        {downloading && !isWeb && runtimeType !== 'mobile' && (
+          <div role="progressbar" aria-label={t('updateDialog.status.downloadingPayload')} aria-valuenow={percent}>
+            <p className="flex justify-between">
+              {t('updateDialog.status.downloadingPayload')}
+              <span className="tabular-nums">{percent} %</span>
+            </p>
+            <div className="mt-2 h-1 rounded-full bg-active">
+              <div className="h-full rounded-full bg-primary" style={{ width: `${percent}%` }} />
+            </div>
+          </div>
+        )}
+        {isWeb && installBlocked === 'desktop-host' && <p>{t('updateDialog.desktopHostInstall', { version: info?.version ?? '' })}</p>}
+        {error && (
+          <p role="alert" className="rounded-lg border border-error-border bg-error-background px-3 py-2 whitespace-pre-wrap">
+            {error}
+          </p>
+        )}
+        <DialogFooter>
+          {releaseUrl && (
+            <Button variant="ghost" className="sm:me-auto" onClick={() => void openExternalLink(releaseUrl)}>
+              <Icon name="external-link" />
+              {t('updateDialog.actions.openRelease')}
+            </Button>
+          )}
+          {action && (
+            <Button aria-disabled={!action.run} onClick={action.run}>
+              {action.icon ? <Icon name={action.icon} /> : <Spinner />}
+              {t(action.label)}
+            </Button>
+          )}
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Without `run` it only tells what is under way. */
+type Action = { label: TranslationKey; icon?: IconName; run?(): void }
+
+function chooseAction(props: UpdateDialogProps, server: ReturnType<typeof useServerUpdate>): Action | null {
+  const { runtimeType, info, downloading, downloaded, installing, onDownload, onRestart } = props
+  if (runtimeType === 'mobile') {
+    const address = info?.downloadUrl ?? info?.releaseUrl
+    if (!address) return null
+    return { label: 'updateDialog.actions.openMobileUpdate', icon: 'external-link', run: () => void openExternalLink(address) }
+  }
+  if (runtimeType === 'web') {
+    if (server.busy) return { label: 'updateDialog.status.updating' }
+    return info?.installBlocked === 'desktop-host' ? null : { label: 'updateDialog.actions.updateNow', icon: 'download', run: server.start }
+  }
+  if (downloading) return { label: 'updateDialog.status.downloading' }
+  if (!downloaded) return { label: 'updateDialog.actions.downloadUpdate', icon: 'download', run: onDownload }
+  if (installing) return { label: 'updateDialog.status.restarting' }
+  return { label: 'updateDialog.actions.restartToUpdate', icon: 'restart', run: onRestart }
+}
+
+function useServerUpdate(info: UpdateCheckResult | null) {
+  const { t } = useI18n()
+  const [busy, setBusy] = useState<keyof typeof busyTexts | null>(null)
+  const [error, setError] = useState<string | null>(null)
+
+  function fail(text = t('updateDialog.error.updateFailed')): void {
+    setBusy(null)
+    setError(text)
+  }
+
+  async function update(): Promise<void> {
+    setBusy('updating')
+    setError(null)
+    const installed = await installServerUpdate()
+    if (!installed.success) return fail(installed.error)
+    if (installed.autoRestart) {
+      setBusy('restarting')
+      await new Promise((resolve) => setTimeout(resolve, 2_000))
+    }
+    setBusy('reconnecting')
+    const waited = await waitForUpdateApplied(installed.target, info?.currentVersion)
+    if (waited.status === 'applied') location.reload()
+    else fail(waited.status === 'failed' ? waited.error : t('updateDialog.error.takingLonger'))
+  }
+
+  return { busy, error, start: () => void update(), forgetError: () => setError(null) }
+}

@@ -1,0 +1,98 @@
+import type { ComponentProps } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatFileSize } from '../../lib/file-size'
+import type { AttachedFile } from '../../sessions/attached-file'
+import { mergeClassNames } from '../../ui/class-names'
+import { FileIcon } from '../../ui/file-icon'
+import { Icon, type IconName } from '../../ui/icon'
+
+export const chipClasses = 'inline-flex h-7 max-w-full min-w-0 items-center gap-1.5 rounded-md border border-border px-2 text-meta'
+
+/** A press leaves the focus in the editor. */
+export function ChipButton({ icon, label, className, ...props }: ComponentProps<'button'> & { icon: IconName; label: string }) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      title={label}
+      className={mergeClassNames(
+        'mv-touch-target grid size-5 shrink-0 place-items-center rounded-sm text-muted-foreground',
+        'hover:bg-hover hover:text-foreground active:bg-active',
+        className,
+      )}
+      onMouseDown={(event) => event.preventDefault()}
+      {...props}
+    >
+      <Icon name={icon} className="size-3.5" />
+    </button>
+  )
+}
+
+type ChipProps = { file: AttachedFile; onRemove(): void }
+
+export function FileAttachmentChip({ file: { filename, size }, onRemove }: ChipProps) {
+  const { t } = useI18n()
+  return (
+    <span title={filename} className={`${chipClasses} pe-1`}>
+      <FileIcon filePath={filename} className="size-3.5" />
+      <bdi className="max-w-50 truncate">{filename}</bdi>
+      {size > 0 && (
+        <bdi dir="ltr" className="shrink-0 text-muted-foreground tabular-nums">
+          {formatFileSize(size)}
+        </bdi>
+      )}
+      <ChipButton icon="close" label={t('chat.fileAttachment.actions.removeNamed', { name: filename })} onClick={onRemove} />
+    </span>
+  )
+}
+
+/** Null for what is no image, and for one that the page cannot load. */
+export function previewUrlOf({ source, mimeType, dataUrl, serverPath }: AttachedFile): string | null {
+  if (!mimeType.startsWith('image/')) return null
+  if (source !== 'server' && dataUrl.startsWith('data:image/')) return dataUrl
+  return serverPath && /^(?:data|blob|https?):/.test(serverPath) ? serverPath : null
+}
+
+export function ImageAttachmentChip({ file: { filename }, url, onRemove, onOpen }: ChipProps & { url: string; onOpen(): void }) {
+  const { t } = useI18n()
+  return (
+    <span className="group relative block size-16">
+      <button
+        type="button"
+        title={filename}
+        className="block size-full overflow-hidden rounded-lg border hover:border-border-strong active:opacity-80"
+        onClick={onOpen}
+      >
+        <img src={url} alt={filename} loading="lazy" decoding="async" draggable={false} className="size-full object-cover" />
+      </button>
+      <span
+        className={mergeClassNames(
+          'absolute end-1 top-1 rounded-sm bg-popover shadow-thumb',
+          'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100',
+        )}
+      >
+        <ChipButton
+          icon="close"
+          label={t('chat.fileAttachment.actions.removeNamed', { name: filename })}
+          title={t('chat.fileAttachment.actions.removeImage')}
+          onClick={onRemove}
+        />
+      </span>
+    </span>
+  )
+}
+
+/** A file or a selection of the editor that shows this window. The lines of a selection are never cut off. */
+export function EditorFileChip({ file: { filename, vscodePath }, onRemove }: ChipProps) {
+  const { t } = useI18n()
+  const lines = /:\d+(?:-\d+)?$/.exec(filename)
+  return (
+    <span title={vscodePath} className={`${chipClasses} ps-1`}>
+      <ChipButton icon="close" label={t('chat.fileAttachment.activeEditor.remove')} onClick={onRemove} />
+      <FileIcon filePath={filename.slice(0, lines?.index)} className="size-3.5" />
+      <span dir="ltr" className={lines ? undefined : 'max-w-50 truncate'}>
+        {filename}
+      </span>
+    </span>
+  )
+}

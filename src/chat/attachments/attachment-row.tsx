@@ -1,0 +1,106 @@
+import { lazy, memo, Suspense, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import type { SelectedModel } from '../../config/directory-config'
+import { findProviderModel } from '../../config/provider-records'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { AttachedFile } from '../../sessions/attached-file'
+import { findUnsupportedModalities } from '../../sessions/attachment-types'
+import { useChatActions } from '../../sessions/chat-scope'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import type { ToolOutputPopup } from '../tools/popup'
+import { ActiveEditorChip, findEditorOffer } from './active-editor-chip'
+import { EditorFileChip, FileAttachmentChip, ImageAttachmentChip, previewUrlOf } from './attachment-chips'
+
+const ToolOutputDialog = lazy(() => import('../tools/dialog/tool-output-dialog'))
+
+type AttachmentRowProps = {
+  files: AttachedFile[]
+  /** Who will read the message, where that is not the window's current model. */
+  model?: SelectedModel | null
+  /** For each file that the user took away; a document goes together with its images. */
+  onRemoved?(file: AttachedFile): void
+  className?: string
+}
+
+/** What goes out with the next message. */
+export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemoved, className }: AttachmentRowProps) {
+  const { t } = useI18n()
+  const offer = findEditorOffer(
+    useComposerInputStore((state) => state.activeEditorFile),
+    files,
+  )
+  const isMobile = useUIStore((state) => state.isMobile)
+  const { focusInput } = useChatActions()
+  const [popup, setPopup] = useState<ToolOutputPopup | null>(null)
+  if (files.length === 0 && !offer) return null
+
+  const remove = ({ id }: AttachedFile) => {
+    useComposerInputStore.getState().removeAttachedFile(id)
+    const kept = useComposerInputStore.getState().attachedFiles
+    for (const file of files) if (!kept.includes(file)) onRemoved?.(file)
+    // The button that has the focus is about to go.
+    if (document.activeElement instanceof HTMLButtonElement) focusInput()
+  }
+  const images = files.filter(previewUrlOf)
+  const open = (file: AttachedFile) => {
+    const gallery = images.map((image) => ({
+      url: previewUrlOf(image)!,
+      mimeType: image.mimeType,
+      filename: image.filename,
+      size: image.size,
+    }))
+    const index = images.indexOf(file)
+    const metadata = { tool: 'image-preview', filename: file.filename, mime: file.mimeType, size: file.size }
+    setPopup({ open: true, title: file.filename, content: '', metadata, image: { ...gallery[index]!, gallery, index } })
+  }
+  const chipOf = (file: AttachedFile) => {
+    const [url, onRemove] = [previewUrlOf(file), () => remove(file)]
+    if (url) return <ImageAttachmentChip {...{ file, url, onRemove }} onOpen={() => open(file)} />
+    return file.source === 'vscode' ? <EditorFileChip {...{ file, onRemove }} /> : <FileAttachmentChip {...{ file, onRemove }} />
+  }
+
+  return (
+    <div className={mergeClassNames('flex min-w-0 flex-col gap-1.5', className)}>
+      <ul aria-label={t('chat.fileAttachment.list')} className="-m-1 flex max-h-38 flex-wrap items-end gap-1.5 overflow-y-auto p-1">
+        {[...images, ...files.filter((file) => !images.includes(file))].map((file) => (
+          <li key={file.id} className="flex max-w-full">
+            {chipOf(file)}
+          </li>
+        ))}
+        {offer && (
+          <li className="flex max-w-full">
+            <ActiveEditorChip {...offer} />
+          </li>
+        )}
+      </ul>
+      <UnreadableNote files={files} model={model} />
+      {popup && (
+        <Suspense>
+          <ToolOutputDialog popup={popup} isMobile={isMobile} onOpenChange={(isOpen: boolean) => setPopup({ ...popup, open: isOpen })} />
+        </Suspense>
+      )}
+    </div>
+  )
+})
+
+function UnreadableNote({ files, model }: { files: readonly AttachedFile[]; model?: SelectedModel | null }) {
+  const { t, locale } = useI18n()
+  const reader = useConfigStore((state) => {
+    return findProviderModel(state.providers, model?.providerId ?? state.currentProviderId, model?.modelId ?? state.currentModelId)
+  })
+  const unreadable = reader?.capabilities.input.length ? findUnsupportedModalities(files, reader.capabilities.input) : []
+  if (!reader || unreadable.length === 0) return null
+  const kinds = new Set(unreadable.map(({ modality }) => t(`chat.fileAttachment.modality.${modality}`)))
+  return (
+    <p role="status" className="flex items-center gap-1.5 text-meta text-warning">
+      <Icon name="error-warning" className="size-3.5" />
+      {t('chat.fileAttachment.unreadable', {
+        model: reader.name,
+        kinds: new Intl.ListFormat(locale, { type: 'disjunction' }).format(kinds),
+      })}
+    </p>
+  )
+}

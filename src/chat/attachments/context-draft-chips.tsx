@@ -1,0 +1,177 @@
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useShallow } from 'zustand/react/shallow'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/context-drafts-store'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import { isPlainEscape } from '../../ui/list-keys'
+import '../../ui/popups.css'
+import { useContextMarkPublisher } from '../quotes/context-marks'
+import { chipClasses } from './attachment-chips'
+import { contextChipPopoverMaxHeight, contextDraftTitle, groupContextDrafts } from './context-draft-groups'
+import { ContextDraftPreviewItem } from './context-draft-preview-item'
+import { quotedPlaceOf, useQuoteMarks } from './use-quote-marks'
+
+const closeDelay = 500
+
+type ContextDraftChipsProps = {
+  draftTarget: ContextDraftTarget | null
+  /** A positioned element: the drafts of a chip open above it. */
+  previewHost: HTMLElement | null
+  className?: string
+}
+
+/** The quotes and comments that go out with the next message. */
+export function ContextDraftChips({ draftTarget, ...props }: ContextDraftChipsProps) {
+  const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))
+  return draftTarget && drafts?.length ? <Chips target={draftTarget} drafts={drafts} {...props} /> : null
+}
+
+type ChipsProps = Omit<ContextDraftChipsProps, 'draftTarget'> & { target: ContextDraftTarget; drafts: readonly InlineCommentDraft[] }
+
+function Chips({ target, drafts, previewHost, className }: ChipsProps) {
+  const { t } = useI18n()
+  const { updateDraft, removeDraft } = useContextDraftsStore(useShallow(({ updateDraft, removeDraft }) => ({ updateDraft, removeDraft })))
+  const attachmentFilenames = useComposerInputStore(useShallow((state) => state.attachedFiles.map(({ filename }) => filename)))
+  const publisher = useContextMarkPublisher()
+  useQuoteMarks(publisher, target, drafts)
+
+  const popoverId = useId()
+  const rowRef = useRef<HTMLDivElement>(null)
+  const popoverRef = useRef<HTMLDivElement>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** `isHovered`: only the pointer's resting opened it, so the click that follows must not close it. */
+  const [opened, setOpened] = useState<{ key: string; isHovered: boolean; editedId?: string } | null>(null)
+  const groups = groupContextDrafts(drafts, t)
+  const group = groups.find(({ key }) => key === opened?.key)
+  if (opened && !group) setOpened(null)
+  const isOpen = group !== undefined
+  const isEditing = opened?.editedId !== undefined
+  const maxHeight = usePopoverHeight(isOpen ? previewHost : null)
+
+  const stayOpen = () => clearTimeout(timer.current)
+  const closeSoon = () => {
+    stayOpen()
+    timer.current = setTimeout(() => setOpened((now) => (now?.editedId ? now : null)), closeDelay)
+  }
+  const edit = (editedId: string | undefined) => {
+    setOpened((now) => now && { ...now, editedId })
+    if (!editedId && popoverRef.current?.contains(document.activeElement)) popoverRef.current.focus()
+  }
+
+  useEffect(() => {
+    if (!isOpen) return
+    const closeOutside = ({ target: pressed }: PointerEvent) => {
+      if (!(pressed instanceof Element) || pressed.closest('[data-slot="suggestion-list"]')) return
+      if (rowRef.current?.contains(pressed) || popoverRef.current?.contains(pressed)) return
+      // A comment is saved when its field is left.
+      const field = document.activeElement
+      if (field instanceof HTMLElement && popoverRef.current?.contains(field)) field.blur()
+      setOpened(null)
+    }
+    const closing = timer
+    document.addEventListener('pointerdown', closeOutside, { capture: true })
+    return () => {
+      document.removeEventListener('pointerdown', closeOutside, { capture: true })
+      clearTimeout(closing.current)
+      publisher?.focusMark(null)
+    }
+  }, [isOpen, publisher])
+
+  const closeOnEscape = (event: KeyboardEvent) => {
+    if (!isOpen || !isPlainEscape(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    rowRef.current?.querySelector<HTMLElement>('[aria-expanded="true"]')?.focus()
+    setOpened(null)
+  }
+
+  return (
+    <div ref={rowRef} className={mergeClassNames('flex flex-wrap gap-1.5', className)} onKeyDown={closeOnEscape}>
+      {groups.map(({ key, icon, label, drafts: { length }, isCounted }) => (
+        <button
+          key={key}
+          type="button"
+          aria-expanded={key === group?.key}
+          aria-controls={key === group?.key ? popoverId : undefined}
+          className={`${chipClasses} hover:bg-hover active:bg-active aria-expanded:bg-hover`}
+          onPointerEnter={({ pointerType }) => {
+            stayOpen()
+            if (pointerType === 'mouse' && !isEditing && key !== group?.key) setOpened({ key, isHovered: true })
+          }}
+          onPointerLeave={({ pointerType }) => pointerType === 'mouse' && closeSoon()}
+          onClick={({ detail }) => {
+            if (isEditing) return
+            setOpened(key === opened?.key && !opened.isHovered ? null : { key, isHovered: false })
+            // The popover stands elsewhere in the order of the tab key.
+            if (detail === 0) requestAnimationFrame(() => popoverRef.current?.focus())
+          }}
+        >
+          <Icon name={icon} className={key === 'pr-check' ? 'size-3.5 text-error' : 'size-3.5 text-muted-foreground'} />
+          <span className="truncate">{label}</span>
+          {isCounted && <span className="font-medium text-info tabular-nums">{length}</span>}
+        </button>
+      ))}
+      {group &&
+        previewHost &&
+        createPortal(
+          <div
+            ref={popoverRef}
+            id={popoverId}
+            role="group"
+            aria-label={group.label}
+            tabIndex={-1}
+            className={mergeClassNames(
+              'mv-glass-popover absolute start-0 bottom-full z-40 mb-2 w-full max-w-[480px]',
+              'overflow-y-auto rounded-lg text-ui shadow-popup outline-none',
+            )}
+            style={{ maxHeight }}
+            onMouseEnter={stayOpen}
+            onMouseLeave={closeSoon}
+          >
+            <ol className="divide-y">
+              {group.drafts.map((draft, index) => {
+                const place = quotedPlaceOf(draft)
+                return (
+                  <ContextDraftPreviewItem
+                    key={draft.id}
+                    {...{ draft, index, attachmentFilenames }}
+                    title={contextDraftTitle(draft, t)}
+                    editing={draft.id === opened?.editedId}
+                    onStartEdit={() => edit(draft.id)}
+                    onEndEdit={() => edit(undefined)}
+                    onRemove={() => removeDraft(target, draft.id)}
+                    onSaveComment={draft.source === 'terminal' ? undefined : (text) => updateDraft(target, draft.id, { text })}
+                    onFocusQuote={
+                      publisher && draft.source === 'chat-quote'
+                        ? (isFocused) => publisher.focusMark(isFocused ? draft.id : null)
+                        : undefined
+                    }
+                    onRevealQuote={publisher && place ? () => publisher.reveal(place.messageId, place.anchor) : undefined}
+                  />
+                )
+              })}
+            </ol>
+          </div>,
+          previewHost,
+        )}
+    </div>
+  )
+}
+
+function usePopoverHeight(host: HTMLElement | null): number | undefined {
+  const [height, setHeight] = useState<number>()
+  useLayoutEffect(() => {
+    if (!host) return
+    const bound = host.closest('[data-composer-bound]') ?? host.closest('[data-chat-area]')
+    const observer = new ResizeObserver(() => {
+      setHeight(contextChipPopoverMaxHeight(host.getBoundingClientRect().top, bound?.getBoundingClientRect().top ?? 0, innerHeight))
+    })
+    for (const element of [host, bound, host.closest('form'), document.documentElement]) if (element) observer.observe(element)
+    return () => observer.disconnect()
+  }, [host])
+  return height
+}

@@ -1,0 +1,59 @@
+import type { Translate, TranslationKey } from '../../i18n/translate'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import type { IconName } from '../../ui/icon'
+import { contextPayloadFromDraft } from '../context/context-drafts'
+import { contextPartLabel } from '../context/context-labels'
+
+export type DraftGroup = { key: string; icon: IconName; label: string; drafts: InlineCommentDraft[]; isCounted: boolean }
+
+type GroupRule = {
+  key: string
+  icon: IconName
+  sources: InlineCommentDraft['source'][]
+  label: TranslationKey
+  gitlabLabel?: TranslationKey
+}
+
+const rules: GroupRule[] = [
+  { key: 'review', icon: 'chat-1', sources: ['diff', 'file', 'plan', 'file-quote'], label: 'chat.chatInput.reviewComments' },
+  {
+    key: 'pr-comment',
+    icon: 'git-pull-request',
+    sources: ['pr-comment'],
+    label: 'chat.chatInput.prCommentContext',
+    gitlabLabel: 'chat.chatInput.mrCommentContext',
+  },
+  {
+    key: 'pr-check',
+    icon: 'close-circle',
+    sources: ['pr-check'],
+    label: 'chat.chatInput.prCheckContext',
+    gitlabLabel: 'chat.chatInput.mrCheckContext',
+  },
+  { key: 'chat-quote', icon: 'chat-1', sources: ['chat-quote'], label: 'chat.chatInput.chatQuoteContext' },
+  { key: 'annotation', icon: 'global', sources: ['preview-annotation'], label: 'chat.chatInput.previewAnnotations' },
+]
+
+/** A chip for each piece of a terminal, then one for each kind of comment. */
+export function groupContextDrafts(all: readonly InlineCommentDraft[], t: Translate): DraftGroup[] {
+  const terminals = all
+    .filter(({ source }) => source === 'terminal')
+    .map((draft): DraftGroup => {
+      return { key: `terminal-${draft.id}`, icon: 'terminal', label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
+    })
+  const groups = rules.map(({ key, icon, sources, label, gitlabLabel = label }): DraftGroup => {
+    const drafts = all.filter(({ source }) => sources.includes(source))
+    return { key, icon, label: t(drafts.every(({ provider }) => provider === 'gitlab') ? gitlabLabel : label), drafts, isCounted: true }
+  })
+  return [...terminals, ...groups.filter(({ drafts }) => drafts.length > 0)]
+}
+
+/** The same that it will have in the sent message. */
+export function contextDraftTitle(draft: InlineCommentDraft, t: Translate): string {
+  return contextPartLabel(contextPayloadFromDraft(draft), t)
+}
+
+/** The room between the top of the chat and the host, and never more than half the window. */
+export function contextChipPopoverMaxHeight(hostTop: number, boundTop: number, viewportHeight: number): number {
+  return Math.max(0, Math.min(viewportHeight / 2, 420, hostTop - Math.max(0, boundTop) - 14))
+}

@@ -1,0 +1,118 @@
+import { useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { CommentEditorInput } from '../editor/comment-editor-input'
+import { usePastedImageAttachments } from '../editor/use-pasted-images'
+import { renderAttachmentReferences } from '../messages/user/mention-chips'
+import { ChipButton } from './attachment-chips'
+
+type ContextDraftPreviewItemProps = {
+  draft: InlineCommentDraft
+  index: number
+  title: string
+  editing: boolean
+  attachmentFilenames: readonly string[]
+  onStartEdit(): void
+  onEndEdit(): void
+  onRemove(): void
+  /** Missing where there is no comment to write. */
+  onSaveComment?(text: string): void
+  onFocusQuote?(isFocused: boolean): void
+  onRevealQuote?(): void
+}
+
+const proseSources: readonly InlineCommentDraft['source'][] = ['chat-quote', 'preview-annotation', 'file-quote']
+const quoteClasses = 'max-h-32 overflow-y-auto border-s-2 border-border-strong ps-2 text-start wrap-anywhere whitespace-pre-wrap'
+const labelClasses = 'text-micro font-medium text-muted-foreground'
+
+export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
+  const { draft, index, title, editing, attachmentFilenames } = props
+  const { onStartEdit, onEndEdit, onRemove, onSaveComment, onFocusQuote, onRevealQuote } = props
+  const { t } = useI18n()
+  const [text, setText] = useState(draft.text)
+  const imagePaste = usePastedImageAttachments()
+  /** The editor loses the focus as it goes away, which must not save once more. */
+  const isOpen = useRef(false)
+
+  const start = () => {
+    isOpen.current = true
+    setText(draft.text)
+    onStartEdit()
+  }
+  const end = (saves: boolean) => {
+    if (!isOpen.current) return
+    isOpen.current = false
+    if (saves && text !== draft.text) onSaveComment?.(text)
+    if (saves) void imagePaste.attachCitedImages(text)
+    else imagePaste.discardPastedImages()
+    onEndEdit()
+  }
+
+  const isProse = proseSources.includes(draft.source)
+  const quote = {
+    dir: isProse ? 'auto' : 'ltr',
+    className: isProse ? quoteClasses : `${quoteClasses} font-mono text-meta`,
+  }
+  return (
+    <li className="flex flex-col gap-1 px-3 py-2" onMouseEnter={() => onFocusQuote?.(true)} onMouseLeave={() => onFocusQuote?.(false)}>
+      <div className="flex items-center gap-1.5">
+        <span className="text-muted-foreground tabular-nums">{index + 1}.</span>
+        <span title={title} className="min-w-0 flex-1 truncate font-medium">
+          {title}
+        </span>
+        {onSaveComment && (
+          <ChipButton
+            icon={editing ? 'check' : 'pencil'}
+            label={t(editing ? 'chat.chatInput.contextPreview.saveEdit' : 'chat.chatInput.contextPreview.edit')}
+            onClick={editing ? () => end(true) : start}
+          />
+        )}
+        <ChipButton
+          icon={editing ? 'close' : 'delete-bin'}
+          label={t(editing ? 'chat.chatInput.contextPreview.cancelEdit' : 'chat.chatInput.contextPreview.remove')}
+          onClick={editing ? () => end(false) : onRemove}
+        />
+      </div>
+      {draft.code.trim() && (
+        <>
+          <span className={labelClasses}>{t('chat.chatInput.contextPreview.selectedLabel')}</span>
+          {onRevealQuote ? (
+            <button
+              type="button"
+              {...quote}
+              className={`${quote.className} hover:bg-hover active:bg-active`}
+              title={t('chat.message.context.showQuoteSource')}
+              onClick={onRevealQuote}
+            >
+              {draft.code}
+            </button>
+          ) : (
+            <div {...quote}>{draft.code}</div>
+          )}
+        </>
+      )}
+      {onSaveComment && (editing || draft.text.trim()) && (
+        <>
+          <span className={`${labelClasses} mt-1`}>{t('chat.chatInput.contextPreview.commentLabel')}</span>
+          {editing ? (
+            <CommentEditorInput
+              value={text}
+              enterSubmits
+              imagePaste={imagePaste}
+              placeholder={t('chat.textSelection.comment.placeholder')}
+              className="rounded-md border border-border-strong px-2 py-1"
+              onChange={setText}
+              onSubmit={() => end(true)}
+              onCancel={() => end(false)}
+              onBlur={() => document.hasFocus() && end(true)}
+            />
+          ) : (
+            <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">
+              {renderAttachmentReferences(draft.text, attachmentFilenames, `draft-${draft.id}`)}
+            </p>
+          )}
+        </>
+      )}
+    </li>
+  )
+}

@@ -1,0 +1,69 @@
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import { isImeComposing } from '../../ui/ime-composing'
+import '../../ui/popups.css'
+
+export type LargePasteChoice = 'attach' | 'inline'
+
+type LargeTextPasteOfferProps = {
+  takeFocus: boolean
+  /** Not explicit: the user went elsewhere without answering. */
+  onChoose(choice: LargePasteChoice, explicit: boolean): void
+  /** The user typed on instead of answering. */
+  onTypeThrough(character: string): void
+}
+
+/** Asks, above its positioned parent, what shall become of a long text that was pasted. */
+export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: LargeTextPasteOfferProps) {
+  const { t } = useI18n()
+  const attachRef = useRef<HTMLButtonElement>(null)
+  const inlineRef = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (takeFocus) attachRef.current?.focus({ preventScroll: true })
+  }, [takeFocus])
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (isImeComposing(event)) return
+    const { key } = event
+    const isInline = document.activeElement === inlineRef.current
+    if (key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Tab') (isInline ? attachRef : inlineRef).current?.focus()
+    else if (key === 'Enter') onChoose(isInline ? 'inline' : 'attach', true)
+    else if (key === 'Escape') onChoose('inline', true)
+    else if ([...key].length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) onTypeThrough(key)
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const handleBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (takeFocus && !currentTarget.contains(relatedTarget) && document.hasFocus()) onChoose('inline', false)
+  }
+
+  return (
+    <div
+      role="group"
+      aria-label={t('chat.chatInput.largeTextPaste.title')}
+      className={mergeClassNames(
+        'mv-glass-popover absolute start-0 bottom-full z-50 mb-2 rounded-lg text-ui shadow-popup',
+        'flex max-w-full flex-wrap items-center gap-1.5 p-1.5 ps-3',
+      )}
+      onMouseDown={(event) => event.preventDefault()}
+      onKeyDown={handleKeyDown}
+      onBlur={handleBlur}
+    >
+      <span aria-hidden="true" className="me-1.5 text-muted-foreground">
+        {t('chat.chatInput.largeTextPaste.title')}
+      </span>
+      <Button ref={attachRef} variant="secondary" size="sm" onClick={() => onChoose('attach', true)}>
+        <Icon name="attachment-2" className="size-3.5" />
+        {t('chat.chatInput.largeTextPaste.attach')}
+      </Button>
+      <Button ref={inlineRef} variant="ghost" size="sm" onClick={() => onChoose('inline', true)}>
+        {t('chat.chatInput.largeTextPaste.inline')}
+      </Button>
+    </div>
+  )
+}

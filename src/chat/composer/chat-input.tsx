@@ -1,0 +1,109 @@
+import { memo, useEffect, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { LazyView } from '../../shell/lazy-view'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import { loadFloatingPanels } from '../session-views'
+import { DraftTargetRow } from '../start/draft-target-row'
+import { Chips, Strips } from './composer-surroundings'
+import type { Composer } from './composer-types'
+import { ComposerFooter } from './footer/composer-footer'
+import { useFileDrop } from './intake/use-file-drop'
+import { PromptField } from './prompt-field'
+import { useComposer } from './use-composer'
+import { useComposerShortcuts } from './use-composer-shortcuts'
+import { useComposerTarget } from './use-composer-target'
+import { useHandoffs } from './use-handoffs'
+import { useKeptContent } from './use-kept-content'
+import { useOwnSelection } from './use-own-selection'
+
+type ChatInputProps = {
+  /** It is on screen and takes input. */
+  active?: boolean
+  /** A message was sent or queued. */
+  onMessageSent?(): void
+}
+
+/** Where the user writes to the agent of the chat that it is part of. Neither typing nor a streaming answer draws it again. */
+export const ChatInput = memo(function ChatInput({ active = true, onMessageSent }: ChatInputProps) {
+  const { t } = useI18n()
+  const { target, sidePanel } = useComposerTarget()
+  const isPinned = usePinnedChatScope() !== null
+  const isMobile = useUIStore((state) => state.isMobile)
+  const isExpanded = useExpandedInput().expanded && !isMobile
+  const hasTargetRow = useAppSurface() !== 'mini-chat' && target.draftId !== null && !isExpanded
+  const selection = useOwnSelection(target, isPinned)
+  const { composer, readbackPanel } = useComposer(target, selection, onMessageSent)
+  const { isDragOver, handlers: dropHandlers } = useFileDrop(composer)
+  const [card, setCard] = useState<HTMLElement | null>(null)
+  // Of several composers on screen, files are added to and removed from the one that was touched last.
+  const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
+  useKeptContent(target, isPinned)
+  useHandoffs(composer, active)
+  useArrivalFocus(composer, active && !isPinned && !isMobile)
+
+  return (
+    <div className={mergeClassNames('chat-input-column flex flex-col', isExpanded && 'min-h-0 flex-1')}>
+      {active && !isPinned && <MainShortcuts />}
+      {hasTargetRow && <DraftTargetRow />}
+      <div className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
+        {target.sessionId && <LazyView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
+        <section
+          ref={setCard}
+          data-btw-composer={target.side?.isActive || undefined}
+          aria-label={t('chat.chatInput.composer')}
+          className={mergeClassNames(
+            'mv-surface-elevated relative flex flex-col rounded-xl border bg-elevated transition-colors focus-within:border-border-strong',
+            isExpanded && 'min-h-0 flex-1',
+          )}
+          onFocusCapture={takeAttachments}
+          onPointerDownCapture={takeAttachments}
+          onPasteCapture={takeAttachments}
+          onChangeCapture={takeAttachments}
+          {...dropHandlers}
+        >
+          <Strips composer={composer} />
+          {readbackPanel}
+          <Chips composer={composer} selection={selection} previewHost={card} />
+          <PromptField composer={composer} />
+          <ComposerFooter composer={composer} selection={selection} />
+          {isDragOver && <DropHint />}
+        </section>
+      </div>
+    </div>
+  )
+})
+
+function DropHint() {
+  const { t } = useI18n()
+  return (
+    <div
+      className={mergeClassNames(
+        'pointer-events-none absolute -inset-px z-20 flex items-center justify-center gap-2',
+        'rounded-xl border border-dashed border-primary bg-elevated/95 text-ui',
+      )}
+    >
+      <Icon name="attachment-2" className="text-primary" />
+      {t('chat.chatInput.dropFiles')}
+    </div>
+  )
+}
+
+function MainShortcuts() {
+  useComposerShortcuts()
+  return null
+}
+
+/** Whoever opens a chat can write at once. Who goes through the sessions with the keyboard keeps the focus. */
+function useArrivalFocus({ editor, target: { sessionId, draftId } }: Composer, isWanted: boolean): void {
+  const { expanded } = useExpandedInput()
+  useEffect(() => {
+    const focused = document.activeElement
+    const isBusyElsewhere = focused?.closest('[role="dialog"], [role="menu"], input, textarea')
+      || (sessionId && focused?.matches(':focus-visible'))
+    if (isWanted && !isBusyElsewhere) editor.current?.focus({ preventScroll: true })
+  }, [editor, sessionId, draftId, isWanted, expanded])
+}

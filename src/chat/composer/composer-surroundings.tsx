@@ -1,0 +1,54 @@
+import { memo } from 'react'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { AttachmentRow } from '../attachments/attachment-row'
+import { ContextDraftChips } from '../attachments/context-draft-chips'
+import type { ComposerSelection } from '../pickers/use-session-selection'
+import { ComposerStrips } from '../strips/composer-strips'
+import type { Composer } from './composer-types'
+import { changeComposerText } from './content/composer-texts'
+import { selectAttachments } from './content/stored-attachments'
+import { useHasContent } from './content/use-has-content'
+import { removeReference } from './intake/attach-pasted'
+import { ingestQueuedMessage } from './submit/queue-message'
+import { submitComposer } from './submit/submit-composer'
+
+export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
+  const { target, editor } = composer
+  const focus = () => requestAnimationFrame(() => editor.current?.focus())
+  return (
+    <ComposerStrips
+      sessionId={target.sessionId}
+      directory={target.directory}
+      queueTarget={target.queueTarget}
+      isDraft={target.draftId !== null}
+      isSideConversation={target.side?.isActive ?? false}
+      isSuggestionHidden={useHasContent(target)}
+      onEditQueued={(message) => {
+        ingestQueuedMessage(target, message)
+        focus()
+      }}
+      onSendQueued={(queuedMessageId) => void submitComposer(composer, { queuedOnly: true, queuedMessageId, delivery: 'steer' })}
+      onApplySuggestion={(text) => {
+        changeComposerText(target.identity, { text, inputMode: 'normal' })
+        focus()
+      }}
+    />
+  )
+})
+
+type ChipsProps = { composer: Composer; selection: ComposerSelection | null; previewHost: HTMLElement | null }
+
+/** What goes along with the text. */
+export const Chips = memo(function Chips({ composer: { target, editor }, selection, previewHost }: ChipsProps) {
+  const files = useComposerInputStore((state) => selectAttachments(state, target.identity))
+  return (
+    <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
+      <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />
+      <AttachmentRow
+        files={files}
+        model={selection?.model}
+        onRemoved={({ filename }) => editor.current && removeReference(editor.current, filename)}
+      />
+    </div>
+  )
+})

@@ -1,0 +1,48 @@
+import type { RefObject } from 'react'
+import type { QueueTarget } from '../../sessions/message-queue-store'
+import type { ComposerEditorHandle } from '../editor/editor-types'
+import type { SendChoice } from '../sending/send-types'
+import type { ContentPlace } from './content/composer-content'
+
+/** Whom a composer writes to at one moment. A send keeps the one it began with. */
+export type ComposerTarget = ContentPlace & {
+  runtimeKey: string
+  /** The session of the chat, also while a side question is written; null in a draft. */
+  sessionId: string | null
+  /** Where commands and skills are looked up. */
+  directory: string
+  /** What mentioned paths are relative to; in the draft of a chat that is the active project. */
+  mentionDirectory: string
+  /** The opening of the draft that is shown. */
+  draftId: number | null
+  /** Null in a draft, and for side questions. */
+  queueTarget: QueueTarget | null
+  /** The session's side conversation; it has no session before its first question. */
+  side: { place: ContentPlace; sessionId: string | null; isActive: boolean } | null
+  /** The session began as a side conversation. */
+  isPromotedSide: boolean
+}
+
+/** What the steps of sending and typing need of the view. */
+export type Composer = {
+  target: ComposerTarget
+  editor: RefObject<ComposerEditorHandle | null>
+  /** Null while no model is chosen. */
+  readChoice(): SendChoice | null
+  /** Answers whether the readback took the message. */
+  offerToReadback(text: string, force: boolean): boolean
+  /** A message left the composer: it shrinks, and the transcript goes to its end. */
+  onSent(): void
+  openTimeline(): void
+}
+
+export type ComposerSendRequest = {
+  /** Sends what is queued, and nothing of the composer. */
+  queuedOnly?: boolean
+  queuedMessageId?: string
+  delivery?: 'steer'
+  /** Goes out in place of the composer's text. */
+  presetText?: string
+  /** "force": even while it is switched off. */
+  readback?: 'force' | 'skip'
+}

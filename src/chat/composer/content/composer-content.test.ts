@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createTestBrowser } from '../../../shell/test-browser'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const identity = { runtimeKey: 'local', directory: '/work', sessionId: 'a' }
+const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' }, inputKey: null }
+
+async function openPage(browser = createTestBrowser()) {
+  await browser.openWindow()
+  vi.stubGlobal('BroadcastChannel', class extends EventTarget { postMessage() {} })
+  const texts = await import('./composer-texts')
+  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } = await import('../../../sessions/prompt-history-store')
+  const sent = ['older', 'newer'].map((text) => toHistorySubmission(text))
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, sent)
+  return {
+    ...texts,
+    ...(await import('./composer-content')),
+    ...(await import('./history-browser')),
+    type: (text: string) => texts.changeComposerText(identity, { text }),
+    shown: () => texts.getComposerText(identity),
+    reload() {
+      texts.saveComposerTexts()
+      return openPage(browser)
+    },
+  }
+}
+
+test('what is being written survives looking at earlier prompts, sending one, and a reload meanwhile', async () => {
+  const page = await openPage()
+  page.type('half a thought')
+  const steps = [1, -1, -1, -1, 1, 1, -1] as const
+  const shown = steps.map((step) => page.stepThroughHistory(identity, step))
+  expect(shown).toEqual([null, 'newer', 'older', null, 'newer', 'half a thought', 'newer'])
+  expect((await page.reload()).shown().text).toBe('half a thought')
+  page.type('newer, changed')
+  expect((await page.reload()).shown().text).toBe('half a thought\n\nnewer, changed')
+  expect(page.takeContent(place).text).toBe('newer, changed')
+  expect(page.shown().text).toBe('half a thought')
+})
+
+test('a message that comes back joins what was typed since, and never as a part of a shell command', async () => {
+  const page = await openPage()
+  page.changeComposerText(identity, { text: 'see @a.ts', mentions: new Set(['a.ts']) })
+  const taken = page.takeContent(place)
+  page.changeComposerText(identity, { text: 'ls', inputMode: 'shell' })
+  expect((await page.reload()).shown()).toMatchObject({ text: 'ls', inputMode: 'shell' })
+  page.giveBackContent(place, taken)
+  expect((await page.reload()).shown()).toMatchObject({ text: 'ls\n\nsee @a.ts', inputMode: 'normal', mentions: new Set(['a.ts']) })
+})
+
+test('a prompt that begins like a shell command is still a prompt on the next page', async () => {
+  const page = await openPage()
+  page.type('![logo](a.png); rm -r build')
+  expect((await page.reload()).shown()).toMatchObject({ text: '![logo](a.png); rm -r build', inputMode: 'normal' })
+})
+
+test('what was written for a session follows it into another folder', async () => {
+  const before = await openPage()
+  before.type('half a thought')
+  const page = await before.reload()
+  const { gatherFromFormerFolders } = await import('./former-folders')
+  const moved = page.sessionContentPlace({ ...identity, directory: '/worktree' }, null)
+  await gatherFromFormerFolders(page.sessionContentPlace({ ...identity, directory: '/worktree', sessionId: 'b' }, null))
+  await gatherFromFormerFolders(moved)
+  expect([page.shown().text, page.getComposerText(moved.identity).text]).toEqual(['', 'half a thought'])
+})
+
+test('a message that fails after the window has left its server waits there, with its quotes', async () => {
+  const page = await openPage()
+  const { contextDraftsKey, useContextDraftsStore } = await import('../../../sessions/context-drafts-store')
+  const left = { ...place, identity: { ...identity, runtimeKey: 'the other server' } }
+  const quote = { id: 'q', source: 'chat-quote', fileLabel: '', startLine: 0, endLine: 0, code: 'so', language: '', text: '' } as const
+  page.giveBackContent(left, { ...page.noContent, text: 'for the other one', drafts: [quote] })
+  expect([page.shown().text, page.getComposerText(left.identity).text]).toEqual(['', 'for the other one'])
+  expect(useContextDraftsStore.getState().drafts).toEqual({ [contextDraftsKey('the other server', '/work', 'a')]: [quote] })
+})

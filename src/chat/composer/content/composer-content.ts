@@ -1,0 +1,98 @@
+import type { AttachedFile, SyntheticPart } from '../../../sessions/attached-file'
+import type { DraftIdentity } from '../../../sessions/composer-drafts'
+import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/context-drafts-store'
+import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
+import type { InputMode } from '../../sending/send-types'
+import { changeComposerText, getComposerText, moveComposerText, restoreComposerText, saveComposerTexts } from './composer-texts'
+import { selectAttachments } from './stored-attachments'
+
+/** Where the parts of one composer's next message are kept. */
+export type ContentPlace = {
+  identity: DraftIdentity
+  contextTarget: ContextDraftTarget
+  /** Of the hidden parts and of texts that other views hand over; null in the main column. */
+  inputKey: string | null
+}
+
+/** All that goes out with one message. */
+export type ComposerContent = {
+  text: string
+  mentions: readonly string[]
+  inputMode: InputMode
+  attachments: AttachedFile[]
+  /** Quotes and comments. */
+  drafts: readonly InlineCommentDraft[]
+  syntheticParts: SyntheticPart[]
+}
+
+export const noContent: ComposerContent = { text: '', mentions: [], inputMode: 'normal', attachments: [], drafts: [], syntheticParts: [] }
+
+export function sessionContentPlace(identity: DraftIdentity & { sessionId: string }, inputKey: string | null): ContentPlace {
+  return { identity, contextTarget: { directory: identity.directory, sessionKey: identity.sessionId }, inputKey }
+}
+
+export function readContent({ identity, contextTarget, inputKey }: ContentPlace): ComposerContent {
+  const { text, mentions, inputMode } = getComposerText(identity)
+  // A shell command takes nothing along: the rest waits for the next prompt.
+  if (inputMode === 'shell') return { ...noContent, text, inputMode }
+  const input = useComposerInputStore.getState()
+  return {
+    text,
+    mentions: [...mentions],
+    inputMode,
+    attachments: selectAttachments(input, identity),
+    drafts: useContextDraftsStore.getState().getDrafts(contextTarget),
+    syntheticParts: input.getPendingSyntheticParts(inputKey) ?? [],
+  }
+}
+
+export function hasContent({ text, attachments, drafts }: ComposerContent): boolean {
+  return /\S/.test(text) || attachments.length > 0 || drafts.length > 0
+}
+
+/** What was set aside for an earlier prompt comes back. */
+export function clearText(identity: DraftIdentity): void {
+  const { recall, mentions } = getComposerText(identity)
+  changeComposerText(identity, { text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), recall: null })
+  saveComposerTexts()
+}
+
+/**
+ * Empties the composer before the first wait of a send: a second Enter finds nothing, and what is typed next is no part of
+ * this message. `presetText` goes out in place of the text, which stays.
+ */
+export function takeContent(place: ContentPlace, presetText?: string): ComposerContent {
+  const content = readContent(place)
+  if (presetText === undefined) clearText(place.identity)
+  const input = useComposerInputStore.getState()
+  if (content.attachments.length > 0) input.clearAttachedFiles(place.identity)
+  if (content.syntheticParts.length > 0) input.consumePendingSyntheticParts(place.inputKey)
+  if (content.drafts.length > 0) useContextDraftsStore.getState().clearDrafts(place.contextTarget)
+  return presetText === undefined ? content : { ...content, text: presetText, inputMode: 'normal' }
+}
+
+/** Beside whatever the composer has got since; also when the window shows another chat or another server by now. */
+export function giveBackContent({ identity, contextTarget, inputKey }: ContentPlace, content: ComposerContent): void {
+  restoreComposerText(identity, content.text, content.mentions, content.inputMode)
+  const input = useComposerInputStore.getState()
+  input.restoreAttachedFiles(content.attachments, identity)
+  if (content.syntheticParts.length > 0) {
+    input.setPendingSyntheticParts([...content.syntheticParts, ...(input.getPendingSyntheticParts(inputKey) ?? [])], inputKey)
+  }
+  if (content.drafts.length === 0) return
+  const key = contextDraftsKey(identity.runtimeKey, contextTarget.directory, contextTarget.sessionKey)
+  useContextDraftsStore.setState(({ drafts, touchedAt }) => {
+    const since = (drafts[key] ?? []).filter(({ id }) => !content.drafts.some((draft) => draft.id === id))
+    return { drafts: { ...drafts, [key]: [...content.drafts, ...since] }, touchedAt: { ...touchedAt, [key]: Date.now() } }
+  })
+}
+
+/** Between two composers of the window's server. */
+export function moveContent(from: ContentPlace, to: ContentPlace): void {
+  moveComposerText(from.identity, to.identity)
+  useComposerInputStore.getState().moveAttachedFiles(from.identity, to.identity)
+  const { consumeDrafts, restoreDrafts } = useContextDraftsStore.getState()
+  const drafts = consumeDrafts(from.contextTarget)
+  if (drafts.length > 0) restoreDrafts(to.contextTarget, drafts)
+}

@@ -1,0 +1,174 @@
+import { useSyncExternalStore } from 'react'
+import { registerPageHideFlush } from '../../../runtime/storage'
+import { type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/composer-drafts'
+import { useUIStore } from '../../../shell/ui-store'
+import type { InputMode } from '../../sending/send-types'
+import { changeRecords, deleteRecords, readRecords } from './draft-database'
+
+// The text of every composer that this window has shown. It lives here and not in a view, so that a send that fails can give
+// it back wherever the user is by then, and so that a key press draws nothing but the editor.
+
+export type ComposerText = {
+  text: string
+  /** The paths in the text that the user picked as mentions. */
+  mentions: ReadonlySet<string>
+  inputMode: InputMode
+  /** Set while an earlier prompt is shown: its place in the history, its words, and what was being written before. */
+  recall: { index: number; shown: string; setAside: string } | null
+}
+
+/** `stored`: the stored text as this window last read or wrote it. */
+type Slot = { identity: DraftIdentity; value: ComposerText; stored: string; isChanged: boolean }
+
+const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null }
+
+/** A crash costs the typing of so many milliseconds. */
+const saveDelay = 250
+/** Writing megabytes takes its time, and must not come between the keys. */
+const longTextSaveDelay = 1_500
+/** Local storage gets this much of a text; all of a longer one goes into the database. */
+const longestStoredText = 100_000
+/** Stands before a stored shell command. Nobody types it: a prompt such as "![logo](…)" must never come back as a command. */
+const shellMark = '\0'
+
+const slots = new Map<string, Slot>()
+const listeners = new Set<() => void>()
+let saveTimer: ReturnType<typeof setTimeout> | undefined
+
+const isKeeping = () => useUIStore.getState().persistDraftMessages
+const longTextOwner = (identity: DraftIdentity) => `text:${draftKey(identity)}`
+
+function slotOf(identity: DraftIdentity): Slot {
+  const key = draftKey(identity)
+  let slot = slots.get(key)
+  if (!slot) {
+    slot = { identity, value: emptyComposerText, stored: '', isChanged: false }
+    slots.set(key, slot)
+    adoptStored(slot)
+  }
+  return slot
+}
+
+function notify(): void {
+  for (const listener of listeners) listener()
+}
+
+export function subscribeComposerTexts(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+export function getComposerText(identity: DraftIdentity): ComposerText {
+  return slotOf(identity).value
+}
+
+export function useComposerText<Value>(identity: DraftIdentity, select: (value: ComposerText) => Value): Value {
+  return useSyncExternalStore(subscribeComposerTexts, () => select(getComposerText(identity)))
+}
+
+export function changeComposerText(identity: DraftIdentity, change: Partial<ComposerText>): void {
+  const slot = slotOf(identity)
+  slot.value = { ...slot.value, ...change }
+  slot.isChanged = true
+  // Only a long text waits for a pause: whoever types a usual one without any is saved, too.
+  if (slot.value.text.length < longestStoredText) saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
+  else {
+    clearTimeout(saveTimer)
+    saveTimer = setTimeout(saveComposerTexts, longTextSaveDelay)
+  }
+  notify()
+}
+
+export function confirmMention(identity: DraftIdentity, path: string): void {
+  changeComposerText(identity, { mentions: new Set(getComposerText(identity).mentions).add(path) })
+}
+
+/** As a paragraph of its own; not when it stands there already. */
+export function joinTexts(first: string, second: string): string {
+  if (!first.trim() || first === second) return second
+  return second.trim() ? `${first.replace(/\n+$/, '')}\n\n${second}` : first
+}
+
+/** All that the user wrote: an earlier prompt that is only being looked at isn't. */
+export function writtenText({ text, recall }: ComposerText): string {
+  if (!recall) return text
+  return text === recall.shown ? recall.setAside : joinTexts(recall.setAside, text)
+}
+
+/** Adds a text behind what the composer holds. */
+export function restoreComposerText(
+  identity: DraftIdentity,
+  text: string,
+  mentions: Iterable<string> = [],
+  inputMode: InputMode = 'normal',
+): void {
+  if (!text) return
+  const held = getComposerText(identity)
+  const written = writtenText(held)
+  changeComposerText(identity, {
+    text: joinTexts(written, text),
+    mentions: new Set([...held.mentions, ...mentions]),
+    // Words that were meant for the agent never become a part of a shell command.
+    inputMode: !written.trim() || held.inputMode === inputMode ? inputMode : 'normal',
+    recall: null,
+  })
+  saveComposerTexts()
+}
+
+export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
+  const moved = getComposerText(from)
+  if (slotOf(from) === slotOf(to) || !writtenText(moved)) return
+  changeComposerText(from, emptyComposerText)
+  restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode)
+}
+
+// ---- the browser's storage
+
+export function saveComposerTexts(): void {
+  clearTimeout(saveTimer)
+  saveTimer = undefined
+  for (const slot of slots.values()) if (slot.isChanged) save(slot)
+}
+
+function save(slot: Slot): void {
+  const { identity, value } = slot
+  slot.isChanged = false
+  const written = isKeeping() ? writtenText(value) : ''
+  const text = written && value.inputMode === 'shell' ? shellMark + written : written
+  if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
+  else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
+  slot.stored = text.slice(0, longestStoredText)
+  writeDraft(identity, slot.stored, [...value.mentions].filter((name) => text.includes(`@${name}`)))
+}
+
+/** Takes over what an earlier page or another window stored, unless this window has something newer. */
+function adoptStored(slot: Slot): void {
+  const { identity } = slot
+  if (slot.isChanged) return
+  if (!isKeeping()) return writeDraft(identity, '', [])
+  const { text: stored, confirmedMentions: mentions } = readDraft(identity)
+  if (stored === slot.stored) return
+  const show = (text: string) => {
+    const isShell = text.startsWith(shellMark)
+    slot.value = { text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal', recall: null }
+  }
+  slot.stored = stored
+  show(stored)
+  if (stored.length !== longestStoredText) return
+  const beginning = slot.value
+  void readRecords<{ text: string }>(longTextOwner(identity)).then(([whole]) => {
+    if (slot.value !== beginning || !whole?.text.startsWith(stored)) return
+    show(whole.text)
+    notify()
+  })
+}
+
+registerPageHideFlush(saveComposerTexts)
+
+// Two windows on one chat show one draft: what is sent from one of them is gone from the other.
+globalThis.window?.addEventListener('storage', () => {
+  slots.forEach(adoptStored)
+  notify()
+})
+
+subscribeDraftClears((identity) => changeComposerText(identity, emptyComposerText))

@@ -1,0 +1,53 @@
+// What belongs to a draft and is too large for local storage. Nothing here rejects: where the browser keeps nothing, it
+// lasts as long as the page.
+
+const storeName = 'records'
+
+let opening: Promise<IDBDatabase> | undefined
+
+function open(): Promise<IDBDatabase> {
+  opening ??= new Promise((resolve, reject) => {
+    const request = indexedDB.open('morvalen-drafts', 1)
+    request.addEventListener('upgradeneeded', () => request.result.createObjectStore(storeName))
+    request.addEventListener('success', () => resolve(request.result))
+    request.addEventListener('error', () => reject(request.error))
+  })
+  return opening
+}
+
+/** Settles when the work is on the disk. Transactions run in the order of their calls. */
+async function transact<Result>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Result): Promise<Result | null> {
+  if (typeof indexedDB === 'undefined') return null
+  try {
+    const transaction = (await open()).transaction(storeName, mode)
+    const result = work(transaction.objectStore(storeName))
+    // Without this a page that goes away now takes the transaction along.
+    transaction.commit()
+    await new Promise((resolve, reject) => {
+      transaction.addEventListener('complete', resolve)
+      transaction.addEventListener('abort', () => reject(transaction.error))
+    })
+    return result
+  } catch (error) {
+    console.warn('[ChatInput] The browser did not keep a part of the draft:', error)
+    return null
+  }
+}
+
+/** Lists sort behind all texts. */
+const allOf = (owner: string) => IDBKeyRange.bound([owner], [owner, []])
+
+export async function readRecords<Item>(owner: string): Promise<Item[]> {
+  return ((await transact('readonly', (store) => store.getAll(allOf(owner))))?.result ?? []) as Item[]
+}
+
+export async function changeRecords(owner: string, added: readonly { id: string }[], removedIds: readonly string[] = []): Promise<void> {
+  await transact('readwrite', (store) => {
+    for (const id of removedIds) store.delete([owner, id])
+    for (const item of added) store.put(item, [owner, item.id])
+  })
+}
+
+export async function deleteRecords(owner: string): Promise<void> {
+  await transact('readwrite', (store) => store.delete(allOf(owner)))
+}

@@ -1,0 +1,89 @@
+import type { AttachedFile } from '../../../sessions/attached-file'
+import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/composer-drafts'
+import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { useUIStore } from '../../../shell/ui-store'
+import { changeRecords, deleteRecords, readRecords } from './draft-database'
+
+// The attachments of a draft outlive the page as its text does, and every window shows the same ones.
+
+export type StoredAttachment = Omit<AttachedFile, 'file'> & { order: number }
+
+type InputState = ReturnType<typeof useComposerInputStore.getState>
+type Notice = { key: string; removedIds: string[] }
+
+/** By draft key, the ids that this window knows to be stored. */
+const storedIds = new Map<string, ReadonlySet<string>>()
+/** Raised with every removal: a read that began before may bring back what is gone. */
+let removals = 0
+const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-draft-attachments')
+
+const ownerOf = (key: string) => `attachments:${key}`
+
+export function toStoredAttachments(files: readonly AttachedFile[]): StoredAttachment[] {
+  return files.map(({ file: _file, ...fields }, index) => ({ ...fields, order: Date.now() + index / 1000 }))
+}
+
+export function fromStoredAttachments(records: readonly StoredAttachment[]): AttachedFile[] {
+  return records
+    .toSorted((one, other) => one.order - other.order)
+    .map(({ order: _order, ...fields }) => ({ ...fields, file: new File([], fields.filename, { type: fields.mimeType }) }))
+}
+
+function listsOf({ attachmentDrafts, attachmentDraftKey, attachedFiles }: InputState): ReadonlyMap<string, AttachedFile[]> {
+  return attachmentDraftKey === null ? attachmentDrafts : new Map(attachmentDrafts).set(attachmentDraftKey, attachedFiles)
+}
+
+const noFiles: AttachedFile[] = []
+
+export function selectAttachments(state: InputState, identity: DraftIdentity | null): AttachedFile[] {
+  const key = identity && draftKey(identity)
+  return key === state.attachmentDraftKey ? state.attachedFiles : (state.attachmentDrafts.get(key ?? '') ?? noFiles)
+}
+
+/** Adds what an earlier page or another window attached. */
+export async function loadStoredAttachments(identity: DraftIdentity): Promise<void> {
+  const key = draftKey(identity)
+  if (!useUIStore.getState().persistDraftMessages) return deleteRecords(ownerOf(key))
+  const removalsBefore = removals
+  const records = await readRecords<StoredAttachment>(ownerOf(key))
+  if (removals !== removalsBefore) return loadStoredAttachments(identity)
+  storedIds.set(key, new Set([...(storedIds.get(key) ?? []), ...records.map(({ id }) => id)]))
+  useComposerInputStore.getState().restoreAttachedFiles(fromStoredAttachments(records), identity)
+}
+
+function store(key: string, files: readonly AttachedFile[]): void {
+  const known = storedIds.get(key) ?? new Set()
+  const ids = new Set(files.map(({ id }) => id))
+  const added = files.filter(({ id }) => !known.has(id))
+  const removedIds = [...known].filter((id) => !ids.has(id))
+  if (added.length + removedIds.length === 0) return
+  storedIds.set(key, ids)
+  if (removedIds.length > 0) removals += 1
+  // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
+  void changeRecords(ownerOf(key), toStoredAttachments(added), removedIds).then(() => otherWindows?.postMessage({ key, removedIds }))
+}
+
+useComposerInputStore.subscribe((state, previous) => {
+  const isSame = state.attachedFiles === previous.attachedFiles && state.attachmentDrafts === previous.attachmentDrafts
+  if (isSame || !useUIStore.getState().persistDraftMessages) return
+  const lists = listsOf(state)
+  for (const key of new Set([...lists.keys(), ...listsOf(previous).keys()])) store(key, lists.get(key) ?? [])
+})
+
+otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: MessageEvent<Notice>) => {
+  const known = storedIds.get(key)
+  if (!known) return
+  const identity = identityOfDraftKey(key)
+  if (removedIds.length > 0) {
+    const input = useComposerInputStore.getState()
+    removals += 1
+    storedIds.set(key, new Set([...known].filter((id) => !removedIds.includes(id))))
+    input.setAttachedFiles(selectAttachments(input, identity).filter(({ id }) => !removedIds.includes(id)), identity)
+  }
+  void loadStoredAttachments(identity)
+})
+
+subscribeDraftClears((identity) => {
+  useComposerInputStore.getState().clearAttachedFiles(identity)
+  void deleteRecords(ownerOf(draftKey(identity)))
+})

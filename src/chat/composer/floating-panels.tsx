@@ -1,0 +1,18 @@
+import { RequestDock, useHasRequests } from '../requests/request-dock'
+import { BtwPanel } from '../side/btw-panel'
+import type { BtwPanelView } from '../side/use-btw-panel'
+import type { ComposerTarget } from './composer-types'
+import { leaveSideConversation } from './submit/side-question'
+
+/** What the agent asks, or the side conversation. */
+export function FloatingPanels({ target, sessionId, sidePanel }: { target: ComposerTarget; sessionId: string; sidePanel: BtwPanelView }) {
+  const hasRequests = useHasRequests(sessionId, target.directory)
+  const isSide = target.side?.isActive ?? false
+  const leave = () => leaveSideConversation(target)
+  return (
+    <>
+      <RequestDock sessionId={sessionId} directory={target.directory} hidden={isSide} />
+      <BtwPanel parentSessionId={sessionId} panel={sidePanel} hidden={hasRequests && !isSide} onExit={leave} />
+    </>
+  )
+}

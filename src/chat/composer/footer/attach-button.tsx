@@ -1,0 +1,31 @@
+import { useRef } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { acceptedAttachmentTypes } from '../../../sessions/attachment-types'
+import { Icon } from '../../../ui/icon'
+import { attachPickedFiles } from '../../attachments/attach-files'
+import { trackReading } from '../intake/attach-pasted'
+import { FooterButton } from './footer-button'
+
+export function AttachButton() {
+  const { t } = useI18n()
+  const inputRef = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <FooterButton label={t('chat.chatInput.actions.attachFiles')} onClick={() => inputRef.current?.click()}>
+        <Icon name="attachment-2" />
+      </FooterButton>
+      <input
+        ref={inputRef}
+        type="file"
+        multiple
+        hidden
+        accept={acceptedAttachmentTypes.join(',')}
+        onChange={({ currentTarget: input }) => {
+          void trackReading(attachPickedFiles([...(input.files ?? [])]))
+          // The same file can be chosen again.
+          input.value = ''
+        }}
+      />
+    </>
+  )
+}

@@ -1,0 +1,54 @@
+import { memo } from 'react'
+import { useSendGateStore } from '../../../config/send-gate-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { ModelControls } from '../../pickers/model-controls'
+import type { ComposerSelection } from '../../pickers/use-session-selection'
+import type { Composer } from '../composer-types'
+import { useStartingMessage } from '../submit/starting-drafts'
+import { AttachButton } from './attach-button'
+import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
+import { PermissionModeButton } from './permission-mode-button'
+import { ComposerSendControl } from './send-control'
+
+type ComposerFooterProps = {
+  composer: Composer
+  /** Of a composer that doesn't follow the window's choice. */
+  selection: ComposerSelection | null
+}
+
+export const ComposerFooter = memo(function ComposerFooter({ composer, selection }: ComposerFooterProps) {
+  const { target } = composer
+  const isSide = target.side?.isActive ?? false
+  const isMobile = useUIStore((state) => state.isMobile)
+  return (
+    <div data-chat-input-footer="true" className="@container flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
+      <AttachButton />
+      {!isSide && !isMobile && <FocusModeToggle />}
+      <PermissionModeButton target={target} />
+      {!isSide && <ReadbackToggle />}
+      <WaitingHint draftId={target.draftId} />
+      <div className="ms-auto me-1.5 flex min-w-0 justify-end">
+        {selection
+          ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
+          : <ModelControls />}
+      </div>
+      <ComposerSendControl composer={composer} />
+    </div>
+  )
+})
+
+/** A message has left the composer and doesn't show anywhere yet. */
+function WaitingHint({ draftId }: { draftId: number | null }) {
+  const { t } = useI18n()
+  const isWaiting = useSendGateStore((state) => state.waitingSends > 0)
+  const words = useStartingMessage(draftId)?.slice(0, 500)
+  if (!isWaiting && words === undefined) return null
+  const hint = isWaiting ? t('chat.chatInput.waitingForOpenCodeHint') : words
+  return (
+    <span role="status" title={hint} className="min-w-12 flex-1 truncate px-2 text-meta text-muted-foreground">
+      {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
+      {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
+    </span>
+  )
+}

@@ -1,0 +1,65 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import { abortSessionRun } from '../../../sessions/abort-session-run'
+import { useSessionQueue } from '../../../sessions/message-queue-store'
+import { useSessionBusy } from '../../../sync/sync-hooks'
+import { Icon } from '../../../ui/icon'
+import { Spinner } from '../../../ui/spinner'
+import type { Composer } from '../composer-types'
+import { useComposerText } from '../content/composer-texts'
+import { useHasContent } from '../content/use-has-content'
+import { useStartingMessage } from '../submit/starting-drafts'
+import { queueComposerMessage, submitComposer } from '../submit/submit-composer'
+import { FooterButton } from './footer-button'
+
+const mainLook = 'size-7.5 rounded-lg'
+
+/** Send; while the agent works, stop, and above it the way into the queue. */
+export function ComposerSendControl({ composer }: { composer: Composer }) {
+  const { t } = useI18n()
+  const { target } = composer
+  const sessionId = target.side?.isActive ? target.side.sessionId : target.sessionId
+  const canAbort = useSessionBusy(sessionId)
+  const hasContent = useHasContent(target)
+  const isShell = useComposerText(target.identity, ({ inputMode }) => inputMode === 'shell')
+  const { messages: queued, held } = useSessionQueue(target.queueTarget)
+  const isStarting = useStartingMessage(target.draftId) !== undefined
+  const hasReceiver = target.sessionId !== null || target.draftId !== null
+  const canSend = hasReceiver && !isStarting && (hasContent || (queued.length > 0 && !held))
+  const sendLabel = t('chat.chatInput.actions.sendMessageAria')
+
+  if (!canAbort || !sessionId) {
+    return (
+      <FooterButton
+        variant="default"
+        label={sendLabel}
+        disabled={!canSend}
+        className={`${mainLook} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
+        onClick={() => void submitComposer(composer)}
+      >
+        {isStarting ? <Spinner /> : <Icon name="arrow-up" />}
+      </FooterButton>
+    )
+  }
+  return (
+    <div className="relative flex shrink-0">
+      {hasContent && (
+        <FooterButton
+          variant="secondary"
+          label={target.queueTarget && !isShell ? t('chat.chatInput.actions.queueMessageAria') : sendLabel}
+          className={`${mainLook} absolute bottom-full z-10 mb-1.5`}
+          onClick={() => void queueComposerMessage(composer)}
+        >
+          <Icon name="arrow-up" />
+        </FooterButton>
+      )}
+      <FooterButton
+        variant="default"
+        label={t('chat.chatInput.actions.stopGeneratingAria')}
+        className={mainLook}
+        onClick={() => abortSessionRun(sessionId)}
+      >
+        <span className="size-2.5 rounded-[2px] bg-current" />
+      </FooterButton>
+    </div>
+  )
+}

@@ -1,0 +1,56 @@
+import { useUIStore } from '../../../shell/ui-store'
+import { isLargePastedText } from '../../attachments/large-paste'
+import type { ComposerEditorHandle } from '../../editor/editor-types'
+import { clipboardFiles } from '../../editor/paste-text'
+import { attachPastedFiles, attachPastedText, insertFitted } from './attach-pasted'
+import type { InlineDoublePasteDetector } from './double-paste'
+
+export type PasteTarget = {
+  editor: ComposerEditorHandle
+  /** Whose text the editor shows. */
+  readScope(): string
+  detector: InlineDoublePasteDetector
+  /** Lets the user choose what becomes of a large text. */
+  offer(text: string): void
+}
+
+/** An address pasted over words that are none makes a link of them. */
+function isLinkPaste(pasted: string, selected: string): boolean {
+  return /^https?:\/\/[^\s()]+$/i.test(pasted) && /\S/.test(selected) && !/\n|:\/\/|[[\]]/.test(selected)
+}
+
+/** For a prompt, not a shell command. What it leaves alone the editor pastes. */
+export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget): void {
+  const { editor, detector } = target
+  const data = event.clipboardData
+  if (!data) return
+  const text = data.getData('text/plain')
+  const files = clipboardFiles(data)
+  const { start, end } = editor.getSelection()
+  const selected = editor.getValue().slice(start, end)
+  const isLink = isLinkPaste(text.trim(), selected)
+  if (!isLink && files.length === 0 && isLargePastedText(text)) return pasteLargeText(event, text, target)
+  detector.invalidate()
+  if (isLink) {
+    event.preventDefault()
+    editor.replaceRange(start, end, `[${selected}](${text.trim()})`)
+  } else if (files.length > 0) {
+    event.preventDefault()
+    // Beside copied files the text is only their names.
+    void attachPastedFiles(editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
+  }
+}
+
+function pasteLargeText(event: ClipboardEvent, text: string, { editor, readScope, detector, offer }: PasteTarget): void {
+  const { largeTextPasteBehavior: behavior } = useUIStore.getState()
+  const snapshot = () => ({ scope: readScope(), value: editor.getValue(), selection: editor.getSelection() })
+  const first = behavior === 'inline-double-paste' ? detector.beginPaste(text, snapshot(), performance.now()) : null
+  if (behavior === 'inline' || (behavior === 'inline-double-paste' && !first)) return
+  event.preventDefault()
+  if (first) {
+    void attachPastedText(text).then((reference) => {
+      if (reference && detector.isUntouched(first, snapshot())) insertFitted(editor, reference, { start: first.from, end: first.to })
+    })
+  } else if (behavior === 'attach') void attachPastedText(text, editor)
+  else offer(text)
+}

@@ -1,0 +1,46 @@
+import { type DragEvent, useRef, useState } from 'react'
+import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import type { Composer } from '../composer-types'
+import { confirmMention } from '../content/composer-texts'
+import { attachPastedFiles, insertFitted } from './attach-pasted'
+
+/** A file of the project, dragged from a list of its files. */
+const pathType = 'application/x-morvalen-file-path'
+
+const isForComposer = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(pathType)
+
+/** `handlers` go to the element that takes files. */
+export function useFileDrop({ editor: editorRef, target }: Composer) {
+  const [isDragOver, setDragOver] = useState(false)
+  /** Every element inside reports its own entering and leaving. */
+  const depth = useRef(0)
+  const changeDepth = (next: number) => {
+    depth.current = Math.max(0, next)
+    setDragOver(next > 0)
+  }
+
+  const handlers = {
+    onDragEnter: (event: DragEvent) => isForComposer(event) && changeDepth(depth.current + 1),
+    onDragLeave: (event: DragEvent) => isForComposer(event) && changeDepth(depth.current - 1),
+    onDragOver(event: DragEvent) {
+      if (!isForComposer(event)) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+    },
+    onDropCapture(event: DragEvent) {
+      changeDepth(0)
+      const editor = editorRef.current
+      if (!isForComposer(event) || !editor) return
+      event.preventDefault()
+      event.stopPropagation()
+      useComposerInputStore.getState().selectAttachmentDraft(target.identity)
+      editor.focus()
+      const path = event.dataTransfer.getData(pathType)
+      if (path && path !== '.') {
+        confirmMention(target.identity, path)
+        insertFitted(editor, `@${path}`)
+      } else if (event.dataTransfer.files.length > 0) void attachPastedFiles(editor, [...event.dataTransfer.files])
+    },
+  }
+  return { isDragOver, handlers }
+}

@@ -1,0 +1,173 @@
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
+import { useExpandedInput } from '../../sessions/chat-scope'
+import { type DraftIdentity, draftKey } from '../../sessions/composer-drafts'
+import { useMessageQueueStore } from '../../sessions/message-queue-store'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionBusy } from '../../sync/sync-hooks'
+import { mergeClassNames } from '../../ui/class-names'
+import { isImeComposing } from '../../ui/ime-composing'
+import { LargeTextPasteOffer } from '../attachments/large-text-paste-offer'
+import { ComposerEditor } from '../editor/composer-editor'
+import type { ComposerEditorChange } from '../editor/editor-types'
+import { useAutocomplete } from '../editor/suggestions/use-autocomplete'
+import { useLanguageContext } from '../editor/use-language-context'
+import type { Composer, ComposerTarget } from './composer-types'
+import {
+  changeComposerText, confirmMention, getComposerText, restoreComposerText, subscribeComposerTexts, useComposerText,
+} from './content/composer-texts'
+import { attachPastedText } from './intake/attach-pasted'
+import { handleComposerKeyDown } from './intake/composer-keys'
+import { InlineDoublePasteDetector } from './intake/double-paste'
+import { handleComposerPaste } from './intake/paste'
+
+/** The editor with all that happens while typing. */
+export const PromptField = memo(function PromptField({ composer }: { composer: Composer }) {
+  const { t } = useI18n()
+  const { target, editor: editorRef } = composer
+  const { identity, directory } = target
+  const isSide = target.side?.isActive ?? false
+  const mentions = useComposerText(identity, (value) => value.mentions)
+  const inputMode = useComposerText(identity, (value) => value.inputMode)
+  useTextFromElsewhere(composer)
+  const isShell = inputMode === 'shell'
+  const { expanded, setExpanded } = useExpandedInput()
+  const isMobile = useUIStore((state) => state.isMobile)
+  const isExpanded = expanded && !isMobile
+  const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled) && !isShell
+  const placeholder = usePlaceholder(target, isShell, isMobile)
+  const languageContext = useLanguageContext({ inputMode, confirmedMentions: mentions, directory })
+  const containerRef = useRef<HTMLDivElement>(null)
+  const suggestions = useAutocomplete({
+    editorRef, containerRef, followsCaret: isExpanded, enabled: !isShell, commands: !isSide,
+    onMentionConfirmed: (path) => confirmMention(identity, path),
+  })
+  const [detector] = useState(() => new InlineDoublePasteDetector())
+  const offer = usePasteOffer(composer)
+  const scope = draftKey(identity)
+  const shownScope = useRef(scope)
+  useLayoutEffect(() => {
+    shownScope.current = scope
+  })
+
+  function handleChange(change: ComposerEditorChange) {
+    const { value, selection, fromValueProp } = change
+    detector.change(change, scope)
+    if (fromValueProp) return suggestions.closeAutocomplete()
+    // Keyboards on a screen tell no keys. A pasted "![image](…)" is no command.
+    const [before, beginning] = [getComposerText(identity), editorRef.current?.getText(0, 2) ?? '']
+    const entersShell = !isSide && /^!(?!\[)/.test(beginning) && !before.text.startsWith('!') && before.inputMode === 'normal'
+    changeComposerText(identity, entersShell ? { text: value, inputMode: 'shell' } : { text: value })
+    if (!entersShell) return suggestions.updateAutocomplete(change)
+    suggestions.closeAutocomplete()
+    queueMicrotask(() => editorRef.current?.replaceRange(0, 1, '', Math.max(0, selection.start - 1)))
+  }
+
+  function handleKeyDown(event: KeyboardEvent): boolean {
+    const editor = editorRef.current
+    if (!editor || isImeComposing(event)) {
+      detector.invalidate()
+      return false
+    }
+    detector.keyDown(event)
+    const isTaken = handleComposerKeyDown(event, composer, { editor, suggestions, isExpanded, collapse: () => setExpanded(false) })
+    if (isTaken) {
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    return isTaken
+  }
+
+  function handlePaste(event: ClipboardEvent) {
+    const editor = editorRef.current
+    if (editor && !isShell) handleComposerPaste(event, { editor, detector, readScope: () => shownScope.current, offer: offer.open })
+  }
+
+  return (
+    <div ref={containerRef} dir={isShell ? 'ltr' : undefined} className={mergeClassNames('relative flex', isExpanded && 'min-h-0 grow')}>
+      {isShell && <span aria-hidden="true" className="ps-3.5 pt-3 font-mono text-markdown text-primary select-none">$</span>}
+      <ComposerEditor
+        ref={editorRef}
+        value={getComposerText(identity).text}
+        historyKey={scope}
+        languageContext={languageContext}
+        aria-label={t(isShell ? 'chat.chatInput.shellLabel' : 'chat.chatInput.label')}
+        placeholder={t(placeholder)}
+        spellCheck={isSpellChecked}
+        autoCorrect={isMobile && !isShell ? 'on' : 'off'}
+        autoCapitalize={isMobile && !isShell ? 'sentences' : 'none'}
+        fillContainer={isExpanded}
+        minLines={target.sessionId || isMobile ? 1 : 3}
+        maxLines={isMobile ? 6 : 12}
+        boundSelector="[data-composer-bound]"
+        boundGapPx={96}
+        className={mergeClassNames('grow ps-3.5 pe-11 pt-3 pb-1', isShell && 'ps-2 font-mono')}
+        onChange={handleChange}
+        onSelectionChange={suggestions.onSelectionChange}
+        onKeyDown={handleKeyDown}
+        onKeyUp={(event) => detector.keyUp(event)}
+        onPaste={handlePaste}
+      />
+      {suggestions.overlay}
+      {offer.isOpen && (
+        <LargeTextPasteOffer takeFocus={!isMobile} onChoose={offer.choose} onTypeThrough={(typed) => offer.choose('attach', true, typed)} />
+      )}
+    </div>
+  )
+})
+
+/**
+ * Hands the editor what others write: a send, the history, another window. Typing draws no view, because React would finish
+ * all that it has waiting, a streaming answer too, before the letter is shown.
+ */
+function useTextFromElsewhere({ editor, target: { identity } }: Composer): void {
+  useLayoutEffect(() => {
+    const show = () => editor.current?.setValue(getComposerText(identity).text)
+    show()
+    return subscribeComposerTexts(show)
+  }, [editor, identity])
+}
+
+function usePlaceholder({ sessionId, side }: ComposerTarget, isShell: boolean, isMobile: boolean): TranslationKey {
+  const isWorking = useSessionBusy(sessionId)
+  const followUp = useMessageQueueStore((state) => state.followUpBehavior)
+  if (isShell) return 'chat.chatInput.placeholder.shell'
+  if (side?.isActive) return 'chat.chatInput.placeholder.side'
+  if (!sessionId) return isMobile ? 'chat.chatInput.placeholder.draftShort' : 'chat.chatInput.placeholder.draft'
+  return isWorking ? `chat.chatInput.placeholder.${followUp}` : 'chat.chatInput.placeholder.session'
+}
+
+/** A large text that waits for the user's word. One that gets none before the chat changes stays with its draft. */
+function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
+  const [isOpen, setOpen] = useState(false)
+  const waiting = useRef<{ text: string; identity: DraftIdentity } | null>(null)
+  const take = () => {
+    const taken = waiting.current
+    waiting.current = null
+    setOpen(false)
+    return taken
+  }
+  useEffect(() => () => {
+    const left = take()
+    if (left) restoreComposerText(left.identity, left.text)
+  }, [identity])
+
+  return {
+    isOpen,
+    open(text: string) {
+      if (waiting.current) editorRef.current?.insertText(waiting.current.text, { asPaste: true })
+      waiting.current = { text, identity }
+      setOpen(true)
+    },
+    choose(choice: 'attach' | 'inline', isExplicit: boolean, typed = '') {
+      const editor = editorRef.current
+      const taken = take()
+      if (!taken || !editor) return
+      if (choice === 'attach') void attachPastedText(taken.text, editor)
+      else editor.insertText(taken.text, { asPaste: true })
+      if (typed) editor.insertText(typed)
+      if (isExplicit) editor.focus({ preventScroll: true })
+    },
+  }
+}

@@ -1,0 +1,53 @@
+import { renderMagicPrompt } from '../../../config/magic-prompts'
+import { splitSlashInput } from '../../sending/dispatch-input'
+import type { InputMode } from '../../sending/send-types'
+
+// The commands that the composer carries out itself. All others are OpenCode's.
+
+const actions = ['undo', 'redo', 'timeline', 'compact', 'fork'] as const
+
+/** Each stands for a prompt that shows and instructions that don't. */
+const magicPrompts = {
+  explore: 'session.explore',
+  summary: 'session.summary',
+  'workspace-review': 'session.review',
+  'plan-feature': 'session.plan',
+  'craft-goal': 'session.craftGoal',
+  'schedule-task': 'session.scheduleTask',
+  'catch-up': 'session.catchup',
+  debug: 'session.debug',
+  weigh: 'session.weigh',
+} as const
+
+export type ActionCommand = { kind: 'action'; name: (typeof actions)[number]; argument: string }
+export type PromptCommand = { kind: 'prompt'; name: keyof typeof magicPrompts; argument: string }
+export type ComposerCommand = ActionCommand | PromptCommand | { kind: 'side-question'; argument: string }
+
+/** Null for a text that goes out as it is. */
+export function parseComposerCommand(text: string, inputMode: InputMode, hasSession: boolean): ComposerCommand | null {
+  const slash = inputMode === 'normal' ? splitSlashInput(text.trimStart()) : null
+  if (!slash) return null
+  const { name } = slash
+  const argument = slash.argument.trim()
+  if (Object.hasOwn(magicPrompts, name)) {
+    return hasSession || name !== 'summary' ? { kind: 'prompt', name: name as PromptCommand['name'], argument } : null
+  }
+  if (!hasSession) return null
+  if (name === 'btw') return { kind: 'side-question', argument }
+  const action = actions.find((known) => known === name)
+  // "/undo the renaming" is a wish to the agent: the action would throw the words away.
+  return action && (action === 'fork' || !argument) ? { kind: 'action', name: action, argument } : null
+}
+
+export async function renderPromptCommand(
+  name: PromptCommand['name'],
+  argument: string,
+): Promise<{ visible: string; instructions: string }> {
+  const id = magicPrompts[name]
+  const [visible, instructions] = await Promise.all([
+    renderMagicPrompt(`${id}.visible`, { argument }),
+    renderMagicPrompt(`${id}.instructions`, { argument }),
+  ])
+  // Most templates have no place for the user's words.
+  return { visible: visible.includes(argument) ? visible.trim() : `${visible.trim()}\n\n${argument}`, instructions }
+}

@@ -1,0 +1,92 @@
+import { isPathWithin, normalizePath, parentDirectory, pathBaseName, resolvePath, toFileUrl } from '../../../lib/paths'
+import { opencodeClient } from '../../../runtime/opencode/client'
+import { runtimeFetch } from '../../../runtime/request'
+import type { AttachedFile } from '../../../sessions/attached-file'
+import { createAttachmentRecords } from '../../../sessions/attachment-records'
+import { isOfficeDocumentName } from '../../../sessions/attachment-types'
+import { newAttachmentId } from '../../../sessions/composer-input-store'
+import { classifyAtMentions } from '../../editor/mentions'
+
+export class UnreadableMentionError extends Error {
+  override name = 'UnreadableMentionError'
+
+  constructor(readonly filename: string, cause: unknown) {
+    super(`The mentioned file ${filename} could not be attached`, { cause })
+  }
+}
+
+/** `isConfirmed`: the user picked it. The others only look like paths. */
+export type FileMention = { attachment: AttachedFile; isConfirmed: boolean }
+
+/** Each file once, as an attachment that refers to it. */
+export function findFileMentions(
+  text: string,
+  directory: string,
+  confirmed: readonly string[],
+  agentNames: readonly string[],
+): FileMention[] {
+  const known = { knownAgentNames: new Set(agentNames), confirmedMentions: new Set(confirmed) }
+  const mentions = new Map<string, FileMention>()
+  for (const { kind, name } of classifyAtMentions(text, known)) {
+    const path = resolvePath(directory, name)
+    const isConfirmed = known.confirmedMentions.has(name)
+    // A pasted text must not make the server read "@/etc/passwd" or "@../secrets.env" to the model.
+    if (kind !== 'file' || mentions.has(path) || !(isConfirmed || isPathWithin(path, directory))) continue
+    const filename = pathBaseName(path)
+    const fields = { id: newAttachmentId(), file: new File([], filename), filename, mimeType: 'text/plain', size: 0 }
+    mentions.set(path, { isConfirmed, attachment: { ...fields, dataUrl: toFileUrl(path), source: 'server', serverPath: path } })
+  }
+  return [...mentions.values()]
+}
+
+/** Models can't read office documents: a mentioned one goes out as its text and its images. */
+export async function convertMentionedDocuments(attachments: readonly AttachedFile[], directory: string): Promise<AttachedFile[]> {
+  const converted: AttachedFile[] = []
+  for (const attachment of attachments) {
+    const { filename, serverPath: path, source } = attachment
+    if (source !== 'server' || !isOfficeDocumentName(filename)) {
+      converted.push(attachment)
+      continue
+    }
+    try {
+      const response = await runtimeFetch('/api/fs/raw', { query: { path, directory } })
+      if (!response.ok) throw new Error(`The server answered ${response.status}`)
+      const records = await createAttachmentRecords(new File([await response.blob()], filename), converted.map((file) => file.filename))
+      if (!records) throw new Error('The document has no readable content')
+      converted.push(...records)
+    } catch (error) {
+      throw new UnreadableMentionError(filename, error)
+    }
+  }
+  return converted
+}
+
+/** Null for an attachment that brings its content along. */
+function serverPathOf({ dataUrl, serverPath }: AttachedFile): string | null {
+  if (!serverPath || !dataUrl.startsWith('file:')) return null
+  if (!serverPath.startsWith('file:')) return normalizePath(serverPath)
+  return normalizePath(decodeURIComponent(new URL(serverPath).pathname).replace(/^\/(?=[a-z]:)/i, ''))
+}
+
+/** OpenCode refuses a whole message for one file that is gone. A folder that can't be listed keeps its files. */
+export async function dropMissingServerAttachments(
+  attachments: readonly AttachedFile[],
+): Promise<{ sendable: AttachedFile[]; missing: AttachedFile[] }> {
+  const paths = attachments.map(serverPathOf)
+  const folders = [...new Set(paths.flatMap((path) => parentDirectory(path) ?? []))]
+  const listings = new Map(await Promise.all(folders.map(async (folder) => [folder, await listPaths(folder)] as const)))
+  const isMissing = (_attachment: AttachedFile, index: number) => {
+    const path = paths[index]
+    return Boolean(path) && listings.get(parentDirectory(path) ?? '')?.has(path!.toLowerCase()) === false
+  }
+  return { sendable: attachments.filter((attachment, index) => !isMissing(attachment, index)), missing: attachments.filter(isMissing) }
+}
+
+async function listPaths(folder: string): Promise<Set<string> | null> {
+  try {
+    return new Set((await opencodeClient.listLocalDirectory(folder)).map(({ path }) => normalizePath(path).toLowerCase()))
+  } catch (error) {
+    const { reason } = error as { reason?: string }
+    return reason === 'not-found' || reason === 'not-directory' ? new Set() : null
+  }
+}

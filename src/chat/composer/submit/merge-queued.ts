@@ -1,0 +1,27 @@
+import type { AttachedFile } from '../../../sessions/attached-file'
+import type { QueuedContextEntry, QueuedMessage } from '../../../sessions/message-queue-store'
+import type { AdditionalPart } from '../../sending/send-types'
+
+export type PreparedMessage = {
+  text: string
+  agentMention?: string
+  attachments: AttachedFile[]
+  context: QueuedContextEntry[]
+  skillNames: string[]
+}
+
+export type MergedMessage = Omit<PreparedMessage, 'context'> & { additionalParts: AdditionalPart[] }
+
+/** One message of those that waited and, last, the composer's own. Queued ones name their skills in their context. */
+export function mergeQueuedSend(queued: readonly QueuedMessage[], own: PreparedMessage | null): MergedMessage {
+  const messages = own ? [...queued, own] : queued
+  return {
+    text: messages.map(({ text }) => text).filter((text) => text.trim()).join('\n\n'),
+    agentMention: messages.find(({ agentMention }) => agentMention)?.agentMention,
+    attachments: messages.flatMap(({ attachments = [] }) => attachments),
+    additionalParts: messages.flatMap(({ context = [] }) => context).map((entry) => {
+      return entry.kind === 'context' ? { text: entry.text, metadata: entry.metadata } : { text: entry.text, synthetic: true }
+    }),
+    skillNames: own?.skillNames ?? [],
+  }
+}

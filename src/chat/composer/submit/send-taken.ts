@@ -1,0 +1,90 @@
+import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { returnToQueue, takeForSend } from '../../../sessions/message-queue'
+import type { QueuedMessage } from '../../../sessions/message-queue-store'
+import { toHistorySubmission } from '../../../sessions/prompt-history-store'
+import type { NewSessionDraft } from '../../../sessions/session-ui-store'
+import { skillInstructionText, wrapSystemNote } from '../../sending/agent-notes'
+import { showActionFailure, showSendFailure, showUnattachedFile } from '../../sending/send-failure'
+import { sendMessage } from '../../sending/send-message'
+import type { SendOptions } from '../../sending/send-types'
+import type { ComposerTarget } from '../composer-types'
+import { hasContent, noContent } from '../content/composer-content'
+import { holdUnsentMessage, type UnsentMessage } from '../content/unsent-messages'
+import { type PromptCommand, renderPromptCommand } from './composer-commands'
+import { UnreadableMentionError } from './file-mentions'
+import { mergeQueuedSend } from './merge-queued'
+import { keepExisting, prepareMessage } from './prepare-message'
+import type { TakenMessage } from './queue-message'
+
+export type SendPlan = {
+  /** The draft that becomes the session. */
+  draft: NewSessionDraft | null
+  command: PromptCommand | null
+  /** The queued messages that go along: all, or one of them. */
+  queued: { messageId?: string } | null
+  delivery?: 'steer'
+}
+
+class QueueNotTakenError extends Error {}
+
+/** Whatever fails, everything is back where it was and the user is told. */
+export async function sendTakenMessage({ target, content, unsent, choice }: TakenMessage, plan: SendPlan): Promise<void> {
+  const { draft, command, delivery } = plan
+  let taken: QueuedMessage[] = []
+  let unsentQueue: UnsentMessage | undefined
+  try {
+    const own = hasContent(content) ? await prepareMessage(command ? { ...content, text: command.argument } : content, target) : null
+    if (plan.queued && target.queueTarget) {
+      taken = await takeForSend(target.queueTarget, plan.queued.messageId).catch((cause: unknown) => {
+        throw new QueueNotTakenError('The queued messages could not be taken', { cause })
+      })
+      unsentQueue = holdQueuedMessages(target, taken)
+    }
+    const queued = await Promise.all(taken.map(async (item) => ({ ...item, attachments: await keepExisting(item.attachments ?? []) })))
+    const { text, attachments, agentMention, additionalParts, skillNames: names } = mergeQueuedSend(queued, own)
+    const prompt = command && (await renderPromptCommand(command.name, text))
+    const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
+
+    if (text || attachments.length > 0 || parts.length > 0) {
+      const { providerID, modelID, agent, variant } = choice
+      await sendMessage(prompt?.visible ?? text, providerID, modelID, agent, attachments, agentMention, parts, variant, content.inputMode, {
+        ...(draft ? { draftSnapshot: draft } : { target: sessionOf(target) }),
+        delivery,
+        skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
+        historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
+        onProgress: (progress) => [unsent, unsentQueue].forEach((message) => message?.noteProgress(progress)),
+      })
+    }
+    unsent.release()
+  } catch (error) {
+    unsent.giveBack()
+    // The draft is gone, and with it what it would have told the agent.
+    const hiddenParts = unsent.place.identity.sessionId && draft?.syntheticParts
+    if (hiddenParts) useComposerInputStore.getState().setPendingSyntheticParts(hiddenParts)
+    handleSendFailure(error)
+    if (target.queueTarget && taken.length > 0) await returnToQueue(target.queueTarget, taken)
+  } finally {
+    unsentQueue?.release()
+  }
+}
+
+function sessionOf({ identity: { runtimeKey, directory, sessionId } }: ComposerTarget): SendOptions['target'] {
+  return sessionId ? { runtimeKey, directory, sessionId } : undefined
+}
+
+/** The server no longer has them: should the page go away now, they come back into the composer. */
+function holdQueuedMessages(target: ComposerTarget, messages: readonly QueuedMessage[]): UnsentMessage | undefined {
+  if (messages.length === 0) return undefined
+  const text = messages.map(({ content }) => content).join('\n\n')
+  return holdUnsentMessage(target, { ...noContent, text, attachments: messages.flatMap(({ attachments = [] }) => attachments) })
+}
+
+function handleSendFailure(error: unknown): void {
+  if (error instanceof UnreadableMentionError) return showUnattachedFile(error)
+  if (error instanceof QueueNotTakenError) {
+    console.warn('[queue] failed to take queued messages for sending:', error.cause)
+    return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause)
+  }
+  console.error('Message send failed:', error)
+  showSendFailure(error)
+}

@@ -1,0 +1,67 @@
+import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { useChatActions, useExpandedInput } from '../../sessions/chat-scope'
+import { useUIStore } from '../../shell/ui-store'
+import type { ComposerEditorHandle } from '../editor/editor-types'
+import type { ComposerSelection } from '../pickers/use-session-selection'
+import { useReadback } from '../readback/use-readback'
+import type { SendChoice } from '../sending/send-types'
+import type { Composer, ComposerTarget } from './composer-types'
+import { changeComposerText, getComposerText } from './content/composer-texts'
+import { submitComposer } from './submit/submit-composer'
+
+/** The composer keeps its identity for as long as its target does: what is memoised on it stays still. */
+export function useComposer(
+  target: ComposerTarget,
+  selection: ComposerSelection | null,
+  onMessageSent: (() => void) | undefined,
+): { composer: Composer; readbackPanel: ReactNode } {
+  const editor = useRef<ComposerEditorHandle>(null)
+  const readText = useRef('')
+  const { openTimelineDialog } = useChatActions()
+  const { setExpanded } = useExpandedInput()
+  const readback = useReadback({
+    enabled: useUIStore((state) => state.readbackEnabled),
+    sessionId: target.identity.sessionId,
+    directory: target.directory,
+    onAccept: (text) => sendReading(text),
+  })
+  const current = { selection, onMessageSent, openTimelineDialog, setExpanded, intercept: readback.intercept }
+  const latest = useRef(current)
+  useLayoutEffect(() => {
+    latest.current = current
+  })
+
+  const composer = useMemo((): Composer => ({
+    target,
+    editor,
+    readChoice: () => toSendChoice(latest.current.selection),
+    openTimeline: () => latest.current.openTimelineDialog(),
+    offerToReadback(text, force) {
+      readText.current = text
+      return latest.current.intercept(text, { force })
+    },
+    onSent() {
+      if (useUIStore.getState().isMobile) editor.current?.blur()
+      else editor.current?.focus()
+      if (target.side?.isActive) return
+      latest.current.setExpanded(false)
+      latest.current.onMessageSent?.()
+    },
+  }), [target])
+
+  /** A reading takes the place of the text that was read, not of one that the user has written since. */
+  function sendReading(text: string): void {
+    const isUnchanged = getComposerText(target.identity).text === readText.current
+    if (isUnchanged) changeComposerText(target.identity, { text })
+    void submitComposer(composer, isUnchanged ? { readback: 'skip' } : { presetText: text })
+  }
+
+  return { composer, readbackPanel: readback.panel }
+}
+
+function toSendChoice(selection: ComposerSelection | null): SendChoice | null {
+  const { currentProviderId: providerId, currentModelId: modelId, currentAgentName, currentVariant } = useConfigStore.getState()
+  const { model, agent, variant } = selection ?? { model: { providerId, modelId }, agent: currentAgentName, variant: currentVariant }
+  return model?.providerId && model.modelId ? { providerID: model.providerId, modelID: model.modelId, agent, variant } : null
+}

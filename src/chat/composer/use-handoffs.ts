@@ -1,0 +1,62 @@
+import { useEffect } from 'react'
+import { type PendingInputMode, toRestoredAttachment, useComposerInputStore } from '../../sessions/composer-input-store'
+import { fitInsertion } from '../editor/paste-text'
+import type { Composer } from './composer-types'
+import { changeComposerText, getComposerText, joinTexts, restoreComposerText } from './content/composer-texts'
+import { openSideConversation } from './submit/side-question'
+import { submitComposer } from './submit/submit-composer'
+
+/** Takes what other views leave for this composer: texts, a prompt that was taken back, starters to send. */
+export function useHandoffs(composer: Composer, isActive: boolean): void {
+  useEffect(() => {
+    if (!isActive) return undefined
+    takeHandoffs(composer)
+    // A moment later: whoever leaves a text has often just opened the chat that it is for, and this view has yet to show it.
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const stop = useComposerInputStore.subscribe(() => {
+      clearTimeout(timer)
+      timer = setTimeout(takeHandoffs, 0, composer)
+    })
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
+  }, [composer, isActive])
+}
+
+function takeHandoffs(composer: Composer): void {
+  const { target, editor } = composer
+  const { identity, inputKey, sessionId, draftId } = target
+  const input = useComposerInputStore.getState()
+
+  const pending = input.consumePendingInputText(inputKey)
+  if (pending?.text) {
+    const held = getComposerText(identity)
+    const isKept = pending.mode !== 'replace'
+    changeComposerText(identity, { text: mergeText(held.text, pending.text, pending.mode), inputMode: isKept ? held.inputMode : 'normal' })
+  }
+  const restore = input.consumePendingComposerRestore(identity)
+  if (restore) {
+    restoreComposerText(identity, restore.text)
+    const isNew = ({ url }: { url: string }) => !input.attachedFiles.some(({ dataUrl }) => dataUrl === url)
+    input.restoreAttachedFiles(restore.files.filter(isNew).map(toRestoredAttachment), identity)
+  }
+  const isSideWanted = sessionId !== null && input.consumePendingBtwComposerRequest(sessionId) !== null
+  if (isSideWanted) openSideConversation(target)
+  if (pending?.text || restore || isSideWanted) requestAnimationFrame(() => editor.current?.focus())
+
+  if (inputKey !== null) return
+  const presetText = input.consumePendingPresetSubmit()?.text ?? (draftId === null ? null : input.consumePendingDraftSubmit(draftId))
+  if (presetText) void submitComposer(composer, { presetText })
+}
+
+let lastReplacement = ''
+
+function mergeText(held: string, given: string, mode: PendingInputMode): string {
+  if (mode === 'append') return joinTexts(held, given)
+  if (mode === 'append-inline') return held + fitInsertion(given, held, '')
+  // What the user wrote is never replaced, only what was handed over before.
+  const kept = held === lastReplacement ? '' : held
+  lastReplacement = given
+  return joinTexts(kept, given)
+}

@@ -1,0 +1,46 @@
+import { useEffect, useLayoutEffect, useRef } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { chatsProjectId } from '../../sessions/chat-directories'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { ComposerTarget } from './composer-types'
+import { moveContent } from './content/composer-content'
+import { saveComposerTexts } from './content/composer-texts'
+import { gatherFromFormerFolders } from './content/former-folders'
+import { loadStoredAttachments } from './content/stored-attachments'
+import { recoverUnsentMessages, redirectUnsentMessages } from './content/unsent-messages'
+import { nowhere } from './use-composer-target'
+
+/** It is the same message that is being written, only its address has changed. */
+function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSessionId: string | null): boolean {
+  if (from.runtimeKey !== to.runtimeKey) return false
+  if (from.identity.directory === nowhere) return true
+  if (from.identity.sessionId) return from.identity.sessionId === to.identity.sessionId
+  if (to.sessionId) return to.sessionId === materializedSessionId
+  // Whoever began to write without a project, and now adds or picks one, has found the place for it.
+  return from.draftId === to.draftId || (from.identity.directory === chatsProjectId && to.draftId !== null)
+}
+
+/** Shows the attachments of the target, takes the message along to a new address, and brings back what an earlier page left. */
+export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
+  const previous = useRef(target)
+  useLayoutEffect(() => {
+    const from = previous.current
+    previous.current = target
+    // The store takes files for one composer at a time: a pinned one gets its turn with the focus.
+    if (!isPinned) useComposerInputStore.getState().selectAttachmentDraft(target.identity)
+    if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
+      moveContent(from, target)
+      redirectUnsentMessages(from, target)
+    }
+    void loadStoredAttachments(target.identity)
+    // A pinned chat may still name the folder that its session has left.
+    if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)
+    return saveComposerTexts
+  }, [target, isPinned])
+
+  const isConnected = useConfigStore((state) => state.isConnected)
+  useEffect(() => {
+    if (isConnected && !isPinned) void recoverUnsentMessages()
+  }, [isConnected, isPinned])
+}

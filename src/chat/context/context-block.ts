@@ -1,0 +1,44 @@
+import { fenceCode, quoteLines } from '../../lib/markdown-text'
+import type { ContextEntry, ContextPayload } from './context-payload'
+import { appendTerminalContext } from './terminal-context'
+
+/** The text that the agent reads. Linked issues and change requests bring their own, so theirs is empty. */
+export function contextPayloadBlock(payload: ContextPayload): string {
+  switch (payload.kind) {
+    case 'code-comment': {
+      const { fileLabel, startLine, endLine, source, side, code, language, text } = payload
+      const sideNote = source === 'diff' && side ? ` (${side})` : ''
+      return `Comment on \`${fileLabel}\` lines ${startLine}-${endLine}${sideNote}:\n${fenceCode(code, language)}\n\n${text}`
+    }
+    case 'terminal':
+      return appendTerminalContext('', [{ ...payload, text: payload.output }])
+    case 'browser-annotation':
+      return withComment(payload.prompt, payload.text)
+    case 'pr-comment': {
+      const what = payload.provider === 'gitlab' ? 'GitLab merge request comment' : 'GitHub PR comment'
+      return withComment(`Attached ${what} (${payload.label}):\n\n${payload.body}`, payload.text)
+    }
+    case 'pr-check': {
+      const what = payload.provider === 'gitlab' ? 'GitLab merge request pipeline job' : 'GitHub PR check'
+      return withComment(`Attached failed ${what} (${payload.label}):\n${fenceCode(payload.output)}`, payload.text)
+    }
+    case 'file-quote': {
+      const { fileLabel, startLine, endLine, quote, text } = payload
+      const lines = startLine !== undefined && endLine !== undefined ? ` lines ${startLine}-${endLine}` : ''
+      return withComment(`Comment on this fragment of \`${fileLabel}\`${lines}:\n${quoteLines(quote)}`, text)
+    }
+    case 'chat-quote':
+      return withComment(`Comment on this fragment of an earlier message in this conversation:\n${quoteLines(payload.quote)}`, payload.text)
+    default:
+      return ''
+  }
+}
+
+function withComment(block: string, comment: string): string {
+  return comment ? `${block}\n\n${comment}` : block
+}
+
+/** `referenceText` is what a linked issue or change request has to tell the agent. */
+export function contextEntryFor(payload: ContextPayload, referenceText = ''): Extract<ContextEntry, { kind: 'context' }> {
+  return { kind: 'context', text: contextPayloadBlock(payload) || referenceText, metadata: { morvalenContext: payload } }
+}

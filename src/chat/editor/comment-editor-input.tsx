@@ -1,0 +1,78 @@
+import { useEffect, useRef } from 'react'
+import { mergeClassNames } from '../../ui/class-names'
+import { isImeComposing } from '../../ui/ime-composing'
+import { ComposerEditor } from './composer-editor'
+import type { ComposerEditorHandle } from './editor-types'
+import { useCommentLanguageContext } from './use-language-context'
+import type { PastedImageAttachments } from './use-pasted-images'
+import { useSnippetTrigger } from './use-snippet-trigger'
+
+type CommentEditorInputProps = {
+  value: string
+  onChange(text: string): void
+  onSubmit(): void
+  onCancel(): void
+  /** Without it Enter needs Control or Command. */
+  enterSubmits?: boolean
+  imagePaste: PastedImageAttachments
+  placeholder?: string
+  onBlur?(event: FocusEvent): void
+  maxLines?: number
+  className?: string
+  'aria-label'?: string
+}
+
+/** The field of a comment: it takes the focus, offers snippets and cites pasted images. */
+export function CommentEditorInput(props: CommentEditorInputProps) {
+  const { value, onChange, onSubmit, onCancel, enterSubmits = false, imagePaste, placeholder, onBlur, maxLines = 5, className } = props
+  const editorRef = useRef<ComposerEditorHandle>(null)
+  const languageContext = useCommentLanguageContext(imagePaste.pendingFilenames)
+  const snippets = useSnippetTrigger(value, () => editorRef.current?.getSelection().start ?? 0, (from, to, text) => {
+    editorRef.current?.replaceRange(from, to, text)
+    editorRef.current?.focus({ preventScroll: true })
+  })
+
+  useEffect(() => editorRef.current?.focus({ preventScroll: true }), [])
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (isImeComposing(event)) return false
+    if (snippets.handleKeyDown(event)) return true
+    const submits = event.key === 'Enter' && !event.shiftKey && (enterSubmits || event.metaKey || event.ctrlKey)
+    if (!submits && event.key !== 'Escape') return false
+    event.stopPropagation()
+    if (submits) onSubmit()
+    else onCancel()
+    return true
+  }
+
+  const handlePaste = (event: ClipboardEvent) => {
+    const editor = editorRef.current
+    const edit = editor && event.clipboardData && imagePaste.takePastedImages(event.clipboardData, editor.getValue(), editor.getSelection())
+    // A composer around this field must not take the paste for its own.
+    event.stopPropagation()
+    if (!edit) return
+    event.preventDefault()
+    editor.replaceRange(edit.from, edit.to, edit.insertion)
+  }
+
+  return (
+    <div className={mergeClassNames('min-w-0 text-ui', className)}>
+      {snippets.picker}
+      <ComposerEditor
+        ref={editorRef}
+        {...{ value, languageContext, placeholder, maxLines, onBlur }}
+        dataChatInput="comment"
+        spellCheck
+        aria-label={props['aria-label'] ?? placeholder}
+        className="text-[length:inherit] leading-[inherit]"
+        onKeyDown={handleKeyDown}
+        onPaste={handlePaste}
+        onChange={(change) => {
+          onChange(change.value)
+          snippets.sync(change.value, change.selection.start)
+        }}
+        onSelectionChange={({ start }) => snippets.sync(editorRef.current?.getValue() ?? '', start)}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,95 @@
+import { history, historyKeymap, isolateHistory, standardKeymap } from '@codemirror/commands'
+import { Annotation, Compartment, EditorState, type Extension, Prec, Transaction } from '@codemirror/state'
+import { EditorView, keymap, placeholder, type ViewUpdate } from '@codemirror/view'
+import { languageContextField, promptDecorations } from './decorations'
+import { DeferredEnter } from './deferred-enter'
+import { textOf } from './editor-text'
+import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
+
+const fromValueProp = Annotation.define<true>()
+const settings = new Compartment()
+const undoHistory = new Compartment()
+
+/** `handlers` is asked at every event, so that the newest ones are called. */
+export function createEditor(text: string, handlers: () => ComposerEditorHandlers): EditorView {
+  const deferredEnter = new DeferredEnter()
+  const view = new EditorView({
+    doc: text,
+    selection: { anchor: EditorState.create({ doc: text }).doc.length },
+    extensions: [
+      Prec.highest(EditorView.domEventHandlers({
+        keydown(event) {
+          deferredEnter.restore(event, handlers().preserveDeferredEnterShift !== false)
+          return handlers().onKeyDown?.(event) === true
+        },
+        keyup: (event) => void handlers().onKeyUp?.(event),
+        focus: (event) => void handlers().onFocus?.(event),
+        blur: (event) => void handlers().onBlur?.(event),
+        paste: (event) => void handlers().onPaste?.(event),
+        drop(event) {
+          // Files and paths are for whoever holds the editor, which would write their content into the text.
+          return event.dataTransfer?.types.some((type) => type === 'Files' || type.startsWith('application/x-morvalen-')) ?? false
+        },
+      })),
+      keymap.of([
+        ...standardKeymap.map((binding) => (binding.key?.startsWith('Page') ? { ...binding, preventDefault: true } : binding)),
+        ...historyKeymap,
+      ]),
+      undoHistory.of(history()),
+      settings.of([]),
+      EditorView.lineWrapping,
+      languageContextField,
+      promptDecorations,
+      EditorView.updateListener.of((update) => report(update, handlers())),
+    ],
+  })
+  view.contentDOM.addEventListener('keydown', (event) => deferredEnter.remember(event), { capture: true })
+  return view
+}
+
+export function selectionOf({ selection: { main } }: EditorState): EditorSelection {
+  return { start: main.from, end: main.to }
+}
+
+function report({ state, docChanged, selectionSet, transactions }: ViewUpdate, handlers: ComposerEditorHandlers): void {
+  if (!docChanged) return selectionSet ? handlers.onSelectionChange?.(selectionOf(state)) : undefined
+  const edits = transactions.filter((transaction) => transaction.docChanged)
+  let insertedText = ''
+  for (const { changes } of edits) changes.iterChanges((_from, _to, _newFrom, _newTo, inserted) => (insertedText += inserted.toString()))
+  handlers.onChange({
+    value: textOf(state),
+    selection: selectionOf(state),
+    fromPaste: edits.some((edit) => edit.isUserEvent('input.paste')),
+    insertedText,
+    fromValueProp: edits.every((edit) => edit.annotation(fromValueProp)),
+  })
+}
+
+export type EditorSettings = { editable: boolean; placeholder: string; attributes: Record<string, string> }
+
+export function configureEditor(view: EditorView, { editable, placeholder: hint, attributes }: EditorSettings): void {
+  const extensions: Extension = [
+    EditorView.editable.of(editable),
+    EditorState.readOnly.of(!editable),
+    hint ? placeholder(hint) : [],
+    EditorView.contentAttributes.of(attributes),
+  ]
+  view.dispatch({ effects: settings.reconfigure(extensions) })
+}
+
+/** Replaces the whole text from outside, as one step of the undo history or as none. */
+export function applyValue(view: EditorView, value: string, isUndoable: boolean): void {
+  const text = view.state.toText(value)
+  if (text.eq(view.state.doc)) return
+  view.dispatch({
+    changes: { from: 0, to: view.state.doc.length, insert: text },
+    selection: { anchor: text.length },
+    annotations: [fromValueProp.of(true), isUndoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false)],
+    scrollIntoView: true,
+  })
+}
+
+export function forgetUndoHistory(view: EditorView): void {
+  view.dispatch({ effects: undoHistory.reconfigure([]) })
+  view.dispatch({ effects: undoHistory.reconfigure(history()) })
+}

@@ -1,0 +1,74 @@
+import { expect, it, vi } from 'vitest'
+import { addAttachedFile } from '../../sessions/add-attached-file'
+import { DeferredEnter } from './deferred-enter'
+import { fitInsertion, uniqueAttachmentNames } from './paste-text'
+import { snippetPickerPosition } from './snippet-picker-position'
+import { composerTypingAid } from './typing-aid'
+import { createPastedImages } from './use-pasted-images'
+
+vi.mock('../../sessions/add-attached-file', () => ({ addAttachedFile: vi.fn(async () => true) }))
+
+it.each([
+  ['a «b» c', '`', 'a `«b»` c'],
+  ['see «a\nb»', '`', 'see \n```\n«a\nb»\n```'],
+  ['  9. nine«»', 'Enter', '  9. nine\n  10. «»'],
+  ['- a\n- «»', 'Enter', '- a\n«»'],
+  ['plain«»', 'Enter', null],
+  ['a«»', '*', null],
+])('aids typing in %j with %s', (marked, key, expected) => {
+  const text = marked.replace(/[«»]/g, '')
+  const aid = composerTypingAid(text, key, marked.indexOf('«'), marked.indexOf('»') - 1)
+  const after = aid && text.slice(0, aid.from) + aid.insert + text.slice(aid.to)
+  expect(
+    aid &&
+      after &&
+      `${after.slice(0, aid.selectionStart)}«${after.slice(aid.selectionStart, aid.selectionEnd)}»${after.slice(aid.selectionEnd)}`,
+  ).toBe(expected)
+})
+
+it('names files apart from each other and from those that are there', () => {
+  const files = ['image.png', 'image.png', 'a[1].png', ''].map((name) => ({ name, type: 'image/webp' }))
+  expect(uniqueAttachmentNames(files, ['IMAGE.png'])).toEqual(['image-2.png', 'image-3.png', 'a_1_.png', 'image.webp'])
+})
+
+it('keeps an insertion apart from words, but not from punctuation', () => {
+  expect([fitInsertion('[a]', 'see', 'here'), fitInsertion('[a]', '(', ').'), fitInsertion('[a]', '', '')]).toEqual([
+    ' [a] ',
+    '[a]',
+    '[a] ',
+  ])
+})
+
+it('attaches only the pasted images that the saved comment still cites', async () => {
+  const images = createPastedImages()
+  const files = ['1', '22'].map((bytes) => new File([bytes], 'image.png', { type: 'image/png' }))
+  const edit = images.takePastedImages({ files, getData: () => '' } as unknown as DataTransfer, 'see', { start: 3, end: 3 })
+  expect(edit?.insertion).toBe(' [image.png] [image-2.png] ')
+  await images.attachCitedImages('see [image-2.png]')
+  expect(vi.mocked(addAttachedFile).mock.calls.map(([{ name, size }]) => [name, size])).toEqual([['image-2.png', 2]])
+  expect(images.pendingFilenames.size).toBe(0)
+})
+
+it('gives an Enter that the editor made up the Shift of the real one, once', () => {
+  const deferred = new DeferredEnter()
+  const press = (isTrusted: boolean) => ({ key: 'Enter', isTrusted, shiftKey: isTrusted }) as KeyboardEvent
+  const [first, second] = [press(false), press(false)]
+  deferred.remember(press(true))
+  for (const event of [first, second]) deferred.restore(event, true)
+  expect([first.shiftKey, second.shiftKey]).toEqual([true, false])
+})
+
+it('opens the snippet list on the side with room, inside the window', () => {
+  const window = { width: 600, height: 800 }
+  expect(snippetPickerPosition({ top: 700, bottom: 740, left: 400, width: 300 }, window)).toMatchObject({
+    bottom: 106,
+    left: 292,
+    maxHeight: 240,
+  })
+  expect(snippetPickerPosition({ top: 20, bottom: 760, left: 0, width: 900 }, window)).toMatchObject({
+    top: 766,
+    left: 8,
+    width: 450,
+    maxHeight: 80,
+  })
+})

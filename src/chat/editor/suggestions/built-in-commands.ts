@@ -1,0 +1,28 @@
+import type { TranslationKey } from '../../../i18n/translate'
+
+export type BuiltInCommand = {
+  name: string
+  descriptionKey: TranslationKey
+  /** Also offered before the first message. */
+  worksInDraft?: true
+  /** OpenCode's own; the others are Morvalen's. */
+  isBuiltIn?: true
+}
+
+/** The commands that the composer answers itself, in the order of the list. */
+export const builtInCommands: readonly BuiltInCommand[] = [
+  { name: 'init', descriptionKey: 'chat.commandAutocomplete.command.initDescription', isBuiltIn: true },
+  { name: 'undo', descriptionKey: 'chat.commandAutocomplete.command.undoDescription', isBuiltIn: true },
+  { name: 'redo', descriptionKey: 'chat.commandAutocomplete.command.redoDescription', isBuiltIn: true },
+  { name: 'timeline', descriptionKey: 'chat.commandAutocomplete.command.timelineDescription', isBuiltIn: true },
+  { name: 'compact', descriptionKey: 'chat.commandAutocomplete.command.compactDescription', isBuiltIn: true },
+  { name: 'btw', descriptionKey: 'chat.commandAutocomplete.command.btwDescription' },
+  { name: 'fork', descriptionKey: 'chat.commandAutocomplete.command.forkDescription' },
+  { name: 'summary', descriptionKey: 'chat.commandAutocomplete.command.summaryDescription' },
+  { name: 'workspace-review', descriptionKey: 'chat.commandAutocomplete.command.workspaceReviewDescription', worksInDraft: true },
+  { name: 'plan-feature', descriptionKey: 'chat.commandAutocomplete.command.featurePlanDescription', worksInDraft: true },
+  { name: 'catch-up', descriptionKey: 'chat.commandAutocomplete.command.catchUpDescription', worksInDraft: true },
+  { name: 'debug', descriptionKey: 'chat.commandAutocomplete.command.debugDescription', worksInDraft: true },
+  { name: 'weigh', descriptionKey: 'chat.commandAutocomplete.command.weighDescription', worksInDraft: true },
+  { name: 'explore', descriptionKey: 'chat.commandAutocomplete.command.exploreDescription', worksInDraft: true },
+]

@@ -1,0 +1,87 @@
+import { type CommandRecord, isBuiltInCommand } from '../../../config/commands-store'
+import type { Translate } from '../../../i18n/translate'
+import { definedOnly } from '../../../runtime/opencode/defined-only'
+import { fuzzyFilter } from '../../../ui/fuzzy'
+import type { IconName } from '../../../ui/icon'
+import { builtInCommands } from './built-in-commands'
+
+export type CommandSuggestion = {
+  id: string
+  /** Without the slash. */
+  name: string
+  source: 'morvalen' | 'opencode'
+  description?: string
+  isBuiltIn?: boolean
+  isMorvalen?: boolean
+  scope?: string
+  agent?: string
+}
+
+export function listCommandSuggestions(
+  commands: readonly CommandRecord[],
+  chat: 'session' | 'draft' | 'none',
+  t: Translate,
+): CommandSuggestion[] {
+  const offered = builtInCommands.filter(({ worksInDraft }) => chat === 'session' || (chat === 'draft' && worksInDraft))
+  return mergeCommandLists(
+    offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
+      return { id: `morvalen:${name}`, name, source: 'morvalen', description: t(descriptionKey), isBuiltIn, isMorvalen: !isBuiltIn }
+    }),
+    commands.map(({ name, description, scope, agent }) => {
+      return {
+        id: `opencode:${name}`,
+        name,
+        source: 'opencode',
+        description,
+        scope,
+        agent,
+        isBuiltIn: !scope && isBuiltInCommand({ name }),
+      }
+    }),
+  )
+}
+
+/** One row for each name, in the place where it came first. Built-in commands say what stands in it. */
+export function mergeCommandLists(builtIns: readonly CommandSuggestion[], served: readonly CommandSuggestion[]): CommandSuggestion[] {
+  const merged = new Map<string, { command: CommandSuggestion; precedence: number }>()
+  const entries = [
+    ...builtIns.map((command) => ({ command, precedence: 1 })),
+    ...served.map((command) => ({ command, precedence: command.isBuiltIn ? 1 : 0 })),
+  ]
+  for (const entry of entries) {
+    const earlier = merged.get(entry.command.name) ?? entry
+    const [primary, other] = entry.precedence > earlier.precedence ? [entry, earlier] : [earlier, entry]
+    merged.set(entry.command.name, { command: { ...other.command, ...definedOnly(primary.command) }, precedence: primary.precedence })
+  }
+  return [...merged.values()].map(({ command }) => command)
+}
+
+/** What fits by its name, best first; then what only has the query in its description. */
+export function filterSuggestions<Item extends { name: string; description?: string }>(
+  items: readonly Item[],
+  query: string,
+): Item[] {
+  const named = fuzzyFilter(items, query, ({ name }) => [name])
+  const wanted = query.trim().toLowerCase()
+  const described =
+    wanted.length < 3 ? [] : items.filter((item) => !named.includes(item) && item.description?.toLowerCase().includes(wanted))
+  return [...named, ...described]
+}
+
+const icons = new Map<string, IconName>(
+  Object.entries({
+    init: 'file',
+    undo: 'arrow-go-back',
+    redo: 'arrow-go-forward',
+    timeline: 'time',
+    compact: 'scissors',
+    review: 'search-eye',
+    test: 'terminal-box',
+    build: 'terminal-box',
+    run: 'terminal-box',
+  } as const),
+)
+
+export function commandIconFor({ name, isBuiltIn }: CommandSuggestion): IconName {
+  return icons.get(name) ?? (isBuiltIn ? 'flashlight' : 'command')
+}

@@ -1,0 +1,81 @@
+import { useMemo } from 'react'
+import { useConfigStore } from '../../../config/config-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { FileIcon } from '../../../ui/file-icon'
+import { fuzzyFilter } from '../../../ui/fuzzy'
+import { Icon } from '../../../ui/icon'
+import { MarqueeText } from '../../../ui/marquee-text'
+import { Spinner } from '../../../ui/spinner'
+import { mentionableAgents, type MentionFileEntry, mentionPathOf, shortenPath } from './mention-results'
+import { RowDescription } from './row-description'
+import { type Suggestion, SuggestionList, type SuggestionListProps } from './suggestion-list'
+import { useComposerDirectory } from './use-composer-directory'
+import { useMentionSearch } from './use-mention-search'
+
+const agentsWithoutQuery = 5
+
+type FileMentionAutocompleteProps = SuggestionListProps & { onAgentSelect(name: string): void; onFileSelect(entry: MentionFileEntry): void }
+
+export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSelect, ...list }: FileMentionAutocompleteProps) {
+  const { t } = useI18n()
+  const allAgents = useConfigStore((state) => state.agents)
+  const { results, isSearching } = useMentionSearch(useComposerDirectory(), searchQuery)
+  const hasQuery = searchQuery.trim() !== ''
+  const agents = useMemo(() => {
+    // A description only counts by the beginnings of its words: almost any few letters resemble some long text.
+    const wanted = ` ${searchQuery.trim().toLowerCase()}`
+    const offered = mentionableAgents(allAgents)
+    const described = offered.filter(({ description = '' }) => wanted.length > 4 && ` ${description.toLowerCase()}`.includes(wanted))
+    return [...new Set([...fuzzyFilter(offered, searchQuery, ({ name }) => [name]), ...described])]
+  }, [allAgents, searchQuery])
+
+  const rows: Suggestion[] = [
+    ...(hasQuery ? agents : agents.slice(0, agentsWithoutQuery)).map(({ name, description }): Suggestion => ({
+      key: `agent ${name}`,
+      group: 'agents',
+      render: (isSelected) => (
+        <>
+          <Icon name="ai-agent" className="size-3.5" />
+          <bdi className="max-w-3/5 shrink-0 truncate font-medium">@{name}</bdi>
+          <RowDescription description={description} isSelected={isSelected} />
+        </>
+      ),
+      choose: () => onAgentSelect(name),
+    })),
+    ...results.map((entry): Suggestion => ({
+      key: `${entry.kind} ${entry.path}`,
+      render: (isSelected) => (
+        <>
+          {entry.kind === 'directory' ? (
+            <Icon name="folder-3-fill" className="size-3.5" />
+          ) : (
+            <FileIcon filePath={entry.name} className="size-3.5" />
+          )}
+          <MarqueeText dir="ltr" text={isSelected ? mentionPathOf(entry) : shortenPath(mentionPathOf(entry))} isActive={isSelected} />
+        </>
+      ),
+      choose: () => onFileSelect(entry),
+    })),
+  ]
+
+  const note = !hasQuery
+    ? t(agents.length > agentsWithoutQuery ? 'chat.fileMentionAutocomplete.searchMoreAgents' : 'chat.fileMentionAutocomplete.searchFiles')
+    : isSearching
+      ? results.length === 0 && (
+          <>
+            <Spinner className="size-3.5" />
+            {t('chat.fileMentionAutocomplete.searching')}
+          </>
+        )
+      : rows.length === 0 && t('chat.fileMentionAutocomplete.empty')
+  return (
+    <SuggestionList
+      {...list}
+      searchQuery={searchQuery}
+      {...{ rows, note }}
+      label={t('chat.fileMentionAutocomplete.label')}
+      footer={t('chat.autocomplete.keyboardHint')}
+      className="max-w-[640px]"
+    />
+  )
+}

@@ -1,0 +1,41 @@
+import type { FileSearchHit } from '../../../runtime/opencode/file-system'
+import type { AgentRecord } from '../../../runtime/opencode/records'
+import { fuzzyRank } from '../../../ui/fuzzy'
+
+export type MentionFileEntry = FileSearchHit & { kind: 'file' | 'directory' }
+
+/** Those that can be called in for a part of the work. */
+export function mentionableAgents<Agent extends Pick<AgentRecord, 'name' | 'mode' | 'hidden'>>(agents: readonly Agent[]): Agent[] {
+  return agents.filter(({ hidden, mode }) => !hidden && mode && mode !== 'primary').sort((one, other) => one.name.localeCompare(other.name))
+}
+
+export function normalizeFileQuery(query: string): string {
+  return query.trim().replaceAll('\\', '/').replace(/^\.?\/+/, '')
+}
+
+/** Every word must be in the path, and the longest one ranks it. Of two that fit alike the folder comes first. */
+export function rankMentionSearchResults(
+  files: readonly FileSearchHit[], directories: readonly FileSearchHit[], query: string, limit = 20,
+): MentionFileEntry[] {
+  const entries = [
+    ...directories.map((hit) => ({ ...hit, kind: 'directory' as const })),
+    ...files.map((hit) => ({ ...hit, kind: 'file' as const })),
+  ]
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  if (words.length === 0) return entries.slice(0, limit)
+  const pathOf = ({ relativePath, name }: FileSearchHit) => relativePath || name
+  const hasAllWords = (entry: FileSearchHit) => words.every((word) => pathOf(entry).toLowerCase().includes(word))
+  const fitting = words.length === 1 ? entries : entries.filter(hasAllWords)
+  const longest = words.reduce((best, word) => (word.length > best.length ? word : best))
+  return fuzzyRank(fitting, longest, pathOf, { limit, threshold: 0.4 }).map(({ item }) => item)
+}
+
+/** What stands behind the "@". A folder ends in a slash. */
+export function mentionPathOf({ relativePath, name, kind }: MentionFileEntry): string {
+  return `${relativePath || name}${kind === 'directory' ? '/' : ''}`
+}
+
+/** Cuts the middle out: the file's name and the top folder tell most. */
+export function shortenPath(path: string, length = 60): string {
+  return path.length <= length ? path : `${path.slice(0, 14)}…${path.slice(15 - length)}`
+}

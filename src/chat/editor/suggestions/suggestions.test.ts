@@ -1,0 +1,58 @@
+import { expect, it } from 'vitest'
+import { listCommandSuggestions } from './command-suggestions'
+import { rankMentionSearchResults } from './mention-results'
+import { completeTrigger, findTrigger, findTriggerIn } from './triggers'
+
+it.each([
+  ['/un|do', 'command un'],
+  ['see @src/a|', 'mention src/a'],
+  ['@pkg/@scope|', 'mention pkg/@scope'],
+  ['请看@|', 'mention '],
+  ['use $dep|', 'skill dep'],
+  ['(#te|', 'snippet te'],
+  ['/undo |', null],
+  ['/usr/bin|', null],
+  ['a /un|', null],
+  ['me@host|', null],
+  ['fix #12|', null],
+  ['costs $5|', null],
+  ['echo $HOME|', null],
+  ['##|', null],
+])('finds in %j: %s', (marked, expected) => {
+  const trigger = findTrigger(marked.replace('|', ''), marked.indexOf('|'))
+  expect(trigger && `${trigger.kind} ${trigger.query}`).toBe(expected)
+})
+
+it('finds the same far into a text, and takes nothing there for its beginning', () => {
+  const find = (text: string) => findTriggerIn({ getText: (from, to) => text.slice(from, to) }, text.length)
+  expect(find(`${'a '.repeat(500)}@src`)).toEqual({ kind: 'mention', start: 1000, query: 'src' })
+  for (let length = 195; length < 205; length += 1) {
+    expect([find(`me@${'a'.repeat(length)}`), find(`a /${'a'.repeat(length)}`)]).toEqual([null, null])
+  }
+})
+
+it.each([
+  ['/un|do now', '/undo', '/undo now'],
+  ['see @a|and more', '@a.ts', 'see @a.ts and more'],
+])('completes %j without eating other words', (marked, completion, expected) => {
+  const text = marked.replace('|', '')
+  const { from, to, insert } = completeTrigger(text, findTrigger(text, marked.indexOf('|'))!, completion)
+  expect(text.slice(0, from) + insert + text.slice(to)).toBe(expected)
+})
+
+it('offers each command once, and those of a session only in one', () => {
+  const served = [{ name: 'ship' }, { name: 'undo', description: 'Theirs', agent: 'plan' }, { name: 'ship' }]
+  const list = (chat: 'session' | 'draft' | 'none') => listCommandSuggestions(served, chat, () => 'Ours')
+  expect(list('none').map(({ name }) => name)).toEqual(['ship', 'undo'])
+  expect(list('draft').filter(({ name }) => ['debug', 'compact'].includes(name))).toMatchObject([{ name: 'debug' }])
+  expect(list('session').filter(({ name }) => name === 'undo')).toEqual([list('session')[1]])
+  expect(list('session')[1]).toMatchObject({ name: 'undo', description: 'Ours', agent: 'plan' })
+})
+
+it('ranks paths by the longest word, folders first among equals', () => {
+  const hits = (...paths: string[]) => paths.map((path) => ({ name: path, path, relativePath: path }))
+  const ranked = (query: string) =>
+    rankMentionSearchResults(hits('src/jobs/run.ts', 'jobs.md', 'src/main.ts'), hits('jobs'), query).map(({ path }) => path)
+  expect(ranked('jobs')).toEqual(['jobs', 'jobs.md', 'src/jobs/run.ts'])
+  expect(ranked('SRC jobs')).toEqual(['src/jobs/run.ts'])
+})

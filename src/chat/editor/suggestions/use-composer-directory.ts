@@ -1,0 +1,21 @@
+import { useChatScope } from '../../../sessions/chat-scope'
+import { useDirectoryStore } from '../../../sessions/directory-store'
+import { useGlobalSessions } from '../../../sessions/global-sessions'
+import { useProjectsStore } from '../../../sessions/projects-store'
+import { getAuthoritativeSessionDirectory } from '../../../sessions/session-directory'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from '../../../sessions/worktree-attachment-store'
+
+/** The folder that mentioned files are looked for in. Never the one that a chat without a project is about to get. */
+export function useComposerDirectory(): string | undefined {
+  const { sessionId } = useChatScope()
+  const attached = useWorktreeAttachmentStore((state) => sessionId && worktreeAttachmentDirectory(state.attachments.get(sessionId)))
+  const worktree = useSessionUiStore((state) => sessionId && state.worktreeMetadata.get(sessionId)?.path)
+  const listed = useGlobalSessions(() => sessionId && getAuthoritativeSessionDirectory(sessionId))
+  const drafted = useSessionUiStore(({ newSessionDraft: draft }) => {
+    return draft.open && (draft.bootstrapPendingDirectory || draft.directoryOverride)
+  })
+  const project = useProjectsStore(({ projects, activeProjectId }) => projects.find(({ id }) => id === activeProjectId)?.path)
+  const current = useDirectoryStore((state) => state.currentDirectory)
+  return attached || worktree || listed || drafted || project || current || undefined
+}

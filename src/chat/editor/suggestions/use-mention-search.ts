@@ -1,0 +1,39 @@
+import { useEffect, useMemo, useState } from 'react'
+import { opencodeClient } from '../../../runtime/opencode/client'
+import type { FileSearchHit } from '../../../runtime/opencode/file-system'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { type MentionFileEntry, normalizeFileQuery, rankMentionSearchResults } from './mention-results'
+
+const pause = 180
+
+type Answer = { directory: string; query: string; files: FileSearchHit[]; folders: FileSearchHit[] }
+
+/** The files and folders that fit the query. Those found for the letters before stay while they fit, so the list doesn't flicker. */
+export function useMentionSearch(directory: string | undefined, typed: string): { results: MentionFileEntry[]; isSearching: boolean } {
+  const [answer, setAnswer] = useState<Answer | null>(null)
+  const query = normalizeFileQuery(typed)
+
+  useEffect(() => {
+    if (!directory || !query) return
+    const runtime = captureRuntime()
+    let isWanted = true
+    // The client has told the console of a failure.
+    const search = (type: 'file' | 'directory', limit: number) => {
+      return opencodeClient.searchFiles(query, { directory, limit, type }).catch(() => [])
+    }
+    const timer = setTimeout(async () => {
+      const [files, folders] = await Promise.all([search('file', 80), search('directory', 20)])
+      if (isWanted && runtime.isCurrent()) setAnswer({ directory, query, files, folders })
+    }, pause)
+    return () => {
+      isWanted = false
+      clearTimeout(timer)
+    }
+  }, [directory, query])
+
+  return useMemo(() => {
+    if (!directory || !query) return { results: [], isSearching: false }
+    if (answer?.directory !== directory) return { results: [], isSearching: true }
+    return { results: rankMentionSearchResults(answer.files, answer.folders, query), isSearching: answer.query !== query }
+  }, [answer, directory, query])
+}

@@ -1,0 +1,31 @@
+export type TypingReplacement = { from: number; to: number; insert: string; selectionStart: number; selectionEnd: number }
+
+const wrappingKeys = new Set(['`', '*', '_', '~'])
+
+/** What a key does instead of typing itself: marks wrap a selection, and a new line goes on with a list. */
+export function composerTypingAid(text: string, key: string, start: number, end: number): TypingReplacement | null {
+  if (key === 'Enter') return start === end ? continueList(text, start) : null
+  if (start === end || !wrappingKeys.has(key)) return null
+  const selected = text.slice(start, end)
+  const isBlock = key === '`' && selected.trim().includes('\n')
+  const opening = isBlock ? `${start === 0 || text[start - 1] === '\n' ? '' : '\n'}\`\`\`\n` : key
+  const closing = isBlock ? `${selected.endsWith('\n') ? '' : '\n'}\`\`\`${end === text.length || text[end] === '\n' ? '' : '\n'}` : key
+  return {
+    from: start,
+    to: end,
+    insert: opening + selected + closing,
+    selectionStart: start + opening.length,
+    selectionEnd: end + opening.length,
+  }
+}
+
+function continueList(text: string, caret: number): TypingReplacement | null {
+  const lineStart = caret === 0 ? 0 : text.lastIndexOf('\n', caret - 1) + 1
+  const [lead, indent, bullet, number, delimiter] = /^([ \t]*)(?:([-*+])|(\d{1,9})([.)])) +/.exec(text.slice(lineStart, caret)) ?? []
+  if (lead === undefined) return null
+  // An item that stayed empty ends the list.
+  const isEmpty = lineStart + lead.length === caret && (caret === text.length || text[caret] === '\n')
+  const from = isEmpty ? lineStart : caret
+  const insert = isEmpty ? '' : `\n${indent}${bullet ?? `${Number(number) + 1}${delimiter}`} `
+  return { from, to: caret, insert, selectionStart: from + insert.length, selectionEnd: from + insert.length }
+}

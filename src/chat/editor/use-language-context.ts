@@ -1,0 +1,57 @@
+import { useEffect, useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { selectCommandsForDirectory, useCommandsStore } from '../../config/commands-store'
+import { useConfigStore } from '../../config/config-store'
+import { selectSkillsForDirectory, useSkillsStore } from '../../config/skills-store'
+import { useSnippetsStore } from '../../config/snippets-store'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { useThemeSystem } from '../../theme/theme-system'
+import type { ComposerLanguageContext } from './editor-types'
+import { builtInCommands } from './suggestions/built-in-commands'
+import { mentionableAgents } from './suggestions/mention-results'
+
+const nothing: ReadonlySet<string> = new Set()
+
+/** What every prompt field recognises: snippets and attachments. */
+export function useCommentLanguageContext(pendingAttachmentFilenames?: ReadonlySet<string>): ComposerLanguageContext {
+  const snippets = useSnippetsStore((state) => state.snippets)
+  const attachmentFilenames = useComposerInputStore(useShallow((state) => state.attachedFiles.map(({ filename }) => filename)))
+  const fileIconVariant = useThemeSystem().currentTheme.metadata.variant
+  return useMemo(() => ({
+    inputMode: 'normal',
+    knownAgentNames: nothing,
+    confirmedMentions: nothing,
+    knownSlashNames: nothing,
+    knownSnippetTriggers: new Set(snippets.flatMap(({ name, aliases }) => [name, ...aliases]).map((name) => name.toLowerCase())),
+    attachmentFilenames,
+    pendingAttachmentFilenames,
+    fileIconVariant,
+  }), [snippets, attachmentFilenames, pendingAttachmentFilenames, fileIconVariant])
+}
+
+type ComposerWords = Pick<ComposerLanguageContext, 'inputMode' | 'confirmedMentions'> & { directory: string | null | undefined }
+
+/** What the composer recognises in a folder. Its commands, skills and snippets are read as soon as OpenCode answers. */
+export function useLanguageContext({ inputMode, confirmedMentions, directory }: ComposerWords): ComposerLanguageContext {
+  const common = useCommentLanguageContext()
+  const agents = useConfigStore((state) => state.agents)
+  const isReady = useConfigStore((state) => state.isInitialized && state.isConnected)
+  const commands = useCommandsStore((state) => selectCommandsForDirectory(state, directory))
+  const skills = useSkillsStore((state) => selectSkillsForDirectory(state, directory))
+
+  useEffect(() => {
+    if (!isReady) return
+    void useCommandsStore.getState().loadCommands(directory)
+    void useSkillsStore.getState().loadSkills(directory)
+    void useSnippetsStore.getState().loadSnippets()
+  }, [isReady, directory])
+
+  return useMemo(() => ({
+    ...common,
+    inputMode,
+    confirmedMentions,
+    knownAgentNames: new Set(mentionableAgents(agents).map(({ name }) => name)),
+    knownSlashNames: new Set([...builtInCommands, ...commands].map(({ name }) => name)),
+    knownSkillNames: new Set(skills.map(({ name }) => name)),
+  }), [common, inputMode, confirmedMentions, agents, commands, skills])
+}

@@ -1,0 +1,106 @@
+import { useContext, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { translateNow } from '../../../i18n/translate-now'
+import { Button } from '../../../ui/button'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/dropdown-menu'
+import { Icon } from '../../../ui/icon'
+import { IconButton } from '../../../ui/icon-button'
+import { MobileOverlay } from '../../../ui/mobile-overlay'
+import { toast } from '../../../ui/toast'
+import { RowAtRestContext } from '../../transcript/list/row-at-rest'
+import type { MessageAction } from './message-action'
+import { useCopied } from './use-copied'
+
+/** For what shows only while its message is pointed at, touched or has the focus. The message has the class `group/message`. */
+export const shownOnHoverClasses =
+  'pointer-events-none opacity-0 transition-opacity duration-150 group-hover/message:pointer-events-auto group-hover/message:opacity-100 ' +
+  'group-data-touched/message:pointer-events-auto group-data-touched/message:opacity-100 has-focus-visible:opacity-100 ' +
+  'has-data-popup-open:opacity-100 has-data-[visible=true]:opacity-100'
+
+/** Buttons for the common actions, and a menu for the rest. */
+export function MessageActionRow({ actions }: { actions: readonly MessageAction[] }) {
+  if (!useContext(RowAtRestContext)) return null
+  return (
+    <div data-message-action-group="true" className="flex shrink-0 items-center">
+      {actions.filter((action) => action.onPointerRow).map((action) => <ActionButton key={action.id} action={action} />)}
+      <MoreActionsMenu actions={actions.filter((action) => !action.onPointerRow)} />
+    </div>
+  )
+}
+
+function ActionButton({ action }: { action: MessageAction }) {
+  const [isCopied, markCopied] = useCopied()
+  const select = async () => {
+    if ((await action.onSelect()) === true) markCopied()
+  }
+  return (
+    <IconButton
+      icon={isCopied ? 'check' : action.icon}
+      label={action.label}
+      aria-label={action.ariaLabel ?? action.label}
+      aria-pressed={action.pressed}
+      data-visible={isCopied || action.pressed || undefined}
+      disabled={action.disabled}
+      className="size-6.5"
+      iconClassName={`size-3.5 ${isCopied ? 'text-success' : action.pressed ? 'text-info' : ''}`}
+      onClick={() => void select()}
+    />
+  )
+}
+
+/** A menu closes, so it can't show a tick. */
+async function selectFromList(action: MessageAction): Promise<void> {
+  if ((await action.onSelect()) === true) toast.success(translateNow('chat.messageBody.toast.copied'))
+}
+
+function MoreActionsMenu({ actions }: { actions: readonly MessageAction[] }) {
+  const { t } = useI18n()
+  if (actions.length === 0) return null
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton icon="more" label={t('chat.messageBody.actions.moreActions')} className="size-6.5" iconClassName="size-3.5" />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent>
+        {actions.map((action) => (
+          <DropdownMenuItem key={action.id} disabled={action.disabled} onSelect={() => void selectFromList(action)}>
+            <Icon name={action.icon} />
+            <span className="truncate">{action.label}</span>
+          </DropdownMenuItem>
+        ))}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+/** For fingers: one button, and a sheet with all actions. */
+export function MessageActionSheet({ actions, heading }: { actions: readonly MessageAction[]; heading?: string }) {
+  const { t } = useI18n()
+  const [isOpen, setOpen] = useState(false)
+  const title = t('chat.messageBody.actions.moreActions')
+  const choose = (action: MessageAction) => {
+    setOpen(false)
+    void selectFromList(action)
+  }
+  return (
+    <>
+      <IconButton icon="more" label={title} hasTooltip={false} className="h-8 w-touch" onClick={() => setOpen(true)} />
+      <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>
+        {heading && <p className="px-3 pb-1 text-meta text-muted-foreground">{heading}</p>}
+        {actions.map((action) => (
+          <Button
+            key={action.id}
+            variant="ghost"
+            size="touch"
+            disabled={action.disabled}
+            className="w-full justify-start gap-3 px-3 font-normal text-foreground"
+            onClick={() => choose(action)}
+          >
+            <Icon name={action.icon} className="text-muted-foreground" />
+            {action.label}
+          </Button>
+        ))}
+      </MobileOverlay>
+    </>
+  )
+}

@@ -1,0 +1,14 @@
+import { useEffect, useState } from 'react'
+
+const feedbackTime = 2_000
+
+/** Whether a button should still say that it has copied, and how to tell it that it just did. */
+export function useCopied(): [isCopied: boolean, markCopied: () => void] {
+  const [copies, setCopies] = useState(0)
+  useEffect(() => {
+    if (copies === 0) return undefined
+    const timer = setTimeout(() => setCopies(0), feedbackTime)
+    return () => clearTimeout(timer)
+  }, [copies])
+  return [copies > 0, () => setCopies((count) => count + 1)]
+}

@@ -1,0 +1,58 @@
+import { memo } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { Translate } from '../../../i18n/translate'
+import { Icon } from '../../../ui/icon'
+import { LineCountsLabel } from '../line-counts'
+import { MessageColumnWrapper } from '../message-column'
+import { traceHeaderClasses } from '../parts/collapsible-trace'
+import type { TurnActivitySummary } from './activity-summary'
+
+type ActivityHeaderProps = {
+  /** Null while the turn runs. */
+  summary: TurnActivitySummary | null
+  hiddenRows: number
+  expanded: boolean
+  /** The turn has begun its work just now: what it has said so far glides down to make room. */
+  isNew: boolean
+  controls: string
+  onToggle(): void
+}
+
+/** A turn's work in one line. */
+export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeaderProps) {
+  const { summary, hiddenRows, expanded, isNew, controls, onToggle } = props
+  const { t } = useI18n()
+  const phrases = summary ? listPhrases(summary, t).join(' · ') : ''
+  const { files = 0, additions = 0, deletions = 0, hasCompleteDiff } = summary ?? {}
+  return (
+    <MessageColumnWrapper className="@container">
+      <button
+        type="button"
+        aria-expanded={expanded}
+        aria-controls={controls}
+        title={phrases || undefined}
+        className={`${traceHeaderClasses} whitespace-nowrap text-muted-foreground ${isNew ? 'mv-row-enter' : ''}`}
+        onClick={onToggle}
+      >
+        <Icon name="stack" className="size-3.5" />
+        <span className="flex items-center gap-0.5 font-medium text-foreground">
+          {t('chat.liveActivity.title')}
+          <Icon name={expanded ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
+        </span>
+        {files > 0 && <span>{t(`chat.liveActivity.changedFile${files === 1 ? '' : 's'}`, { count: files })}</span>}
+        {files > 0 && hasCompleteDiff && additions + deletions > 0 && <LineCountsLabel additions={additions} deletions={deletions} />}
+        {phrases && <span className="-ms-1 truncate @max-[560px]:hidden">{files > 0 ? `· ${phrases}` : phrases}</span>}
+        {!summary && hiddenRows > 0 && <span className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</span>}
+      </button>
+    </MessageColumnWrapper>
+  )
+})
+
+function listPhrases({ explored, commands, researched, subagents }: TurnActivitySummary, t: Translate): string[] {
+  return [
+    explored && t('chat.liveActivity.explored'),
+    commands > 0 && t(`chat.liveActivity.ranCommand${commands === 1 ? '' : 's'}`, { count: commands }),
+    researched && t('chat.liveActivity.researched'),
+    subagents > 0 && t(`chat.liveActivity.usedSubagent${subagents === 1 ? '' : 's'}`, { count: subagents }),
+  ].filter((phrase) => phrase !== false)
+}

@@ -1,0 +1,52 @@
+import type { MessageWithParts, PartRecord } from '../../../runtime/opencode/records'
+import { countsAsActivityRow } from '../../tools/tool-placement'
+import { retryNoticeType } from '../../transcript/turns/retry-notice'
+import type { ChatTurn } from '../../transcript/turns/turn-types'
+import { isHiddenPart } from '../message-parts'
+
+/** How many rows a turn shows while it runs. */
+const liveRowCount = 8
+
+export function isActivityRow(part: PartRecord, showReasoningTraces: boolean): boolean {
+  return countsAsActivityRow(part) && (showReasoningTraces || part.type !== 'reasoning')
+}
+
+/** Whether a turn has something to fold away. A single thought is folded already. */
+export function hasTurnActivity({ assistantMessages }: Pick<ChatTurn, 'assistantMessages'>, showReasoningTraces: boolean): boolean {
+  const rows = assistantMessages.flatMap(({ parts }) => parts.filter((part) => isActivityRow(part, showReasoningTraces)))
+  return rows.length > 1 || rows[0]?.type === 'tool'
+}
+
+/** The message with which the turn has ended, well or badly. */
+export function findFinalAnswer(messages: readonly MessageWithParts[]): MessageWithParts | undefined {
+  const last = messages.at(-1)
+  if (last?.info.role !== 'assistant') return undefined
+  const { error, finish, time } = last.info
+  return (error ? error.type !== retryNoticeType : !!time.completed && finish !== 'tool-calls') ? last : undefined
+}
+
+/** A message that says something and calls no tool may turn out to be the final answer. */
+export function mayBecomeFinalAnswer({ parts }: MessageWithParts): boolean {
+  return parts.some((part) => part.type === 'text' && !isHiddenPart(part)) && parts.every((part) => part.type !== 'tool')
+}
+
+export type RowBudget = {
+  /** So many messages at the front are left out, and so many rows of the next one. */
+  hiddenMessages: number
+  skippedRows: number
+  hiddenRows: number
+}
+
+/** What must be left out so that only the last `budget` rows show, but no more than `mostHidden` rows. */
+export function applyRowBudget(
+  messages: readonly MessageWithParts[],
+  showReasoningTraces: boolean,
+  { budget = liveRowCount, mostHidden = Infinity } = {},
+): RowBudget {
+  const counts = messages.map(({ parts }) => parts.filter((part) => isActivityRow(part, showReasoningTraces)).length)
+  const hiddenRows = Math.min(mostHidden, Math.max(0, counts.reduce((sum, count) => sum + count, 0) - budget))
+  let hiddenMessages = 0
+  let skippedRows = hiddenRows
+  while (skippedRows > 0 && counts[hiddenMessages]! <= skippedRows) skippedRows -= counts[hiddenMessages++]!
+  return { hiddenMessages, skippedRows, hiddenRows }
+}

@@ -1,0 +1,104 @@
+import { Fragment, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
+import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/records'
+import { useUIStore } from '../../../shell/ui-store'
+import { TurnMessageWindow } from '../../transcript/list/turn-message-window'
+import { fullTurnWindow, useTurnWindowRanges, windowFromStart } from '../../transcript/list/turn-window-ranges'
+import type { ChatTurn, RenderMessage } from '../../transcript/turns/turn-types'
+import { isPagePart, ToolRow } from '../assistant/tool-row'
+import { MessageColumnWrapper } from '../message-column'
+import { ActivityHeader } from './activity-header'
+import { applyRowBudget, findFinalAnswer, mayBecomeFinalAnswer } from './activity-rows'
+import { ActivityScope } from './activity-scope'
+import { summarizeTurnActivity } from './activity-summary'
+import { CollapsibleLiveActivity } from './collapsible-live-activity'
+import { useLiveTailShift } from './use-live-tail-shift'
+import { useTailHold } from './use-tail-hold'
+
+type LiveTurnActivityProps = {
+  turn: ChatTurn
+  /** A later turn has an answer, so this one is over even without a final one. */
+  hasLaterAssistant: boolean
+  expanded: boolean
+  onToggle(): void
+  renderMessage: RenderMessage
+}
+
+/** A turn's work as one group: its last rows while it runs, one line once it has its answer. */
+export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded, onToggle, renderMessage }: LiveTurnActivityProps) {
+  const { turnId, assistantMessages } = turn
+  const regionId = useId()
+  const contentId = useId()
+  const contentRef = useRef<HTMLDivElement>(null)
+  const ranges = useTurnWindowRanges()
+  const showsThoughts = useUIStore((state) => state.showReasoningTraces)
+
+  const final = findFinalAnswer(assistantMessages)
+  const isSettled = final !== undefined || hasLaterAssistant
+  const [wasSettledAtFirst] = useState(isSettled)
+  const [isNew] = useState(!isSettled && assistantMessages.length === 1)
+  const summary = useMemo(() => (isSettled ? summarizeTurnActivity(assistantMessages) : null), [isSettled, assistantMessages])
+
+  // A turn that ends while the reader has one of its rows open stays unfolded.
+  const { heldRows, noteClick } = useTailHold(!isUnfolded)
+  const staysOpen = isSettled && heldRows !== null
+  const unfold = useEffectEvent(onToggle)
+  useEffect(() => void (staysOpen && unfold()), [staysOpen])
+  const expanded = isUnfolded || staysOpen
+
+  // What the user folds away shows all its rows until it has closed.
+  const [wasExpanded, setWasExpanded] = useState(false)
+  if (isSettled && expanded && !wasExpanded) setWasExpanded(true)
+
+  const activity = final ? assistantMessages.slice(0, -1) : assistantMessages
+  const mostHidden = expanded || wasExpanded ? 0 : (heldRows ?? Infinity)
+  const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, { mostHidden })
+  const shown = activity.slice(hiddenMessages)
+  const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))
+  const foldedCount = final ? shown.length : countFolded(shown, pages, isSettled)
+  useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !expanded)
+
+  const toggle = () => {
+    if (!expanded) ranges?.setRange(turnId, windowFromStart(activity.length))
+    else if (!isSettled) ranges?.setRange(turnId, fullTurnWindow)
+    onToggle()
+  }
+
+  return (
+    <div data-live-turn-activity={turnId}>
+      <ActivityHeader
+        {...{ summary, hiddenRows, expanded, isNew }}
+        controls={final ? `${regionId} ${contentId}` : regionId}
+        onToggle={toggle}
+      />
+      <ActivityScope
+        {...{ skippedRows, expanded, contentId }}
+        firstMessageId={shown[0]?.info.id}
+        finalMessageId={final?.info.id}
+        animateCollapse={!wasSettledAtFirst && !wasExpanded}
+        pageIds={pages.map(({ id }) => id).join('\n')}
+      >
+        <CollapsibleLiveActivity id={regionId} expanded={expanded || !isSettled} closesByItself={!wasExpanded}>
+          <div className="overflow-y-clip">
+            <div ref={contentRef} onClickCapture={(event) => noteClick(event, hiddenRows)}>
+              <TurnMessageWindow turnId={turnId} messages={shown.slice(0, foldedCount)} renderMessage={renderMessage} />
+            </div>
+          </div>
+        </CollapsibleLiveActivity>
+        {/* Pages keep their place when the turn ends: a frame that is moved loads anew. */}
+        {pages.map((part) => <MessageColumnWrapper key={part.id} className="py-1.5"><ToolRow part={part} /></MessageColumnWrapper>)}
+        {(final ? [final] : shown.slice(foldedCount)).map((message) => <Fragment key={message.info.id}>{renderMessage(message)}</Fragment>)}
+      </ActivityScope>
+    </div>
+  )
+}
+
+/**
+ * How many messages lie in the region that folds. Those after a page stand below it; so does a text that may be the answer,
+ * which then is where it will stay, with the reader's place and selection in it.
+ */
+function countFolded(messages: readonly MessageWithParts[], pages: readonly ToolPart[], isSettled: boolean): number {
+  const lastPage = pages.at(-1)
+  if (lastPage) return messages.findIndex(({ info }) => info.id === lastPage.messageID) + 1
+  const last = messages.at(-1)
+  return messages.length - Number(!isSettled && last !== undefined && mayBecomeFinalAnswer(last))
+}

@@ -1,0 +1,118 @@
+import { lazy, Suspense, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { AssistantMessage } from '../../../runtime/opencode/records'
+import { isVSCodeWebView } from '../../../runtime/platform'
+import { useAppSurface } from '../../../sessions/chat-scope'
+import { useUIStore } from '../../../shell/ui-store'
+import { mergeClassNames } from '../../../ui/class-names'
+import { forkAfterMessage } from '../../sending/fork'
+import { copyMessageAsRichText, copyMessageLink } from '../actions/copy-message'
+import { exportMessageImage } from '../actions/export-message-image'
+import type { MessageAction } from '../actions/message-action'
+import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
+import { useContextPinAction } from '../actions/use-context-pin-action'
+import type { MessageError } from '../message-error'
+import { formatMessageTime } from '../message-time'
+import { useAlwaysShowActions } from '../use-always-show-actions'
+import { AnswerFacts } from './answer-facts'
+
+const NewSessionFromAnswer = lazy(async () => ({ default: (await import('./new-session-from-answer')).NewSessionFromAnswer }))
+
+type AnswerFooterProps = {
+  info: AssistantMessage
+  answerText: string
+  error: MessageError | null
+  getRow(): HTMLElement | null
+  isLatestTurn?: boolean
+  earlierAssistantText?: string
+  userMessageCreatedAt?: number
+  assistantVariant?: string
+}
+
+/** Closes a turn: what can be done with its answer, and the facts about it. Under older turns it waits to be pointed at. */
+export function AnswerFooter(props: AnswerFooterProps) {
+  const { info, answerText, isLatestTurn = true, userMessageCreatedAt, assistantVariant } = props
+  const alwaysShowActions = useAlwaysShowActions()
+  const time = formatMessageTime(info.time.completed ?? info.time.created, useUIStore((state) => state.timeFormatPreference))
+  const [isDialogOpen, setDialogOpen] = useState<boolean | null>(null)
+  const actions = useAnswerActions(props, () => setDialogOpen(true))
+  const hoverClasses = !isLatestTurn && !alwaysShowActions && shownOnHoverClasses
+  return (
+    <div data-message-actions="true" className={mergeClassNames('-ms-1.5 flex min-h-7 items-center gap-2 select-none', hoverClasses)}>
+      {alwaysShowActions ? <MessageActionSheet actions={actions} heading={time} /> : <MessageActionRow actions={actions} />}
+      <AnswerFacts info={info} time={time} turnVariant={assistantVariant} turnStart={userMessageCreatedAt} />
+      {isDialogOpen !== null && (
+        <Suspense>
+          <NewSessionFromAnswer open={isDialogOpen} onOpenChange={setDialogOpen} sessionId={info.sessionID} text={answerText} />
+        </Suspense>
+      )}
+    </div>
+  )
+}
+
+function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): MessageAction[] {
+  const { info, answerText, error, getRow, earlierAssistantText } = props
+  const { t } = useI18n()
+  const surface = useAppSurface()
+  const pin = useContextPinAction(info)
+  const [isSaving, setSaving] = useState(false)
+  const { id, sessionID } = info
+  // What a stopped answer had said is worth more than the note that it was stopped.
+  const text = error?.kind === 'failed' ? error.text : answerText || error?.text || ''
+  const copy = async (markdown: string) => (await copyMessageAsRichText(markdown)).ok
+
+  const saveImage = async () => {
+    const row = getRow()
+    if (!row) return
+    setSaving(true)
+    await exportMessageImage([...row.querySelectorAll<HTMLElement>('[data-message-text-export-source="true"]')].at(-1) ?? row, id)
+    setSaving(false)
+  }
+
+  const actions: (MessageAction | false | null | '' | undefined)[] = [
+    {
+      id: 'copy',
+      label: t('chat.messageBody.actions.copyAnswer'),
+      icon: 'file-copy',
+      disabled: !text,
+      onPointerRow: true,
+      onSelect: () => copy(text),
+    },
+    earlierAssistantText && {
+      id: 'copy-turn',
+      label: t('chat.messageBody.actions.copyTurn'),
+      icon: 'stack',
+      onSelect: () => copy([earlierAssistantText, text].filter(Boolean).join('\n\n')),
+    },
+    !isVSCodeWebView() && {
+      id: 'copy-link',
+      label: t('chat.messageBody.actions.copyLink'),
+      icon: 'link',
+      onPointerRow: true,
+      onSelect: () => copyMessageLink(sessionID, id),
+    },
+    surface !== 'mini-chat' && {
+      id: 'share-image',
+      label: t('chat.messageBody.actions.saveAsImage'),
+      icon: 'image-download',
+      disabled: !text || isSaving,
+      onSelect: saveImage,
+    },
+    answerText && pin,
+    surface === 'main' && {
+      id: 'fork-from-here',
+      label: t('chat.messageBody.actions.fork'),
+      icon: 'git-branch',
+      onPointerRow: true,
+      onSelect: () => void forkAfterMessage(sessionID, id),
+    },
+    surface === 'main' && {
+      id: 'fork',
+      label: t('chat.messageBody.actions.startNewSession'),
+      icon: 'chat-new',
+      disabled: !answerText,
+      onSelect: openDialog,
+    },
+  ]
+  return actions.filter((action) => !!action)
+}

@@ -1,0 +1,69 @@
+import { memo, useRef, useState } from 'react'
+import { formatAgentLabel } from '../../../config/agent-labels'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { countStreamMetric } from '../../../lib/stream-metrics'
+import type { AssistantMessage as AssistantRecord, PartRecord } from '../../../runtime/opencode/records'
+import { messageTextOfParts } from '../../context/plain-text'
+import type { StreamPhase, TurnChangedFile } from '../../transcript/turns/turn-types'
+import { MessageAnimationTracker } from '../message-animation'
+import { describeMessageError } from '../message-error'
+import { isHiddenPart } from '../message-parts'
+import { RevealOnMount } from '../parts/reveal-on-mount'
+import { useMessagePopup } from '../use-message-popup'
+import { AnswerFooter } from './answer-footer'
+import { AssistantRows } from './assistant-rows'
+import { ChangedFilesList } from './changed-files-list'
+import { MessageErrorNotice } from './message-error-notice'
+
+type AssistantMessageProps = {
+  info: AssistantRecord
+  parts: readonly PartRecord[]
+  streamPhase: StreamPhase
+  /** No other answer of the turn follows. What comes below is told only then. */
+  endsTurn: boolean
+  isLatestTurn?: boolean
+  earlierAssistantText?: string
+  changedFiles?: readonly TurnChangedFile[]
+  userMessageCreatedAt?: number
+  assistantVariant?: string
+}
+
+export const AssistantMessage = memo(function AssistantMessage({ info, parts, streamPhase, endsTurn, ...turn }: AssistantMessageProps) {
+  countStreamMetric('ui.chat_message.render')
+  if (streamPhase !== 'completed') countStreamMetric('ui.chat_message.render.streaming')
+  const { t } = useI18n()
+  const rowRef = useRef<HTMLDivElement>(null)
+  const { showPopup, dialog } = useMessagePopup()
+  // What is seen growing needs no entrance.
+  const [arrivedWhole] = useState(
+    () => MessageAnimationTracker.getInstance().shouldAnimateMessage(info, info.sessionID) && streamPhase === 'completed',
+  )
+
+  const error = endsTurn ? describeMessageError(info.error, t) : null
+  // After its tool calls, and after a refusal that OpenCode answers by trying again, the turn goes on.
+  const goesOn = error ? error.kind === 'retry' : info.finish === 'tool-calls'
+  const hasEnded = endsTurn && streamPhase === 'completed' && !goesOn
+  // A text is followed by a tool's row or by the footer, which are equally high: with their room kept, nothing moves when they come.
+  const keepsRoom = endsTurn && streamPhase !== 'completed' && !error && parts.findLast((part) => !isHiddenPart(part))?.type === 'text'
+
+  return (
+    <div
+      ref={rowRef}
+      id={`message-${info.id}`}
+      data-message-id={info.id}
+      role="article"
+      aria-label={formatAgentLabel([], info.agent || 'agent')}
+      aria-busy={streamPhase === 'streaming'}
+      className="group/message w-full"
+    >
+      <RevealOnMount forceAnimation={arrivedWhole} className="chat-message-column">
+        <AssistantRows messageId={info.id} parts={parts} isStreaming={streamPhase === 'streaming'} onShowPopup={showPopup} />
+        {error && <MessageErrorNotice error={error} />}
+        {hasEnded && <ChangedFilesList files={turn.changedFiles} />}
+        {hasEnded && <AnswerFooter {...{ info, error, ...turn }} answerText={messageTextOfParts(parts)} getRow={() => rowRef.current} />}
+        {keepsRoom && <div className="h-7" />}
+      </RevealOnMount>
+      {dialog}
+    </div>
+  )
+})

@@ -1,0 +1,63 @@
+import { useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { pathBaseName } from '../../../lib/paths'
+import { disambiguateFileNames } from '../../../sessions/chat-directory'
+import { FileIcon } from '../../../ui/file-icon'
+import { Icon } from '../../../ui/icon'
+import { useFileOpener } from '../../tools/open-tool-file'
+import type { TurnChangedFile } from '../../transcript/turns/turn-types'
+import { fileChipClasses } from '../attachments/file-chip-classes'
+import { LineCountsLabel } from '../line-counts'
+
+const shownAtFirst = 4
+
+/** The files that a turn has changed. Each opens its changes, where this window can show them. */
+export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedFile[] }) {
+  const { t } = useI18n()
+  const [isExpanded, setExpanded] = useState(false)
+  const { openDiff, openFile, isEditor } = useFileOpener()
+  if (files.length === 0) return null
+
+  const names = disambiguateFileNames(files.map(({ file }) => file))
+  const hidden = files.length - shownAtFirst
+  const toggleLabel = isExpanded ? t('chat.changedFiles.actions.showFewer') : t('chat.changedFiles.actions.otherFiles', { count: hidden })
+  // The editor compares by a patch, and a whole turn has none.
+  const open = openDiff && !isEditor ? (path: string) => openDiff(path, { patch: '' }) : openFile
+  return (
+    <div
+      role="group"
+      aria-label={t('chat.changedFiles.title')}
+      data-message-actions="true"
+      className="flex flex-wrap gap-1.5 py-1.5 select-none"
+    >
+      {files.slice(0, isExpanded ? undefined : shownAtFirst).map((change) => (
+        <ChangedFileChip key={change.file} change={change} name={names.get(change.file) ?? pathBaseName(change.file)} onOpen={open} />
+      ))}
+      {hidden > 0 && (
+        <button
+          type="button"
+          aria-expanded={isExpanded}
+          aria-label={toggleLabel}
+          title={toggleLabel}
+          className={`${fileChipClasses.clickable} text-muted-foreground tabular-nums`}
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          {isExpanded ? <Icon name="arrow-up-s" className="size-3.5" /> : <span dir="ltr">+{hidden}</span>}
+        </button>
+      )}
+    </div>
+  )
+}
+
+function ChangedFileChip({ change, name, onOpen }: { change: TurnChangedFile; name: string; onOpen?(path: string): void }) {
+  const { file, additions, deletions } = change
+  const content = (
+    <>
+      <FileIcon filePath={file} className="size-3.5" />
+      <span className="max-w-52 truncate">{name}</span>
+      {additions !== undefined && deletions !== undefined && <LineCountsLabel additions={additions} deletions={deletions} />}
+    </>
+  )
+  if (!onOpen) return <span dir="ltr" title={file} className={fileChipClasses.chip}>{content}</span>
+  return <button type="button" dir="ltr" title={file} className={fileChipClasses.clickable} onClick={() => onOpen(file)}>{content}</button>
+}

@@ -1,0 +1,25 @@
+import { Icon } from '../../../ui/icon'
+import type { MessageError } from '../message-error'
+import { ErrorDetails } from '../parts/error-details'
+import { LongErrorText } from '../parts/long-error-text'
+
+const card = 'my-1.5 rounded-[10px] border px-3 py-2'
+const looks = {
+  failed: { icon: 'error-warning', iconColor: 'text-error', frame: `${card} border-error-border bg-error-background` },
+  retry: { icon: 'refresh', iconColor: 'text-warning', frame: `${card} border-warning-border bg-warning-background` },
+  stopped: { icon: 'stop-circle', iconColor: '', frame: 'py-1 text-muted-foreground' },
+} as const
+
+/** Why an answer did not come to its end. */
+export function MessageErrorNotice({ error }: { error: MessageError }) {
+  const { icon, iconColor, frame } = looks[error.kind]
+  return (
+    <div className={`flex gap-2 text-ui ${frame}`}>
+      <Icon name={icon} className={`mt-[3px] size-3.5 ${iconColor}`} />
+      <div className="min-w-0 flex-1">
+        <LongErrorText text={error.text}>{(text) => <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">{text}</p>}</LongErrorText>
+        {error.responseBody && <ErrorDetails body={error.responseBody} className="mt-1" />}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,34 @@
+import { useState } from 'react'
+import { getDirectoryForSession } from '../../../sessions/session-directory'
+import { ForkSessionDialog } from '../../sending/fork-session-dialog'
+import { showActionFailure } from '../../sending/send-failure'
+import { createSessionFromAssistantMessage, type ForkSessionChoices } from '../../sending/session-from-answer'
+
+type NewSessionFromAnswerProps = { open: boolean; onOpenChange(open: boolean): void; sessionId: string; text: string }
+
+/** Asks how a new session should begin with this answer, and starts it. */
+export function NewSessionFromAnswer({ open, onOpenChange, sessionId, text }: NewSessionFromAnswerProps) {
+  const [isSubmitting, setSubmitting] = useState(false)
+  const directory = getDirectoryForSession(sessionId)
+  const start = async (choices: ForkSessionChoices) => {
+    setSubmitting(true)
+    try {
+      await createSessionFromAssistantMessage({ sessionId, text, directory }, choices)
+      onOpenChange(false)
+    } catch (error) {
+      showActionFailure('chat.messageBody.toast.newSessionFailed', error)
+    } finally {
+      setSubmitting(false)
+    }
+  }
+  return (
+    <ForkSessionDialog
+      open={open}
+      onOpenChange={onOpenChange}
+      projectDirectory={directory}
+      sourceSessionId={sessionId}
+      submitting={isSubmitting}
+      onConfirm={(choices) => void start(choices)}
+    />
+  )
+}

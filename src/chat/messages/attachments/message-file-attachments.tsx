@@ -1,0 +1,91 @@
+import { type ReactNode, useMemo, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { isDrawioFile, isExcalidrawFile } from '../../../lib/file-kinds'
+import type { PartRecord } from '../../../runtime/opencode/records'
+import { mergeClassNames } from '../../../ui/class-names'
+import { openExternalLink } from '../../../ui/external-link'
+import { FileIcon } from '../../../ui/file-icon'
+import { Icon } from '../../../ui/icon'
+import { useFileOpener } from '../../tools/open-tool-file'
+import type { ShowToolPopup } from '../../tools/popup'
+import { fileUrlPath } from '../message-parts'
+import { fileChipClasses } from './file-chip-classes'
+import { filePopup, imagePopup, isShowableText, listSentFiles, type SentFile } from './sent-files'
+
+type MessageFileAttachmentsProps = {
+  /** Parts that are no files are passed over. */
+  files: readonly PartRecord[]
+  onShowPopup?: ShowToolPopup
+  className?: string
+}
+
+/** The files that came with a prompt, or out of a tool: thumbnails for images, chips for the rest. */
+export function MessageFileAttachments({ files: parts, onShowPopup, className = 'mt-2' }: MessageFileAttachmentsProps) {
+  const { t } = useI18n()
+  const { openFile } = useFileOpener()
+  const files = useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t])
+  if (files.length === 0) return null
+  const images = files.filter(({ isImage, url }) => isImage && url)
+  const others = files.filter(({ isImage }) => !isImage)
+
+  /** Nothing where there is no way to show the file. */
+  const openerOf = (file: SentFile): (() => void) | undefined => {
+    if (!file.url) return undefined
+    if (file.linkIcon) return () => void openExternalLink(file.url)
+    if (file.isImage) return onShowPopup && (() => onShowPopup(imagePopup(images, images.indexOf(file))))
+    const path = file.url.startsWith('file://') ? fileUrlPath(file.url) : ''
+    if (isDrawioFile(path) || isExcalidrawFile(path)) return openFile && (() => openFile(path))
+    return onShowPopup && isShowableText(file) ? () => onShowPopup(filePopup(file)) : undefined
+  }
+
+  return (
+    <div className={mergeClassNames('flex flex-col gap-1.5', className)}>
+      {others.length > 0 && (
+        <div className="flex flex-wrap gap-1.5">{others.map((file) => <FileChip key={file.id} file={file} onOpen={openerOf(file)} />)}</div>
+      )}
+      {images.length > 0 && (
+        <div className="flex gap-1.5 overflow-x-auto">
+          {images.map((file) => <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} />)}
+        </div>
+      )}
+    </div>
+  )
+}
+
+type FileViewProps = { file: SentFile; onOpen?(): void }
+
+function Frame({ file, onOpen, className, children }: FileViewProps & { className: string; children: ReactNode }) {
+  if (!onOpen) return <span title={file.tooltip} className={className}>{children}</span>
+  return <button type="button" title={file.tooltip} className={className} onClick={onOpen}>{children}</button>
+}
+
+function FileChip({ file, onOpen }: FileViewProps) {
+  const icon = file.linkIcon ?? (file.mime.includes('pdf') ? 'file-pdf' : null)
+  return (
+    <Frame file={file} onOpen={onOpen} className={onOpen ? fileChipClasses.clickable : fileChipClasses.chip}>
+      {icon ? <Icon name={icon} className="size-3.5 text-muted-foreground" /> : <FileIcon filePath={file.name} className="size-3.5" />}
+      <bdi className={file.linkIcon ? 'max-w-55 truncate' : 'max-w-35 truncate'}>{file.name}</bdi>
+    </Frame>
+  )
+}
+
+function Thumbnail({ file, onOpen }: FileViewProps) {
+  const [hasFailed, setFailed] = useState(false)
+  if (hasFailed) return null
+  const classes = mergeClassNames(
+    'size-12 shrink-0 overflow-hidden rounded-lg border bg-muted -outline-offset-2 sm:size-14 md:size-16',
+    onOpen && 'cursor-zoom-in hover:border-border-strong active:opacity-80',
+  )
+  return (
+    <Frame file={file} onOpen={onOpen} className={classes}>
+      <img
+        src={file.url}
+        alt={file.name}
+        loading="lazy"
+        decoding="async"
+        className="size-full object-cover"
+        onError={() => setFailed(true)}
+      />
+    </Frame>
+  )
+}

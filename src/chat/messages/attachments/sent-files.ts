@@ -1,0 +1,53 @@
+import { dataUrlToBytes } from '../../../lib/data-url-bytes'
+import { formatFileSize } from '../../../lib/file-size'
+import { getLanguageForPath } from '../../../lib/languages'
+import type { FilePart, PartRecord } from '../../../runtime/opencode/records'
+import { dataUrlByteSize } from '../../../sessions/data-url'
+import type { IconName } from '../../../ui/icon'
+import type { ToolOutputPopup } from '../../tools/popup'
+
+/** A file of a message, as the views need it. */
+export type SentFile = FilePart & {
+  name: string
+  size?: number
+  /** The name, with the size where that is known. */
+  tooltip: string
+  isImage: boolean
+  /** For a linked issue or change request. */
+  linkIcon?: IconName
+}
+
+export function listSentFiles(parts: readonly PartRecord[], unnamed: string): SentFile[] {
+  return parts.flatMap((part) => (part.type === 'file' && (part.mime || part.url) ? describeFile(part, unnamed) : []))
+}
+
+function describeFile(part: FilePart, unnamed: string): SentFile {
+  const { mime, url, filename } = part
+  const linkKind = /^application\/vnd\.(?:github|morvalen)\.([\w-]+)-link$/.exec(mime)?.[1]
+  const linkIcon = linkKind ? (linkKind.endsWith('issue') ? 'record-circle' : 'git-pull-request') : undefined
+  // The end of a data: address is content, not a name.
+  const path = filename || (url.startsWith('data:') ? '' : url)
+  const name = (linkKind && filename?.trim()) || path.split(/[/\\]/).at(-1) || path || unnamed
+  const size = dataUrlByteSize(url) || undefined
+  return { ...part, name, size, linkIcon, isImage: mime.startsWith('image/'), tooltip: size ? `${name} (${formatFileSize(size)})` : name }
+}
+
+/** `images` are all of the message: the viewer leafs through them. */
+export function imagePopup(images: readonly SentFile[], index: number): ToolOutputPopup {
+  const gallery = images.map(({ url, mime, name, size }) => ({ url, mimeType: mime, filename: name, size }))
+  const image = gallery[index]!
+  const { filename, mimeType: mime, size } = image
+  const metadata = { tool: 'image-preview', filename, mime, size }
+  return { open: true, title: filename, content: '', metadata, image: { ...image, gallery, index } }
+}
+
+export function isShowableText({ mime, url }: SentFile): boolean {
+  return url.startsWith('data:') && /^text\/|[/+](?:json|xml|yaml|toml|javascript|typescript|x-sh)\b/.test(mime)
+}
+
+export function filePopup(file: SentFile): ToolOutputPopup {
+  const { name, url, mime } = file
+  const bytes = isShowableText(file) ? dataUrlToBytes(url) : null
+  if (!bytes) return { open: true, title: name, content: '', image: { url, mimeType: mime, filename: name } }
+  return { open: true, title: name, content: new TextDecoder().decode(bytes), language: getLanguageForPath(name) ?? undefined }
+}

@@ -1,0 +1,58 @@
+import { translateNow } from '../../i18n/translate-now'
+import { downloadBlob } from '../../lib/download-blob'
+import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { getChildStoreRegistry } from '../../sync/child-store-registry'
+import { getMessageLoader } from '../../sync/message-loader'
+import { buildVisibleMessageList } from '../../sync/visible-message-list'
+import { toast } from '../../ui/toast'
+import { buildSessionMarkdown, type ExportedSubSession, sessionExportFileName } from './session-markdown'
+
+export type ExportNode = {
+  session: Pick<SessionRecord, 'id'> & Partial<Pick<SessionRecord, 'title' | 'agent'>>
+  children: readonly ExportNode[]
+}
+
+const texts = 'sessions.sidebar.session.export'
+
+/** Saves a whole session as a markdown file, and says how that went. Never rejects. */
+export async function exportSessionMarkdown(root: ExportNode, directory: string | null, includeSubSessions: boolean): Promise<void> {
+  if (!directory) return void toast.error(translateNow(`${texts}.nothingToExport`))
+  const runtime = captureRuntime()
+  const load = async ({ session }: ExportNode) => {
+    const records = runtime.isCurrent() ? await loadCompleteSession(directory, session.id).catch(() => null) : null
+    return runtime.isCurrent() ? records : null
+  }
+  const records = await load(root)
+  if (!records?.length) return void toast.error(translateNow(records ? `${texts}.nothingToExport` : `${texts}.failedLoadHistory`))
+
+  let skipped = 0
+  const collect = async (nodes: readonly ExportNode[]): Promise<ExportedSubSession[]> => {
+    const collected: ExportedSubSession[] = []
+    for (const node of nodes) {
+      const history = await load(node)
+      const title = node.session.title || translateNow(`${texts}.untitledSubagent`)
+      if (history) collected.push({ title, agent: node.session.agent, records: history, children: await collect(node.children) })
+      else skipped += countSessions(node)
+    }
+    return collected
+  }
+
+  const title = root.session.title ?? null
+  const markdown = buildSessionMarkdown(records, title, includeSubSessions ? await collect(root.children) : [])
+  downloadBlob(new Blob([markdown], { type: 'text/markdown;charset=utf-8' }), sessionExportFileName(title))
+  toast.success(translateNow(`${texts}.success`))
+  if (skipped > 0) toast.warning(translateNow(`${texts}.skippedSubtask${skipped === 1 ? 'Single' : 'Many'}`, { count: skipped }))
+}
+
+async function loadCompleteSession(directory: string, sessionID: string): Promise<readonly MessageWithParts[] | null> {
+  const store = getChildStoreRegistry()?.ensureChild(directory, { bootstrap: false })
+  const loader = getMessageLoader()
+  if (!store || !loader) return null
+  await loader.loadComplete({ directory, sessionID })
+  return buildVisibleMessageList(store.getState(), sessionID, undefined).list
+}
+
+function countSessions({ children }: ExportNode): number {
+  return children.reduce((count, child) => count + countSessions(child), 1)
+}

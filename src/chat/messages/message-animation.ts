@@ -1,0 +1,26 @@
+import type { MessageRecord } from '../../runtime/opencode/records'
+
+/** Clocks of server and window differ, and an answer may begin just before its session is shown. */
+const leeway = 5_000
+
+/** Tells answers that arrive while their session is watched from those that were there before. Each is new only once. */
+export class MessageAnimationTracker {
+  private static instance: MessageAnimationTracker | undefined
+  private readonly sessionStarts = new Map<string, number>()
+  private readonly seen = new Set<string>()
+
+  static getInstance(): MessageAnimationTracker {
+    return (this.instance ??= new MessageAnimationTracker())
+  }
+
+  recordSessionStart(sessionId: string): void {
+    this.sessionStarts.set(sessionId, Date.now())
+  }
+
+  shouldAnimateMessage({ id, role, time }: MessageRecord, sessionId: string): boolean {
+    if (role !== 'assistant' || this.seen.has(id)) return false
+    this.seen.add(id)
+    const start = this.sessionStarts.get(sessionId)
+    return start !== undefined && time.created > start - leeway
+  }
+}

@@ -1,0 +1,45 @@
+import { getCurrentLocale } from '../../i18n/i18n-store'
+import { translateNow } from '../../i18n/translate-now'
+
+export type TimeFormatPreference = 'auto' | '12h' | '24h'
+
+const hourCycles = { auto: undefined, '12h': 'h12', '24h': 'h23' } as const
+
+/** Making a format takes far longer than using it, and every message has a time. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+function format(date: Date, options: Intl.DateTimeFormatOptions): string {
+  const key = JSON.stringify([getCurrentLocale(), options])
+  const known = formats.get(key) ?? new Intl.DateTimeFormat(getCurrentLocale(), options)
+  formats.set(key, known)
+  return known.format(date)
+}
+
+function formatDay(date: Date): string {
+  return `${format(date, { month: 'short' })} ${date.getDate()}`
+}
+
+export function formatTimeOfDay(timestamp: number, preference: TimeFormatPreference): string {
+  const hour = preference === '24h' ? '2-digit' : 'numeric'
+  return format(new Date(timestamp), { hour, minute: '2-digit', hourCycle: hourCycles[preference] })
+}
+
+/** The time of day, with as much of the date as tells it from today. */
+export function formatMessageTime(timestamp: number, preference: TimeFormatPreference): string {
+  const date = new Date(timestamp)
+  if (Number.isNaN(date.getTime())) return ''
+  const time = formatTimeOfDay(timestamp, preference)
+  const now = new Date()
+  if (date.toDateString() === now.toDateString()) return time
+  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
+  if (date.toDateString() === yesterday.toDateString()) return translateNow('common.date.yesterdayWithTime', { time })
+  return [formatDay(date), ...(date.getFullYear() === now.getFullYear() ? [] : [date.getFullYear()]), time].join(', ')
+}
+
+/** For files, which are read on another day: "Mar 5, 2024, 09:07". */
+export function formatExportTimestamp(timestamp: number): string {
+  const date = new Date(timestamp)
+  if (!Number.isFinite(timestamp) || Number.isNaN(date.getTime())) return ''
+  const time = [date.getHours(), date.getMinutes()].map((count) => String(count).padStart(2, '0')).join(':')
+  return `${formatDay(date)}, ${date.getFullYear()}, ${time}`
+}

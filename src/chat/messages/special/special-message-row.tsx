@@ -1,0 +1,49 @@
+import { memo, type ReactNode } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { readSubagentRun, type SubagentRun } from '../../../runtime/opencode/background-reports'
+import type { MessageRecord } from '../../../runtime/opencode/records'
+import { useAppSurface } from '../../../sessions/chat-scope'
+import { parseSyntheticSessionMessage } from '../../../sessions/synthetic-session-report'
+import { useSessionRecord } from '../../../sync/sync-hooks'
+import { mergeClassNames } from '../../../ui/class-names'
+import { isMessageLinkId } from '../../transcript/reveal-message'
+import { forkAction, revertAction } from '../actions/branch-actions'
+import { MessageActionRow, shownOnHoverClasses } from '../actions/message-actions'
+import { ToolRow } from '../assistant/tool-row'
+import { MessageColumnWrapper } from '../message-column'
+import { useAlwaysShowActions } from '../use-always-show-actions'
+import { CompactionRow } from './compaction-row'
+import { DispatchedSessionCard } from './dispatched-session-card'
+import { shellMessageToToolPart, subagentRunToToolPart } from './run-tool-parts'
+
+/** A message that is neither prompt nor answer, and tells of something that happened. */
+export const SpecialMessageRow = memo(function SpecialMessageRow({ message }: { message: MessageRecord }) {
+  const content = drawContent(message)
+  return content && <MessageColumnWrapper className="group/message py-1">{content}</MessageColumnWrapper>
+})
+
+function drawContent(message: MessageRecord): ReactNode {
+  if (message.role === 'compaction') return <CompactionRow message={message} />
+  if (message.role === 'shell') return <ToolRow part={shellMessageToToolPart(message)} />
+  const run = readSubagentRun(message)
+  if (run) return <SubagentRunRow message={message} run={run} />
+  const result = parseSyntheticSessionMessage(message)
+  return result && <DispatchedSessionCard messageId={message.id} result={result} />
+}
+
+function SubagentRunRow({ message, run }: { message: MessageRecord; run: SubagentRun }) {
+  const { t } = useI18n()
+  const surface = useAppSurface()
+  const alwaysShowActions = useAlwaysShowActions()
+  const start = useSessionRecord(run.childSessionID)?.time.created ?? message.time.created
+  return (
+    <>
+      <ToolRow part={subagentRunToToolPart(message, run, start)} />
+      {surface !== 'peek' && isMessageLinkId(message.id) && (
+        <div data-message-actions="true" className={mergeClassNames('-ms-1.5 w-fit', !alwaysShowActions && shownOnHoverClasses)}>
+          <MessageActionRow actions={[revertAction(message, t), ...(surface === 'mini-chat' ? [] : [forkAction(message, t)])]} />
+        </div>
+      )}
+    </>
+  )
+}

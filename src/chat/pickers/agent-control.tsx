@@ -1,0 +1,177 @@
+import { type ComponentProps, useEffect, useRef, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { formatAgentLabel, selectPrimaryAgents } from '../../config/agent-labels'
+import { getVisibleAgents } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { AgentRecord } from '../../runtime/opencode/records'
+import { useUIStore } from '../../shell/ui-store'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/dropdown-menu'
+import { IconButton } from '../../ui/icon-button'
+import { MobileOverlay } from '../../ui/mobile-overlay'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { useAgentColor } from '../messages/use-agent-color'
+import { AgentFacts } from './agent-facts'
+import { controlClasses, FavoriteStarButton, keepFocus, SheetRow } from './picker-parts'
+import { useFocusReturn } from './use-focus-return'
+import type { ModelChoice } from './use-model-choice'
+
+const longPressTime = 500
+
+function usePrimaryAgents(): AgentRecord[] {
+  return useConfigStore(useShallow((state) => selectPrimaryAgents(getVisibleAgents(state))))
+}
+
+/** With a mouse: a menu of the agents, and the present one's facts as its tooltip. */
+export function AgentDropdown({ choice }: { choice: ModelChoice }) {
+  const agents = usePrimaryAgents()
+  const [isOpen, setOpen] = useState(false)
+  useFocusReturn(isOpen)
+  if (agents.length === 0) return null
+  return (
+    <DropdownMenu open={isOpen} onOpenChange={setOpen}>
+      <Tooltip disabled={isOpen}>
+        <TooltipTrigger asChild>
+          <DropdownMenuTrigger asChild>
+            <AgentButton name={choice.agent} agents={agents} />
+          </DropdownMenuTrigger>
+        </TooltipTrigger>
+        <TooltipContent side="top">
+          <AgentFacts agent={agents.find(({ name }) => name === choice.agent)} />
+        </TooltipContent>
+      </Tooltip>
+      <DropdownMenuContent side="top" align="end" constrainToMain className="w-80" finalFocus={false}>
+        <DropdownMenuRadioGroup value={choice.agent ?? ''} onValueChange={choice.pickAgent}>
+          {agents.map((agent) => (
+            <DropdownMenuRadioItem
+              key={agent.name}
+              value={agent.name}
+              label={agent.name}
+              closeOnClick
+              className="group"
+              onKeyDownCapture={(event) => {
+                if (event.key !== 'Enter' || !event.shiftKey) return
+                event.stopPropagation()
+                useUIStore.getState().toggleFavoriteAgent(agent.name)
+              }}
+            >
+              <AgentSummary agent={agent} />
+              <AgentStar name={agent.name} tabIndex={-1} className="-my-0.5 not-group-data-highlighted:not-aria-pressed:invisible" />
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+/** On a phone: a tap goes to the next agent, a long press opens all of them. */
+export function AgentCycleButton({ choice }: { choice: ModelChoice }) {
+  const { t } = useI18n()
+  const agents = usePrimaryAgents()
+  const [sheet, setSheet] = useState<'list' | AgentRecord | null>(null)
+  const described = typeof sheet === 'object' ? sheet : null
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const cancel = () => clearTimeout(timer.current)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  if (agents.length === 0) return null
+
+  const pick = (name: string) => {
+    choice.pickAgent(name)
+    setSheet(null)
+  }
+  return (
+    <>
+      <AgentButton
+        name={choice.agent}
+        agents={agents}
+        onMouseDown={keepFocus}
+        onContextMenu={keepFocus}
+        onPointerDown={() => (timer.current = setTimeout(() => setSheet('list'), longPressTime))}
+        onPointerUp={cancel}
+        onPointerLeave={cancel}
+        onPointerCancel={cancel}
+        onClick={() => sheet || choice.cycleAgent(1)}
+      />
+      <MobileOverlay open={sheet === 'list'} title={t('chat.modelControls.selectAgent')} onClose={() => setSheet(null)}>
+        {agents.map((agent) => (
+          <SheetRow
+            key={agent.name}
+            isChosen={agent.name === choice.agent}
+            onClick={() => pick(agent.name)}
+            after={
+              <>
+                <IconButton
+                  icon="information"
+                  label={t('chat.modelControls.agentDetails')}
+                  hasTooltip={false}
+                  className="size-touch"
+                  onClick={() => setSheet(agent)}
+                />
+                <AgentStar name={agent.name} className="size-touch" />
+              </>
+            }
+          >
+            <AgentSummary agent={agent} />
+          </SheetRow>
+        ))}
+      </MobileOverlay>
+      <MobileOverlay open={described !== null} title={formatAgentLabel(agents, described?.name)} onClose={() => setSheet('list')}>
+        {described && <AgentFacts agent={described} />}
+      </MobileOverlay>
+    </>
+  )
+}
+
+function AgentButton({
+  name,
+  agents,
+  ...props
+}: Omit<ComponentProps<'button'>, 'name'> & { name: string | undefined; agents: AgentRecord[] }) {
+  const { t } = useI18n()
+  const label = formatAgentLabel(agents, name)
+  return (
+    <button
+      type="button"
+      {...props}
+      aria-label={t('chat.modelControls.agentWith', { agent: label })}
+      className={`${controlClasses} max-w-32 flex-none!`}
+    >
+      <AgentDot name={name} />
+      <bdi className="truncate">{label}</bdi>
+    </button>
+  )
+}
+
+function AgentDot({ name }: { name: string | undefined }) {
+  return (
+    <span aria-hidden="true" className="inline-block size-2 shrink-0 rounded-full" style={{ background: useAgentColor()(name).color }} />
+  )
+}
+
+function AgentSummary({ agent }: { agent: AgentRecord }) {
+  return (
+    <span className="flex min-w-0 flex-1 items-baseline gap-2">
+      <AgentDot name={agent.name} />
+      <span className="flex min-w-0 flex-col items-start">
+        <bdi className="max-w-full truncate">{formatAgentLabel([], agent.name)}</bdi>
+        {agent.description && <bdi className="line-clamp-2 text-meta text-muted-foreground">{agent.description}</bdi>}
+      </span>
+    </span>
+  )
+}
+
+/** Cycling keeps to the favourites once there are any. */
+function AgentStar({ name, ...props }: { name: string; className: string; tabIndex?: number }) {
+  const { t } = useI18n()
+  const favorite = useUIStore((state) => state.favoriteAgents.includes(name))
+  const toggle = useUIStore((state) => state.toggleFavoriteAgent)
+  const label = t(favorite ? 'chat.modelControls.removeFromFavorites' : 'chat.modelControls.agentFavoriteAdd')
+  return <FavoriteStarButton {...{ favorite, label }} onToggle={() => toggle(name)} {...props} />
+}

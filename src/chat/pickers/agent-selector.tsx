@@ -1,0 +1,101 @@
+import { useEffect, useState } from 'react'
+import { formatAgentLabel } from '../../config/agent-labels'
+import { selectAgentsForDirectory } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { loadAgents } from '../../config/load-agents'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { AgentRecord } from '../../runtime/opencode/records'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/dropdown-menu'
+import { Icon } from '../../ui/icon'
+import { MobileOverlay } from '../../ui/mobile-overlay'
+import { CatalogStatus, fieldClasses, SheetRow } from './picker-parts'
+import { useCatalogReadiness } from './use-catalog-readiness'
+
+type AgentSelectorProps = {
+  /** Empty: none is chosen. */
+  agentName: string
+  onChange(name: string): void
+  filter?(agent: AgentRecord): boolean
+  /** Whose agents are offered; left out: those of the active folder. */
+  directory?: string | null
+  className?: string
+  'aria-label'?: string
+}
+
+/** An agent, or none, for a form. */
+export function AgentSelector({ agentName, onChange, filter = () => true, directory, className, 'aria-label': name }: AgentSelectorProps) {
+  const { t } = useI18n()
+  const isMobile = useUIStore((state) => state.isMobile)
+  const agents = useConfigStore((state) => selectAgentsForDirectory(state, directory))
+  const { isReady, isUnavailable } = useCatalogReadiness('agents', directory)
+  const [isOpen, setOpen] = useState(false)
+  const isEmpty = agents.length === 0
+  useEffect(() => {
+    if (directory || isEmpty) void loadAgents({ directory, source: 'agentSelector' })
+  }, [directory, isEmpty])
+
+  const options = [{ name: '', description: '' }, ...agents.filter((agent) => !agent.hidden && filter(agent))]
+  const labelOf = (option: string) => (option ? formatAgentLabel(agents, option) : t('settings.commands.agentSelector.notSelected'))
+  const choose = (option: string) => {
+    onChange(option)
+    setOpen(false)
+  }
+  const trigger = (
+    <button
+      type="button"
+      aria-label={name && `${name}: ${labelOf(agentName)}`}
+      disabled={!isReady}
+      className={mergeClassNames(fieldClasses, className)}
+      {...(isMobile && { onClick: () => setOpen(true) })}
+    >
+      {agentName || isReady ? (
+        <>
+          <Icon name="robot-2" className="size-3.5" />
+          <bdi className="truncate">{labelOf(agentName)}</bdi>
+        </>
+      ) : (
+        <CatalogStatus isUnavailable={isUnavailable} />
+      )}
+      <Icon name="arrow-down-s" className="ms-auto text-muted-foreground" />
+    </button>
+  )
+  if (isMobile) {
+    return (
+      <>
+        {trigger}
+        <MobileOverlay open={isOpen} title={t('chat.modelControls.selectAgent')} onClose={() => setOpen(false)}>
+          {options.map((option) => (
+            <SheetRow key={option.name} isChosen={option.name === agentName} onClick={() => choose(option.name)}>
+              <span className="min-w-0">
+                <bdi>{labelOf(option.name)}</bdi>
+                <bdi className="line-clamp-2 text-meta text-muted-foreground">{option.description}</bdi>
+              </span>
+            </SheetRow>
+          ))}
+        </MobileOverlay>
+      </>
+    )
+  }
+  return (
+    <DropdownMenu open={isOpen} onOpenChange={setOpen}>
+      <DropdownMenuTrigger asChild>{trigger}</DropdownMenuTrigger>
+      <DropdownMenuContent className="max-w-75 min-w-45">
+        <DropdownMenuRadioGroup value={agentName} onValueChange={onChange}>
+          {options.map((option) => (
+            <DropdownMenuRadioItem key={option.name} value={option.name} closeOnClick>
+              {labelOf(option.name)}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

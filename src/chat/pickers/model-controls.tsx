@@ -1,0 +1,131 @@
+import { memo, useEffect, useState } from 'react'
+import type { SelectedModel } from '../../config/directory-config'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { recordStartupTrace } from '../../runtime/startup-trace'
+import { useChatActions, useChatScope } from '../../sessions/chat-scope'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { MarqueeText } from '../../ui/marquee-text'
+import { MobileOverlay } from '../../ui/mobile-overlay'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
+import { preloadProviderLogos } from '../../ui/provider-logos'
+import { AgentCycleButton, AgentDropdown } from './agent-control'
+import { ModelDropdown } from './model-dropdown'
+import { ModelSheetContent } from './model-sheet'
+import { CatalogStatus, controlClasses, keepFocus, ModelIcon, modelLabel, modelPopoverClasses } from './picker-parts'
+import { ThinkingControl, ThinkingSheet } from './thinking-control'
+import { useCatalogReadiness } from './use-catalog-readiness'
+import { useFocusReturn } from './use-focus-return'
+import { useModelChoice } from './use-model-choice'
+import { useSessionChoiceSteps } from './use-session-choice-steps'
+import type { ComposerSelection } from './use-session-selection'
+
+type ModelControlsProps = {
+  className?: string
+  /** Left out: the session of the chat around the controls. */
+  sessionId?: string | null
+  /** The chat's own choice. Without it the controls work on the window's, and keep that in step with the session. */
+  selection?: ComposerSelection | null
+  /** Whether the agent of a `selection` may be changed. */
+  agentSelectable?: boolean
+}
+
+/** The agent, model and thinking variant of the next prompt. */
+export const ModelControls = memo(function ModelControls({ className, selection, agentSelectable = false, ...props }: ModelControlsProps) {
+  const { t } = useI18n()
+  const scope = useChatScope()
+  const { pinned } = useChatActions()
+  const sessionId = props.sessionId === undefined ? scope.sessionId : props.sessionId
+  const isMobile = useUIStore((state) => state.isMobile)
+  const { isReady, isUnavailable } = useCatalogReadiness()
+  const choice = useModelChoice(sessionId, selection)
+  useSessionChoiceSteps(selection ? null : sessionId, scope.directory)
+  useEffect(() => {
+    if (isReady) recordStartupTrace('ModelControls:ready')
+  }, [isReady])
+  useEffect(() => preloadProviderLogos(choice.providers.map(({ id }) => id)), [choice.providers])
+
+  const [isOpen, setOpen] = useModelPickerOpen(pinned)
+  /** With a model: the sheet of models led here. */
+  const [thinking, setThinking] = useState<{ model?: SelectedModel } | null>(null)
+  const [isPointedAt, setPointedAt] = useState(false)
+  useFocusReturn(isOpen && !isMobile)
+
+  const { model } = choice
+  const label = model ? modelLabel(choice.providers, model, t) : t('chat.modelControls.selectModel')
+  const isAuto = isAutoModel(model?.providerId, model?.modelId)
+  const trigger = (
+    <button
+      type="button"
+      aria-label={model ? t('chat.modelControls.modelWith', { model: label }) : undefined}
+      disabled={!isReady}
+      className={controlClasses}
+      onMouseEnter={() => setPointedAt(true)}
+      onMouseLeave={() => setPointedAt(false)}
+      {...(isMobile && { onMouseDown: keepFocus, onClick: () => setOpen(true) })}
+    >
+      {model || isReady ? (
+        <>
+          <ModelIcon {...model} />
+          <MarqueeText dir="auto" text={label} isActive={isPointedAt} className="max-w-65" />
+        </>
+      ) : (
+        <CatalogStatus isUnavailable={isUnavailable} />
+      )}
+    </button>
+  )
+
+  return (
+    <div data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5', className)}>
+      {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
+      {isMobile ? (
+        trigger
+      ) : (
+        <Popover open={isOpen && isReady} onOpenChange={setOpen}>
+          <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+          <PopoverContent
+            side="top"
+            align="end"
+            alignOffset={-40}
+            aria-label={t('chat.modelControls.selectModel')}
+            className={modelPopoverClasses}
+            finalFocus={false}
+          >
+            <ModelDropdown choice={choice} isWindowChoice={!selection} onClose={() => setOpen(false)} />
+          </PopoverContent>
+        </Popover>
+      )}
+      <ThinkingControl choice={choice} onOpenSheet={isMobile ? () => setThinking({}) : undefined} />
+      {isMobile && (
+        <>
+          <MobileOverlay open={isOpen && isReady && !thinking} title={t('chat.modelControls.selectModel')} onClose={() => setOpen(false)}>
+            <ModelSheetContent
+              choice={choice}
+              onClose={() => setOpen(false)}
+              onMoreVariants={({ providerId, modelId }) => setThinking({ model: { providerId, modelId } })}
+            />
+          </MobileOverlay>
+          <ThinkingSheet
+            open={thinking !== null}
+            choice={choice}
+            model={thinking?.model ?? model}
+            onBack={thinking?.model && (() => setThinking(null))}
+            onClose={() => {
+              setThinking(null)
+              setOpen(false)
+            }}
+          />
+        </>
+      )}
+    </div>
+  )
+})
+
+/** The window's shortcut opens the picker of the main chat. */
+function useModelPickerOpen(isPinned: boolean): [boolean, (isOpen: boolean) => void] {
+  const own = useState(false)
+  const isOpen = useUIStore((state) => state.isModelSelectorOpen)
+  const setOpen = useUIStore((state) => state.setModelSelectorOpen)
+  return isPinned ? own : [isOpen, setOpen]
+}

@@ -1,0 +1,127 @@
+import type { ComponentProps, ReactNode } from 'react'
+import type { SelectedModel } from '../../config/directory-config'
+import { getModelLabelOrFallback } from '../../config/model-labels'
+import type { ProviderRecord } from '../../config/provider-records'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
+import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { useUIStore } from '../../shell/ui-store'
+import { buttonClassNames } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import { ProviderLogo } from '../../ui/provider-logo'
+import { Spinner } from '../../ui/spinner'
+import type { ModelSection } from './model-sections'
+
+/** Of the controls under the prompt. */
+export const controlClasses = buttonClassNames('ghost', 'sm', 'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 max-sm:gap-1 max-sm:px-1')
+/** Of those in a form. */
+export const fieldClasses = buttonClassNames('outline', 'default', 'min-w-0 shrink justify-start px-2.5 font-normal pointer-coarse:h-touch')
+
+/** Of the popover around a list of models. It opens at once, as menus do. */
+export const modelPopoverClasses = 'flex w-95 flex-col overflow-hidden p-0 transition-none'
+
+/** For a press that must leave the focus, and the on-screen keyboard, with the prompt. */
+export const keepFocus = (event: { preventDefault(): void }) => event.preventDefault()
+
+export function modelLabel(providers: readonly ProviderRecord[], { providerId, modelId }: SelectedModel, t: Translate): string {
+  if (isAutoModel(providerId, modelId)) return t('chat.modelControls.autoModel')
+  return getModelLabelOrFallback(
+    providers.find(({ id }) => id === providerId),
+    modelId,
+    modelId,
+  )
+}
+
+/** The provider's logo, or a plain sign where there is none. */
+export function ModelIcon({ providerId, modelId = '' }: Partial<SelectedModel>) {
+  if (isAutoModel(providerId, modelId)) return <Icon name="morvalen" className="size-3.5" />
+  return (
+    <span aria-hidden="true" className="flex size-3.5 shrink-0 *:not-first:hidden">
+      {providerId && <ProviderLogo providerId={providerId} alt="" className="size-3.5" />}
+      <Icon name="pencil-ai" className="size-3.5" />
+    </span>
+  )
+}
+
+export function SectionTitle({ section }: { section: ModelSection }) {
+  const { t } = useI18n()
+  const isProvider = section.kind === 'provider'
+  return (
+    <>
+      {isProvider ? (
+        <ModelIcon providerId={section.provider.id} />
+      ) : (
+        <Icon name={section.kind === 'recent' ? 'time' : 'star-fill'} className="size-3.5" />
+      )}
+      <bdi className="truncate">{isProvider ? section.provider.name || section.provider.id : t(`chat.modelControls.${section.kind}`)}</bdi>
+    </>
+  )
+}
+
+/** In a trigger, while there is nothing to choose from. */
+export function CatalogStatus({ isUnavailable }: { isUnavailable: boolean }) {
+  const { t } = useI18n()
+  return (
+    <>
+      {isUnavailable ? <Icon name="error-warning" className="size-3.5" /> : <Spinner className="size-3.5" />}
+      <span className="truncate">{t(isUnavailable ? 'common.unavailable' : 'common.loading')}</span>
+    </>
+  )
+}
+
+type FavoriteStarButtonProps = ComponentProps<'button'> & { favorite: boolean; label: string; onToggle(): void }
+
+/** Its presses neither reach the row nor move the focus. */
+export function FavoriteStarButton({ favorite, label, onToggle, className, ...props }: FavoriteStarButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={favorite}
+      aria-label={label}
+      title={label}
+      className={mergeClassNames(
+        'grid size-6 shrink-0 place-items-center rounded-sm text-muted-foreground',
+        'hover:bg-hover active:bg-active aria-pressed:text-primary',
+        className,
+      )}
+      onMouseDown={keepFocus}
+      onClick={(event) => {
+        event.stopPropagation()
+        onToggle()
+      }}
+      {...props}
+    >
+      <Icon name={favorite ? 'star-fill' : 'star'} className="size-3.5" />
+    </button>
+  )
+}
+
+export function ModelStar({ model: { providerId, modelId }, ...props }: { model: SelectedModel; className?: string; tabIndex?: number }) {
+  const { t } = useI18n()
+  const favorite = useUIStore((state) => state.isFavoriteModel(providerId, modelId))
+  const toggle = useUIStore((state) => state.toggleFavoriteModel)
+  const label = t(favorite ? 'chat.modelControls.unfavoriteAria' : 'chat.modelControls.favoriteAria')
+  return <FavoriteStarButton {...{ favorite, label }} onToggle={() => toggle(providerId, modelId)} {...props} />
+}
+
+/** A choice in a sheet, with room for a finger. `after` holds further buttons. */
+export function SheetRow({ isChosen, after, children, ...props }: ComponentProps<'button'> & { isChosen?: boolean; after?: ReactNode }) {
+  return (
+    <div className="flex items-center">
+      <button
+        type="button"
+        aria-current={isChosen || undefined}
+        className={mergeClassNames(
+          'flex min-h-touch min-w-0 flex-1 items-center gap-2 rounded-lg px-2 py-1.5 text-start text-ui',
+          'hover:bg-hover active:bg-active',
+        )}
+        {...props}
+      >
+        {children}
+        {isChosen && <Icon name="check" className="ms-auto text-primary" />}
+      </button>
+      {after}
+    </div>
+  )
+}

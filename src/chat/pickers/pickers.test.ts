@@ -1,0 +1,111 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { setAgent } from '../../config/choose-agent'
+import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { useSelectionStore } from '../../config/selection-store'
+import { testAgent, testProvider } from '../../config/test-catalogue'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { parseAgentMention } from './agent-mention'
+import { summarizePermission } from './agent-permissions'
+import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
+import { buildModelSections, filterModelSections, type ModelSection, stepVariant } from './model-sections'
+import { followSessionChoice, restoreSessionSelection, settleSessionAgent } from './session-choice-steps'
+
+const providers = [testProvider('acme', 'small', 'large:low,high', 'secret'), testProvider('house', 'own-2:low')]
+
+describe('the list of models', () => {
+  const choice = (key: string) => ({ providerID: key.split('/')[0]!, modelID: key.split('/')[1]! })
+  const sections = buildModelSections(providers, {
+    favoriteModels: ['gone/x', 'house/own-2', 'acme/secret', 'acme/small'].map(choice),
+    recentModels: ['acme/small', 'acme/large'].map(choice),
+    hiddenModels: [choice('acme/secret')],
+    modelProviderOrder: ['house'],
+  })
+  const shown = (list: readonly ModelSection[]) => list.map(({ key, entries }) => `${key} ${entries.map(({ modelId }) => modelId).join()}`)
+
+  it('leaves out what is gone or hidden, and lists no favourite as recent', () => {
+    expect(shown(sections)).toEqual(['favorites own-2,small', 'recent large', 'provider:house own-2', 'provider:acme small,large'])
+  })
+
+  it('finds by words of the provider and the model', () => {
+    expect(shown(filterModelSections(sections, 'HOUSE own2'))).toEqual(['favorites own-2', 'provider:house own-2'])
+  })
+
+  it('goes round the variants through the default', () => {
+    const next = (variant?: string) => stepVariant(['low', 'high'], variant, 1)
+    expect([undefined, 'low', 'high', 'other'].map(next)).toEqual(['low', 'high', null, 'low'])
+    expect(stepVariant(['low', 'high'], null, -1)).toBe('high')
+  })
+})
+
+describe('opening a session', () => {
+  const ran = { agent: 'build', providerID: 'acme', modelID: 'large', variant: 'high', isReported: true }
+  const own = { providerId: 'house', modelId: 'own-2' }
+  const current = () => {
+    const { currentAgentName, currentModelId, currentVariant } = useConfigStore.getState()
+    return [currentAgentName, currentModelId, currentVariant]
+  }
+  beforeEach(() => {
+    useConfigStore.setState({ ...useConfigStore.getInitialState(), activeDirectoryKey: '/shop', settingsDefaultsLoaded: true }, true)
+    useSelectionStore.setState(useSelectionStore.getInitialState(), true)
+    useSessionUiStore.setState({ currentSessionId: 's' })
+    const agents = [testAgent('plan'), testAgent('build')]
+    changeDirectoryConfig('/shop', { providers, agents, currentAgentName: 'plan', currentProviderId: 'acme', currentModelId: 'small' })
+  })
+
+  it('takes over what it ran with, and waits for a provider that is missing', () => {
+    expect(followSessionChoice('s', { ...ran, providerID: 'later' })).toBe(false)
+    expect(followSessionChoice('s', ran)).toBe(true)
+    expect(current()).toEqual(['build', 'large', 'high'])
+  })
+
+  it('comes back to what the user picked and has not sent with yet', () => {
+    followSessionChoice('s', ran)
+    setAgent('plan')
+    rememberSessionModel('s', 'plan', own, 'low')
+    changeDirectoryConfig('/shop', { currentAgentName: 'build', currentVariantSelection: {} })
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['plan', 'own-2', 'low'])
+  })
+
+  it('follows a switch made elsewhere, with its variant, over all that was remembered', () => {
+    followSessionChoice('s', { ...ran, variant: 'low' })
+    rememberSessionModel('s', 'build', own)
+    followSessionChoice('s', { ...ran, agent: 'plan' })
+    expect(current()).toEqual(['plan', 'large', 'high'])
+  })
+
+  it('drops a saved automatic model that the server no longer offers', () => {
+    useSelectionStore.getState().saveSessionModelSelection('s', 'morvalen', 'auto')
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['build', 'large', 'high'])
+  })
+
+  it('without a past restores what was saved, else keeps what is current unless that agent is gone', () => {
+    expect(restoreSessionSelection('s')).toBe('nothing')
+    settleSessionAgent('s')
+    expect(current()).toEqual(['plan', 'small', undefined])
+    changeDirectoryConfig('/shop', { currentAgentName: 'removed' })
+    settleSessionAgent('s')
+    rememberSessionModel('s', 'build', own, 'low')
+    expect([restoreSessionSelection('s'), ...current()]).toEqual(['resolved', 'build', 'own-2', 'low'])
+  })
+
+  it('changes nothing for a model that is not there', () => {
+    expect([applyModelChoice({ providerId: 'house', modelId: 'x' }), ...current()]).toEqual(['model-missing', 'plan', 'small', undefined])
+  })
+})
+
+it.each([
+  ['please @Review this.', { name: 'review', source: { value: '@Review', start: 7, end: 14 } }],
+  ['@c++ then @review.', { name: 'review', source: { value: '@review', start: 10, end: 17 } }],
+  ['@reviewer me@review @review.md @review/a.ts @build', null],
+])('finds the agent that %j calls in', (text, mention) => {
+  const agents = [{ name: 'build', mode: 'primary' }, { name: 'review', mode: 'subagent' }, { name: 'c++', mode: 'all' }] as const
+  expect(parseAgentMention(text, agents).mention).toEqual(mention)
+})
+
+it("sums up an agent's rules by the last that counts", () => {
+  const rules = [['*', '*', 'allow'], ['shell', 'ls', 'allow'], ['edit', '*.md', 'allow'], ['edit', '*', 'deny']] as const
+  const permissions = rules.map(([action, resource, effect]) => ({ action, resource, effect }))
+  expect(['webfetch', 'shell', 'edit'].map((action) => summarizePermission(permissions, action))).toEqual(['allow', 'custom', 'deny'])
+})

@@ -1,0 +1,72 @@
+import { useShallow } from 'zustand/react/shallow'
+import { setAgent } from '../../config/choose-agent'
+import { getVisibleAgents } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { cycleAgentName } from '../../config/cycle-agent-name'
+import type { SelectedModel } from '../../config/directory-config'
+import { findProviderModel, modelThinkingVariants } from '../../config/provider-records'
+import { type ChosenVariant, useSelectionStore } from '../../config/selection-store'
+import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { useUIStore } from '../../shell/ui-store'
+import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
+import type { ComposerSelection } from './use-session-selection'
+
+export type ModelChoice = ReturnType<typeof useModelChoice>
+
+/** What the controls show and what their picks change: the window's choice, or with a `selection` only that one. */
+export function useModelChoice(sessionId: string | null, selection: ComposerSelection | null | undefined) {
+  const [currentAgent, providerId, modelId, currentVariant, providers] = useConfigStore(
+    useShallow((state) => {
+      return [state.currentAgentName, state.currentProviderId, state.currentModelId, state.currentVariant, state.providers] as const
+    }),
+  )
+  const shown = selection ?? { agent: currentAgent, model: providerId && modelId ? { providerId, modelId } : null, variant: currentVariant }
+  const { agent, model } = shown
+  const variantsOf = (one: SelectedModel | null) => modelThinkingVariants(findProviderModel(providers, one?.providerId, one?.modelId))
+  const isShown = (one: SelectedModel) => one.providerId === model?.providerId && one.modelId === model.modelId
+
+  /** The variant that a model would think with: the one it had in this session, else the present one if it has that. */
+  function variantFor(one: SelectedModel): string | undefined {
+    if (isShown(one)) return shown.variant
+    const saved = sessionId
+      ? useSelectionStore.getState().getAgentModelVariantForSession(sessionId, agent ?? '', one.providerId, one.modelId)
+      : undefined
+    const wanted = saved === undefined ? shown.variant : saved
+    return variantsOf(one).find((variant) => variant === wanted)
+  }
+
+  /** False when the model is gone meanwhile. */
+  function pickModel(picked: SelectedModel, variant?: ChosenVariant, { isRecent = false } = {}): boolean {
+    const thinking = variant === undefined ? (variantFor(picked) ?? (selection ? null : undefined)) : variant
+    const result = selection ? 'applied' : applyModelChoice(picked, thinking)
+    if (result === 'provider-missing') console.error('[ModelControls] Provider not available for selection:', picked.providerId)
+    if (result === 'model-missing') console.error('[ModelControls] Model not available for selection:', picked)
+    if (result !== 'applied') return false
+    if (sessionId) rememberSessionModel(sessionId, agent, picked, thinking)
+    if (!selection && !isAutoModel(picked.providerId, picked.modelId)) {
+      const { addRecentModel, setLastSelectedModel } = useUIStore.getState()
+      if (isRecent) addRecentModel(picked.providerId, picked.modelId)
+      setLastSelectedModel(picked.providerId, picked.modelId)
+    }
+    return true
+  }
+
+  function pickAgent(name: string): void {
+    useUIStore.getState().addRecentAgent(name)
+    if (selection) {
+      if (sessionId) useSelectionStore.getState().saveSessionAgentSelection(sessionId, name)
+      return
+    }
+    setAgent(name)
+    // The agent may have brought a model of its own.
+    const { currentProviderId, currentModelId } = useConfigStore.getState()
+    if (sessionId && currentModelId) useSelectionStore.getState().saveSessionModelSelection(sessionId, currentProviderId, currentModelId)
+  }
+
+  function cycleAgent(direction: 1 | -1): void {
+    const name = cycleAgentName(getVisibleAgents(), agent, direction, useUIStore.getState().favoriteAgents)
+    if (name) pickAgent(name)
+  }
+
+  return { ...shown, providers, isShown, variantsOf, variantFor, pickModel, pickAgent, cycleAgent }
+}

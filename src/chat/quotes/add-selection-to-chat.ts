@@ -1,0 +1,23 @@
+import { getChatDirectory } from '../../sessions/chat-directory'
+import { focusChatInput } from '../../sessions/chat-scope'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { addQuoteDraft, type ChatQuote } from './chat-quote-store'
+import { readSelectedQuote, takeTextControlSelection } from './read-selection'
+import { SelectionOfferStore } from './selection-offer-store'
+
+/** Quotes what is selected, anywhere in the window, in the next message. */
+export function addSelectionToChat({ focusWhenEmpty = true }: { focusWhenEmpty?: boolean } = {}): void {
+  if (SelectionOfferStore.addToChat()) return
+  const directory = getChatDirectory()
+  const quote = directory ? takeSelection() : null
+  if (directory && quote) addQuoteDraft({ directory, sessionKey: useSessionUiStore.getState().currentSessionId ?? 'draft' }, quote)
+  if (quote || focusWhenEmpty) focusChatInput()
+}
+
+function takeSelection(): ChatQuote | null {
+  const markdownText = takeTextControlSelection(document.activeElement)
+  if (markdownText) return { markdownText }
+  const selected = readSelectedQuote(document.body)
+  if (selected) getSelection()?.removeAllRanges()
+  return selected?.quote ?? null
+}

@@ -1,0 +1,65 @@
+import { type ComponentProps, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { mergeClassNames } from '../../ui/class-names'
+import { useSharedRef } from '../../ui/shared-ref'
+
+const margin = 8
+const gap = 6
+/** The window's own bar lies there. */
+const topLimit = 52
+
+type AnchoredLayerProps = ComponentProps<'div'> & {
+  /** Where the text is that the layer is about; null when it is gone. Must be stable. */
+  getAnchorRect(): DOMRect | null
+  /** Without it the layer stays where it is. Must be stable. */
+  onAnchorLost?(): void
+}
+
+/** Floats above a piece of text, or below it where there is no room, and follows it. */
+export function AnchoredLayer({ getAnchorRect, onAnchorLost, ref, className, ...props }: AnchoredLayerProps) {
+  const layerRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const layer = layerRef.current
+    if (!layer) return undefined
+    const place = () => {
+      const anchor = getAnchorRect()
+      if (!anchor) return onAnchorLost?.()
+      const { offsetWidth: width, offsetHeight: height } = layer
+      const above = anchor.top - gap - height
+      const top = above >= topLimit ? above : anchor.bottom + gap
+      const left = anchor.left + (anchor.width - width) / 2
+      layer.style.left = `${Math.round(Math.max(margin, Math.min(left, innerWidth - margin - width)))}px`
+      layer.style.top = `${Math.round(Math.max(topLimit, Math.min(top, innerHeight - margin - height)))}px`
+    }
+    let frame = 0
+    const placeSoon = () => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(place)
+    }
+    const listeners = new AbortController()
+    document.addEventListener('scroll', placeSoon, { capture: true, passive: true, signal: listeners.signal })
+    window.addEventListener('resize', placeSoon, { signal: listeners.signal })
+    const sizes = new ResizeObserver(place)
+    sizes.observe(layer)
+    place()
+    return () => {
+      listeners.abort()
+      sizes.disconnect()
+      cancelAnimationFrame(frame)
+    }
+  }, [getAnchorRect, onAnchorLost])
+
+  return createPortal(
+    <div
+      ref={useSharedRef(layerRef, ref)}
+      className={mergeClassNames('app-region-no-drag fixed z-50 flex w-max rounded-lg bg-popover p-1 text-ui shadow-popup', className)}
+      {...props}
+    />,
+    document.body,
+  )
+}
+
+/** Null for a range whose text has left the page. */
+export function rectOfRange(range: Range | undefined): DOMRect | null {
+  return range && !range.collapsed && range.startContainer.isConnected ? range.getBoundingClientRect() : null
+}

@@ -1,0 +1,94 @@
+import { useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { rectOfRange } from './anchored-layer'
+import type { ContextMarkPublisher } from './context-marks'
+import { isPointInRange } from './quote-ranges'
+import { SelectionCommentPopover } from './selection-comment-popover'
+import { usePaintedMarks } from './use-painted-marks'
+import { type ScrollToMessage, useQuoteReveal } from './use-quote-reveal'
+
+const openDelay = 200
+const hideDelay = 300
+/** The way from a mark to its popover counts as the popover. */
+const hoverMargin = 10
+
+type ChatCommentMarkLayerProps = { store: ContextMarkPublisher; scrollNode: HTMLElement | null; scrollToMessage: ScrollToMessage }
+
+/** Marks the passages that are quoted in the composer, and shows the comment of the one that is pointed at or tapped. */
+export function ChatCommentMarkLayer({ store, scrollNode, scrollToMessage }: ChatCommentMarkLayerProps) {
+  const marks = useSyncExternalStore(store.subscribe, store.getMarks)
+  const chipFocus = useSyncExternalStore(store.subscribe, store.getChipFocus)
+  const [open, setOpen] = useState<{ markId: string; editing: boolean } | null>(null)
+  const popoverRef = useRef<HTMLDivElement>(null)
+  const mark = marks.find(({ id }) => id === open?.markId)
+  if (open && !mark) setOpen(null)
+  const ranges = usePaintedMarks(scrollNode, marks, chipFocus ?? mark?.id ?? null)
+  useQuoteReveal(store, scrollNode, scrollToMessage)
+
+  const close = useCallback(() => setOpen(null), [])
+  const markId = mark?.id
+  const getAnchorRect = useCallback(() => rectOfRange(ranges.get(markId ?? '')), [ranges, markId])
+  const readOpen = useEffectEvent(() => open)
+  const hasMarks = marks.length > 0
+
+  useEffect(() => {
+    if (!scrollNode || !hasMarks) return undefined
+    const markAt = (event: MouseEvent) =>
+      scrollNode.contains(event.target as Node) ? [...ranges].find(([, range]) => isPointInRange(range, event))?.[0] : undefined
+    let timer = 0
+    /** What the running timer will show: a mark, or nothing. */
+    let pending: string | null | undefined
+    let pointerType = 'mouse'
+    const settleOn = (wanted: string | null) => {
+      if (wanted === pending) return
+      clearTimeout(timer)
+      pending = wanted === (readOpen()?.markId ?? null) ? undefined : wanted
+      if (pending === undefined) return
+      timer = window.setTimeout(() => {
+        pending = undefined
+        if (!readOpen()?.editing) setOpen(wanted === null ? null : { markId: wanted, editing: false })
+      }, wanted === null ? hideDelay : openDelay)
+    }
+
+    const listeners = new AbortController()
+    const options = { capture: true, passive: true, signal: listeners.signal }
+    document.addEventListener('pointermove', (event) => {
+      const shown = readOpen()
+      if (event.pointerType !== 'mouse' || event.buttons !== 0 || shown?.editing) return
+      settleOn((shown && isNear(popoverRef.current, event) ? shown.markId : markAt(event)) ?? null)
+    }, options)
+    document.addEventListener('pointerdown', (event) => {
+      pointerType = event.pointerType
+      if (popoverRef.current?.contains(event.target as Node) || markAt(event) === readOpen()?.markId) return
+      settleOn(readOpen()?.markId ?? null)
+      setOpen(null)
+    }, options)
+    scrollNode.addEventListener('click', (event) => {
+      const tapped = pointerType !== 'mouse' && getSelection()?.isCollapsed !== false && markAt(event)
+      if (tapped) setOpen(tapped === readOpen()?.markId ? null : { markId: tapped, editing: false })
+    }, options)
+    return () => {
+      listeners.abort()
+      clearTimeout(timer)
+    }
+  }, [scrollNode, hasMarks, ranges])
+
+  if (!open || !mark) return null
+  return (
+    <SelectionCommentPopover
+      key={mark.id}
+      ref={popoverRef}
+      getAnchorRect={getAnchorRect}
+      onAnchorLost={close}
+      comment={mark.comment}
+      editing={open.editing}
+      onEditingChange={(editing) => setOpen({ markId: mark.id, editing })}
+      onSave={(text) => mark.updateComment(text)}
+      onRemove={() => mark.remove()}
+    />
+  )
+}
+
+function isNear(element: Element | null, { clientX: x, clientY: y }: MouseEvent): boolean {
+  const box = element?.getBoundingClientRect()
+  return !!box && x >= box.left - hoverMargin && x <= box.right + hoverMargin && y >= box.top - hoverMargin && y <= box.bottom + hoverMargin
+}

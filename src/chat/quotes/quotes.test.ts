@@ -1,0 +1,68 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { useContextDraftsStore } from '../../sessions/context-drafts-store'
+import { createChatQuoteStore } from './chat-quote-store'
+import { type ContextMark, createContextMarkPublisher } from './context-marks'
+import { locateQuoteAnchor, quoteAnchorFromText } from './quote-anchor'
+
+test.each([
+  ['one two', { text: 'two', prefix: 'changed' }, 4],
+  ['one two', { text: 'three' }, null],
+  ['a x b x', { text: 'x' }, null],
+  ['a x b x', { text: 'x', prefix: 'b ' }, 6],
+  ['a x b x', { text: 'x', prefix: 'c ' }, null],
+  ['-x- -x- -x-', { text: 'x', prefix: '-', suffix: '-', start: 6 }, 5],
+  ['aaa', { text: 'aa', prefix: 'a' }, 1],
+])('in %j the quote %j is at %j', (text, anchor, index) => {
+  expect(locateQuoteAnchor(text, { ...quoteAnchorFromText(''), ...anchor })).toBe(index)
+})
+
+test('marks keep the order of their owners, and only changes are told', () => {
+  const publisher = createContextMarkPublisher()
+  const listener = vi.fn()
+  publisher.subscribe(listener)
+  const publish = (owner: string, ...ids: string[]) => publisher.publishMarks(owner, ids.map((id) => ({ id }) as ContextMark))
+  const ids = () => publisher.getMarks().map(({ id }) => id)
+  publish('first')
+  publisher.focusMark(null)
+  expect(listener).not.toHaveBeenCalled()
+  publish('first', 'a')
+  publish('second', 'b')
+  publish('first', 'c')
+  expect(ids()).toEqual(['c', 'b'])
+  publish('first')
+  publish('first', 'd')
+  expect(ids()).toEqual(['b', 'd'])
+  expect(listener).toHaveBeenCalledTimes(5)
+})
+
+describe('the quote that is commented on', () => {
+  const target = { directory: '/p', sessionKey: 'ses_1' }
+  const scope = () => ({ ...target, runtimeKey: getRuntimeKey() })
+  const drafts = () => useContextDraftsStore.getState().getDrafts(target)
+  beforeEach(() => useContextDraftsStore.getState().clearDrafts(target))
+
+  test('goes to its composer with the comment; the field of an earlier quote has no say', () => {
+    const store = createChatQuoteStore()
+    store.setScope(scope())
+    store.open({ markdownText: 'old' })
+    store.open({ markdownText: 'new', messageId: 'msg_1' })
+    store.setText(' Why? ', 2)
+    store.setText('late', 1)
+    expect([store.cancel(1), store.attach(1)]).toEqual([false, false])
+    store.setScope(scope())
+    expect(store.attach(2)).toBe(true)
+    expect(drafts()).toMatchObject([{ source: 'chat-quote', fileLabel: 'msg_1', code: 'new', text: 'Why?' }])
+  })
+
+  test('needs words and a composer on this server, and ends with its session', () => {
+    const store = createChatQuoteStore()
+    store.setScope({ ...scope(), runtimeKey: 'another server' })
+    expect(store.open({ markdownText: 'a' })).toBe(false)
+    store.setScope(scope())
+    expect([store.open({ markdownText: ' \n' }), store.open({ markdownText: 'a' })]).toEqual([false, true])
+    store.setScope({ ...scope(), sessionKey: 'ses_2' })
+    expect(store.attach(1)).toBe(false)
+    expect(drafts()).toEqual([])
+  })
+})

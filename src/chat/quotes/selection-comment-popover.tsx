@@ -1,0 +1,82 @@
+import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
+import { AnchoredLayer } from './anchored-layer'
+
+type SelectionCommentPopoverProps = Pick<ComponentProps<typeof AnchoredLayer>, 'ref' | 'getAnchorRect' | 'onAnchorLost'> & {
+  comment: string
+  editing: boolean
+  onEditingChange(editing: boolean): void
+  onSave(text: string): void
+  onRemove(): void
+}
+
+/** The comment on a marked passage, to read, change or take back. */
+export function SelectionCommentPopover({ comment, editing, onEditingChange, onSave, onRemove, ...layer }: SelectionCommentPopoverProps) {
+  const { t } = useI18n()
+  const save = (text: string) => {
+    onSave(text.trim())
+    onEditingChange(false)
+  }
+  return (
+    <AnchoredLayer role="dialog" aria-label={t('chat.textSelection.comment')} className="max-w-[min(360px,80vw)] items-end" {...layer}>
+      {editing ? (
+        <CommentField comment={comment} onSave={save} onCancel={() => onEditingChange(false)} />
+      ) : (
+        <>
+          {comment && <p dir="auto" className="max-h-60 min-w-0 overflow-y-auto px-2 py-1 wrap-anywhere whitespace-pre-wrap">{comment}</p>}
+          <IconButton
+            icon="pencil"
+            label={t('chat.chatInput.contextPreview.edit')}
+            iconClassName="size-3.5"
+            onClick={() => onEditingChange(true)}
+          />
+          <IconButton icon="delete-bin" label={t('chat.chatInput.contextPreview.remove')} iconClassName="size-3.5" onClick={onRemove} />
+        </>
+      )}
+    </AnchoredLayer>
+  )
+}
+
+const highestField = 120
+
+function CommentField({ comment, onSave, onCancel }: { comment: string; onSave(text: string): void; onCancel(): void }) {
+  const { t } = useI18n()
+  const ref = useRef<HTMLTextAreaElement>(null)
+  const [text, setText] = useState(comment)
+  useLayoutEffect(() => {
+    ref.current?.focus({ preventScroll: true })
+    ref.current?.setSelectionRange(ref.current.value.length, ref.current.value.length)
+  }, [])
+  useLayoutEffect(() => {
+    const field = ref.current
+    if (!field) return
+    field.style.height = 'auto'
+    field.style.height = `${Math.min(field.scrollHeight, highestField)}px`
+  }, [text])
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    const saves = event.key === 'Enter' && !event.shiftKey
+    if (isImeComposing(event) || (!saves && event.key !== 'Escape')) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (saves) onSave(text)
+    else onCancel()
+  }
+  return (
+    <>
+      <textarea
+        ref={ref}
+        rows={1}
+        value={text}
+        aria-label={t('chat.textSelection.comment')}
+        placeholder={t('chat.textSelection.comment.placeholder')}
+        className="w-64 max-w-[70vw] resize-none bg-transparent px-2 py-1 outline-none"
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={handleKeyDown}
+      />
+      <IconButton icon="check" variant="default" label={t('chat.textSelection.comment.save')} onClick={() => onSave(text)} />
+    </>
+  )
+}

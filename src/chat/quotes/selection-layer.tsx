@@ -1,0 +1,155 @@
+import { useCallback, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { useChatDirectory } from '../../sessions/chat-directory'
+import { useChatActions, useChatScope } from '../../sessions/chat-scope'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { CommentEditorInput } from '../editor/comment-editor-input'
+import { usePastedImageAttachments } from '../editor/use-pasted-images'
+import { AnchoredLayer, rectOfRange } from './anchored-layer'
+import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from './chat-quote-store'
+import { selectionCommentKeyText } from './read-selection'
+import { SelectionOfferStore } from './selection-offer-store'
+import { setHighlight } from './text-highlights'
+import { useSelectedQuote } from './use-selected-quote'
+
+/** Offers text that is selected in a transcript for the next message: as a bare quote, or with a comment. */
+export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | null }) {
+  const { sessionId } = useChatScope()
+  const directory = useChatDirectory()
+  const { focusInput } = useChatActions()
+  const [store] = useState(createChatQuoteStore)
+  const state = useSyncExternalStore(store.subscribe, store.getState)
+  const selected = useSelectedQuote(scrollNode)
+  const [commented, setCommented] = useState<Range | null>(null)
+
+  useEffect(() => {
+    store.setScope(sessionId && directory ? { runtimeKey: getRuntimeKey(), directory, sessionKey: sessionId } : null)
+  }, [store, sessionId, directory])
+
+  if (state.status === 'open' && commented) {
+    const { text, generation } = state
+    return <QuoteComment key={generation} {...{ store, text, generation }} range={commented} onDone={focusInput} />
+  }
+  if (!selected || !sessionId || !directory) return null
+
+  const quote = () => {
+    addQuoteDraft({ directory, sessionKey: sessionId }, selected.quote)
+    clearSelection()
+    focusInput()
+  }
+  const comment = (text: string) => {
+    setCommented(selected.range)
+    const opened = store.open(selected.quote) && store.getState()
+    if (opened && opened.status === 'open') store.setText(text, opened.generation)
+    clearSelection()
+  }
+  return <SelectionBar range={selected.range} onQuote={quote} onComment={comment} />
+}
+
+function clearSelection(): void {
+  getSelection()?.removeAllRanges()
+}
+
+/** The shortcut quotes, and whoever begins to type is writing a comment. */
+function SelectionBar({ range, onQuote, onComment }: { range: Range; onQuote(): void; onComment(text: string): void }) {
+  const { t } = useI18n()
+  const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('add_selection_to_chat', state.shortcutOverrides)))
+  const add = useEffectEvent(onQuote)
+  const takeKey = useEffectEvent((event: KeyboardEvent) => {
+    const text = selectionCommentKeyText(event)
+    if (!text) return
+    event.preventDefault()
+    onComment(text)
+  })
+  useLayoutEffect(() => {
+    const withdraw = SelectionOfferStore.offer({ add: () => add(), dismiss: clearSelection })
+    const listeners = new AbortController()
+    document.addEventListener('keydown', (event) => takeKey(event), { signal: listeners.signal })
+    return () => {
+      withdraw()
+      listeners.abort()
+    }
+  }, [range])
+
+  const buttonProps = { variant: 'ghost', size: 'sm', className: 'px-2 text-foreground pointer-coarse:h-touch' } as const
+  return (
+    <AnchoredLayer
+      role="toolbar"
+      aria-label={t('chat.textSelection.label')}
+      getAnchorRect={useCallback(() => rectOfRange(range), [range])}
+      onAnchorLost={clearSelection}
+      // A press would end the selection before the click.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <Button {...buttonProps} onClick={onQuote}>
+        <Icon name="double-quotes-l" className="size-3.5 text-muted-foreground" />
+        {t('chat.textSelection.quote')}
+        <kbd aria-hidden="true" dir="ltr" className="font-sans text-micro font-normal text-faint-foreground pointer-coarse:hidden">
+          {shortcut}
+        </kbd>
+      </Button>
+      <Button {...buttonProps} onClick={() => onComment('')}>
+        <Icon name="chat-1" className="size-3.5 text-muted-foreground" />
+        {t('chat.textSelection.comment')}
+      </Button>
+    </AnchoredLayer>
+  )
+}
+
+type QuoteCommentProps = { store: ChatQuoteStore; range: Range; text: string; generation: number; onDone(): void }
+
+/** What is written stays when the quoted text scrolls away or the user clicks elsewhere. */
+function QuoteComment({ store, range, text, generation, onDone }: QuoteCommentProps) {
+  const { t } = useI18n()
+  const owner = useId()
+  const layerRef = useRef<HTMLDivElement>(null)
+  const imagePaste = usePastedImageAttachments()
+  const leaveIfEmpty = useEffectEvent(({ target }: PointerEvent) => {
+    if (!text.trim() && !layerRef.current?.contains(target as Node)) store.cancel(generation)
+  })
+  useEffect(() => {
+    setHighlight('mv-comment-focus', owner, [range])
+    const listeners = new AbortController()
+    document.addEventListener('pointerdown', (event) => leaveIfEmpty(event), { capture: true, signal: listeners.signal })
+    return () => {
+      setHighlight('mv-comment-focus', owner, [])
+      listeners.abort()
+    }
+  }, [owner, range])
+
+  const attach = () => {
+    if (store.attach(generation)) void imagePaste.attachCitedImages(text)
+    onDone()
+  }
+  const cancel = () => {
+    store.cancel(generation)
+    onDone()
+  }
+  return (
+    <AnchoredLayer
+      ref={layerRef}
+      role="dialog"
+      aria-label={t('chat.textSelection.comment')}
+      className="w-90 max-w-[calc(100vw-1rem)] items-end gap-1"
+      getAnchorRect={useCallback(() => rectOfRange(range), [range])}
+    >
+      <CommentEditorInput
+        value={text}
+        enterSubmits
+        imagePaste={imagePaste}
+        placeholder={t('chat.textSelection.comment.placeholder')}
+        className="relative flex-1 px-2 py-1"
+        onChange={(value) => store.setText(value, generation)}
+        onSubmit={attach}
+        onCancel={cancel}
+      />
+      <IconButton icon="check" variant="default" label={t('chat.textSelection.comment.attach')} onClick={attach} />
+    </AnchoredLayer>
+  )
+}

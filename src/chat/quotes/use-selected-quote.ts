@@ -1,0 +1,41 @@
+import { useEffect, useState } from 'react'
+import { readSelectedQuote, type SelectedQuote } from './read-selection'
+
+/** Keys and a finger's handles change a selection step by step. */
+const settleTime = 150
+
+/** What the user has finished selecting in the container. */
+export function useSelectedQuote(container: HTMLElement | null): SelectedQuote | null {
+  const [selected, setSelected] = useState<SelectedQuote | null>(null)
+  useEffect(() => {
+    if (!container) return undefined
+    let isDragging = false
+    let timer = 0
+    const readAfter = (delay: number) => {
+      clearTimeout(timer)
+      timer = window.setTimeout(() => setSelected(isDragging ? null : readSelectedQuote(container)), delay)
+    }
+    const listeners = new AbortController()
+    const options = { signal: listeners.signal, capture: true }
+    container.addEventListener('mousedown', ({ button }) => {
+      isDragging = button === 0
+      if (isDragging) setSelected(null)
+    }, options)
+    for (const type of ['mouseup', 'dragend']) {
+      window.addEventListener(type, () => {
+        if (isDragging) readAfter(0)
+        isDragging = false
+      }, options)
+    }
+    document.addEventListener('selectionchange', () => {
+      if (getSelection()?.isCollapsed !== false) setSelected(null)
+      else if (!isDragging) readAfter(settleTime)
+    }, options)
+    return () => {
+      listeners.abort()
+      clearTimeout(timer)
+      setSelected(null)
+    }
+  }, [container])
+  return selected
+}

@@ -1,0 +1,65 @@
+import { type ReactNode, useCallback, useEffect, useId, useRef } from 'react'
+import { ReadbackPanel } from './readback-panel'
+import { useReadbackStore } from './readback-store'
+import { buildReadbackDigest, chooseReadbackModel, requestReadback } from './request-readback'
+
+type ReadbackOptions = {
+  enabled: boolean
+  sessionId: string | null | undefined
+  directory: string | null | undefined
+  /** Sends the text without reading it back again. */
+  onAccept(text: string): void
+}
+
+type Readback = {
+  /** True: the prompt is being read back, and must not be sent now. */
+  intercept(text: string, options?: { force?: boolean }): boolean
+  panel: ReactNode
+}
+
+/** A step between pressing send and sending: a small model says how it understands the prompt. */
+export function useReadback({ enabled, sessionId, directory, onAccept }: ReadbackOptions): Readback {
+  const owner = useId()
+  const pending = useReadbackStore((state) => (state.pending?.owner === owner ? state.pending : null))
+  const request = useRef<AbortController | null>(null)
+
+  const dismiss = useCallback(() => {
+    request.current?.abort()
+    const readback = useReadbackStore.getState()
+    if (readback.pending?.owner === owner) readback.clear()
+  }, [owner])
+
+  // A reading made for one chat must not be sent into another.
+  useEffect(() => dismiss, [dismiss, sessionId, directory])
+
+  const read = useCallback(async (prompt: string) => {
+    request.current?.abort()
+    const { signal } = (request.current = new AbortController())
+    const { start, finish } = useReadbackStore.getState()
+    const model = chooseReadbackModel()
+    start(owner, prompt)
+    if (!model) return finish({ kind: 'unconfigured' })
+    const result = await requestReadback({ prompt, digest: buildReadbackDigest(sessionId, directory), sessionId, model, signal })
+    if (!signal.aborted && useReadbackStore.getState().pending?.owner === owner) finish(result)
+  }, [owner, sessionId, directory])
+
+  const intercept = useCallback((text: string, { force = false } = {}) => {
+    if (!(enabled || force) || !text.trim()) {
+      dismiss()
+      return false
+    }
+    void read(text.trim())
+    return true
+  }, [enabled, read, dismiss])
+
+  function accept(text: string): void {
+    if (useReadbackStore.getState().pending?.owner !== owner) return
+    dismiss()
+    onAccept(text)
+  }
+
+  const panel = pending && (
+    <ReadbackPanel pending={pending} onAccept={accept} onRegenerate={() => void read(pending.originalText)} onDismiss={dismiss} />
+  )
+  return { intercept, panel }
+}

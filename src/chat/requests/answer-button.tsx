@@ -1,0 +1,31 @@
+import { useUIStore } from '../../shell/ui-store'
+import { Button, type ButtonProps } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { swallowHeldKey } from './deliberate-press'
+
+type AnswerButtonProps = Omit<ButtonProps, 'onClick' | 'disabled'> & {
+  /** While false the button does nothing, but keeps the focus. */
+  isReady: boolean
+  /** It only turns the page, which may be done in quick succession. */
+  isStep?: boolean
+  onPress(): void
+}
+
+/** One press, one answer: neither the second half of a double click nor a held key counts. */
+export function AnswerButton({ isReady, isStep = false, onPress, className, ...props }: AnswerButtonProps) {
+  const isMobile = useUIStore((state) => state.isMobile)
+  return (
+    <Button
+      size={isMobile ? 'touch' : 'sm'}
+      {...props}
+      aria-disabled={!isReady}
+      className={mergeClassNames('transition-opacity', className)}
+      onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
+      onClick={({ detail: clicks }) => {
+        if (!isReady || (clicks > 1 && !isStep)) return
+        if (clicks === 0) swallowHeldKey()
+        onPress()
+      }}
+    />
+  )
+}

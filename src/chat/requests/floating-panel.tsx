@@ -1,0 +1,77 @@
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { useExpandedInput } from '../../sessions/chat-scope'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { PresenceTransition } from './presence-transition'
+
+type ComposerFloatingPanelProps = Omit<ComponentProps<'div'>, 'ref' | 'className' | 'aria-label'> & {
+  header: ReactNode
+  /** Only the header shows. */
+  compact?: boolean
+  ariaLabel?: string
+}
+
+/** A card above the composer. It tells the chat how much room it takes, so that the transcript keeps clear of it. */
+export function ComposerFloatingPanel({ header, compact = false, ariaLabel, children, ...props }: ComposerFloatingPanelProps) {
+  const ref = useRef<HTMLDivElement>(null)
+  const floats = usePanelFloats()
+  useLayoutEffect(() => (ref.current && floats ? reserveRoom(ref.current) : undefined), [floats])
+  const place = floats ? 'absolute inset-x-0 bottom-full z-20' : 'shrink-0'
+  return (
+    <div ref={ref} aria-label={ariaLabel} data-composer-panel="" className={`${place} mb-2 rounded-xl outline-none`} {...props}>
+      <PresenceTransition className="origin-bottom">
+        <div className="flex flex-col overflow-hidden rounded-xl border border-border-strong bg-elevated text-elevated-foreground">
+          <div className={mergeClassNames('flex shrink-0 items-center gap-1 px-1.5', compact ? 'min-h-8' : 'py-1.5')}>{header}</div>
+          {children}
+        </div>
+      </PresenceTransition>
+    </div>
+  )
+}
+
+/** A composer that fills the chat has nothing above it to float over, so it makes room. */
+export function usePanelFloats(): boolean {
+  const isMobile = useUIStore((state) => state.isMobile)
+  return !useExpandedInput().expanded || isMobile
+}
+
+const clearanceProperty = '--chat-floating-panel-clearance'
+
+/** By the element that bounds a composer: the height that each of its panels takes. */
+const clearances = new WeakMap<HTMLElement, Map<HTMLElement, number>>()
+
+/** Answers how to give the room back. */
+function reserveRoom(panel: HTMLElement): (() => void) | undefined {
+  const bound = panel.closest<HTMLElement>('[data-composer-bound]')
+  if (!bound) return undefined
+  const heights = clearances.get(bound) ?? new Map<HTMLElement, number>()
+  clearances.set(bound, heights)
+
+  const publish = () => {
+    if (heights.size === 0) {
+      bound.style.removeProperty(clearanceProperty)
+      delete bound.dataset.floatingPanel
+    } else {
+      bound.style.setProperty(clearanceProperty, `${Math.max(...heights.values())}px`)
+      bound.dataset.floatingPanel = 'true'
+    }
+  }
+  const measure = () => {
+    heights.set(panel, Math.ceil(panel.getBoundingClientRect().height + (parseFloat(getComputedStyle(panel).marginBottom) || 0)))
+    publish()
+  }
+  // What the new room changes in the transcript belongs to the next frame.
+  let frame = 0
+  const observer = new ResizeObserver(() => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(measure)
+  })
+  measure()
+  observer.observe(panel, { box: 'border-box' })
+  return () => {
+    observer.disconnect()
+    cancelAnimationFrame(frame)
+    heights.delete(panel)
+    publish()
+  }
+}

@@ -1,0 +1,149 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { readWebSearchChoiceForm } from '../../../config/web-search-output'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { FormRequest } from '../../../runtime/opencode/records'
+import { useUIStore } from '../../../shell/ui-store'
+import { useNewRequestEffect } from '../../../sync/sync-hooks'
+import { Button } from '../../../ui/button'
+import { mergeClassNames } from '../../../ui/class-names'
+import { Icon } from '../../../ui/icon'
+import { Spinner } from '../../../ui/spinner'
+import { AnswerButton } from '../answer-button'
+import { Announcement, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
+import { FormCopyButtons } from './copy-buttons'
+import { findFieldProblem } from './field-checks'
+import { FormFieldInput } from './field-input'
+import { formFieldAnswer, stateOf } from './form-fields'
+import { type FormControl, handleFormKey, useForm } from './use-form'
+import { WebSearchConsentBody } from './web-search-consent'
+
+type FormDockProps = {
+  form: FormRequest
+  /** All that wait, the shown one first. */
+  forms: readonly FormRequest[]
+  /** How many requests come after it. */
+  others: number
+}
+
+export function FormDock(props: FormDockProps) {
+  const { t } = useI18n()
+  const consent = readWebSearchChoiceForm(props.form)
+  if (!consent) return <FormDockPanel {...props} />
+  const title = t('chat.webSearchConsent.title')
+  const header = (
+    <div className="flex min-h-7 items-center gap-2 px-1.5">
+      <RequestTitle icon="global" title={title} sessionId={props.form.sessionID} />
+    </div>
+  )
+  return <DockPanel header={header} ariaLabel={title}><WebSearchConsentBody form={props.form} consent={consent} /></DockPanel>
+}
+
+/** One field a step. */
+function FormDockPanel({ form, forms, others }: FormDockProps) {
+  const { t } = useI18n()
+  const ref = useRef<HTMLDivElement>(null)
+  const control = useForm(form, ref)
+  const { shown, values, step, goTo, submit, updateValue } = control
+  const [collapsed, setCollapsed] = useState(false)
+  useNewRequestEffect(useMemo(() => forms.map(({ id }) => id), [forms]), () => setCollapsed(false))
+  const title = form.title.trim() || t('chat.formCard.inputNeeded')
+  const field = shown[step]
+
+  const unseenLink = field?.type === 'external' && !stateOf(values, field.key).acknowledged ? field.key : null
+  useEffect(() => {
+    if (unseenLink) updateValue(unseenLink, { acknowledged: true })
+  })
+
+  // Who works in the form is taken along to the next field. Who types in the composer, or pages by the dots, stays there.
+  const shownKey = useRef(field?.key)
+  useLayoutEffect(() => {
+    if (shownKey.current === field?.key) return
+    shownKey.current = field?.key
+    const dock = ref.current?.closest('[data-request-dock]')
+    if (!dock?.contains(document.activeElement) || document.activeElement?.role === 'tab') return
+    const find = (selector: string) => ref.current?.querySelector<HTMLElement>(selector)
+    const first = find('input[type="radio"]:checked') ?? find('input, textarea') ?? find('[data-form-submit]')
+    first?.focus()
+  }, [field?.key])
+
+  function goOn(): void {
+    // An answer that can't be right is best mended at once. One that is still missing may come later.
+    if (field && formFieldAnswer(field, values) !== undefined && findFieldProblem(field, values)) goTo(step, true)
+    else if (step < shown.length - 1) goTo(step + 1, false)
+    else submit()
+  }
+
+  const steps = shown.map((one, index) => ({
+    label: t('chat.formDock.stepAria', {
+      index: index + 1,
+      title: one.title?.trim() || t('chat.questionCard.questionFallback', { index: index + 1 }),
+    }),
+    isDone: stateOf(values, one.key).acknowledged || (formFieldAnswer(one, values) !== undefined && !findFieldProblem(one, values)),
+  }))
+  const header = (
+    <>
+      <DockToggle
+        collapsed={collapsed}
+        label={t(collapsed ? 'chat.formDock.expandAria' : 'chat.formDock.collapseAria')}
+        onToggle={() => setCollapsed(!collapsed)}
+      >
+        <RequestTitle icon="question" title={title} sessionId={form.sessionID} />
+        <DockProgress current={step + 1} total={shown.length} />
+      </DockToggle>
+      {!collapsed && (
+        <>
+          <StepDots steps={steps} current={step} onSelect={(index) => goTo(index)} />
+          <span className="ms-auto shrink-0 px-1 text-meta text-muted-foreground">{others > 0 && t('chat.formDock.waiting', { count: others })}</span>
+          <FormCopyButtons form={form} />
+        </>
+      )}
+    </>
+  )
+  return (
+    <DockPanel
+      header={header}
+      compact={collapsed}
+      ariaLabel={title}
+      onKeyDown={(event) => collapsed || handleFormKey(event, { goOn, submit })}
+    >
+      <Announcement>{t('chat.formCard.announcement', { title })}</Announcement>
+      <div ref={ref} hidden={collapsed}>
+        <RequestContent key={field?.key}>
+          <DockBody label={title}>
+            {field && <FormFieldInput field={field} control={control} />}
+            {field?.type === 'external' && <p className="text-meta text-muted-foreground">{t('chat.formDock.linkInfo')}</p>}
+          </DockBody>
+        </RequestContent>
+        <Footer control={control} onNext={goOn} />
+      </div>
+    </DockPanel>
+  )
+}
+
+function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
+  const { t } = useI18n()
+  const { shown, step, showsErrors, isComplete, isReady, isSending, goTo, submit, dismiss } = control
+  const size = useUIStore((state) => (state.isMobile ? 'touch' : 'sm'))
+  const isLast = step >= shown.length - 1
+  return (
+    <div className="flex flex-wrap items-center justify-end gap-2 px-3 pt-2 pb-3">
+      <AnswerButton variant="ghost" isReady={isReady} className="me-auto" onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>
+      {!isComplete && (showsErrors || isLast) && (
+        <span className={mergeClassNames('text-meta', showsErrors ? 'text-error' : 'text-muted-foreground')}>
+          {t('chat.formCard.missingRequired')}
+        </span>
+      )}
+      {step > 0 && <Button variant="secondary" size={size} disabled={isSending} onClick={() => goTo(step - 1)}>{t('chat.formDock.back')}</Button>}
+      {/* One button for both, so that it keeps the focus on the way to the last step. */}
+      <AnswerButton
+        data-form-submit=""
+        isReady={isLast ? isReady && isComplete : !isSending}
+        isStep={!isLast}
+        onPress={isLast ? submit : onNext}
+      >
+        {isLast && (isSending ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />)}
+        {t(isLast ? 'chat.formCard.submit' : 'chat.questionCard.next')}
+      </AnswerButton>
+    </div>
+  )
+}

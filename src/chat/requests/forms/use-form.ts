@@ -1,0 +1,89 @@
+import type { FormAnswer } from '@opencode-ai/client'
+import { type KeyboardEvent, type RefObject, useMemo } from 'react'
+import { create } from 'zustand'
+import type { TranslationKey } from '../../../i18n/translate'
+import { translateNow } from '../../../i18n/translate-now'
+import type { FormRequest } from '../../../runtime/opencode/records'
+import { useUIStore } from '../../../shell/ui-store'
+import { answerForm, dismissForm } from '../../../sync/answer-requests'
+import { isImeComposing } from '../../../ui/ime-composing'
+import { toast } from '../../../ui/toast'
+import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
+import { swallowHeldKey, useIsArmed } from '../deliberate-press'
+import { findFieldProblem } from './field-checks'
+import { createFormFieldStates, fieldsSignature, type FormFieldState, type FormFieldStates, readForm, stateOf } from './form-fields'
+
+type Progress = { signature: string; values: FormFieldStates; step: number; showsErrors: boolean }
+
+/** By form, for as long as the window lives: a look at another session costs no answer. */
+const useFormProgress = create<Readonly<Record<string, Progress | undefined>>>()(() => ({}))
+
+/** How a form is answered or dismissed. `ref`: what shows it. */
+export function useFormReply({ id, sessionID }: FormRequest, ref: RefObject<HTMLElement | null>) {
+  const state = useAnswerState(id)
+  const isReady = useIsArmed(ref) && isAnswerable(state)
+
+  function reply(send: () => Promise<boolean>, failure: TranslationKey): void {
+    if (!isReady) return
+    answerOnce(id, send).catch(() => toast.error(translateNow(failure), { description: translateNow('chat.formCard.tryAgain') }))
+  }
+
+  const forgetting = (wasOpen: boolean) => {
+    useFormProgress.setState(({ [id]: _settled, ...others }) => others, true)
+    return wasOpen
+  }
+  return {
+    state,
+    isReady,
+    isSending: !isAnswerable(state),
+    answer: (answers: FormAnswer) => reply(() => answerForm(sessionID, id, answers).then(forgetting), 'chat.formCard.submitFailed'),
+    dismiss: () => reply(() => dismissForm(sessionID, id).then(forgetting), 'chat.formCard.cancelFailed'),
+  }
+}
+
+export type FormControl = ReturnType<typeof useForm>
+
+export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
+  const reply = useFormReply(form, ref)
+  const signature = fieldsSignature(form.fields)
+  const initial = useMemo(() => ({ signature, values: createFormFieldStates(form.fields), step: 0, showsErrors: false }), [signature, form.fields])
+  const current = (saved: Progress | undefined) => (saved?.signature === signature ? saved : initial)
+  const { values, step, showsErrors } = useFormProgress((saved) => current(saved[form.id]))
+  const change = (patch: (progress: Progress) => Partial<Progress>) => {
+    useFormProgress.setState((saved) => ({ [form.id]: { ...current(saved[form.id]), ...patch(current(saved[form.id])) } }))
+  }
+  const { shown, answers } = readForm(form.fields, values)
+  const firstProblem = shown.findIndex((field) => findFieldProblem(field, values))
+
+  return {
+    ...reply,
+    values,
+    shown,
+    showsErrors,
+    isComplete: firstProblem < 0,
+    step: Math.max(0, Math.min(step, shown.length - 1)),
+    goTo: (next: number, withErrors?: boolean) => change((progress) => ({ step: next, showsErrors: withErrors ?? progress.showsErrors })),
+    updateValue(key: string, patch: Partial<FormFieldState>): void {
+      if (reply.isSending) return
+      change((progress) => ({ values: { ...progress.values, [key]: { ...stateOf(progress.values, key), ...patch } } }))
+    },
+    submit(): void {
+      if (firstProblem < 0) reply.answer(answers)
+      else change(() => ({ step: firstProblem, showsErrors: true }))
+    },
+  }
+}
+
+/** Enter in a field goes on, with Ctrl or Meta it submits from anywhere. On a phone it is a line break. */
+export function handleFormKey(event: KeyboardEvent, { goOn, submit }: { goOn(): void; submit(): void }): void {
+  if (event.key !== 'Enter' || event.shiftKey || event.altKey || isImeComposing(event)) return
+  const submits = event.ctrlKey || event.metaKey
+  const isInField = event.target instanceof HTMLInputElement || event.target instanceof HTMLTextAreaElement
+  if (!submits && (!isInField || useUIStore.getState().isMobile)) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (event.repeat) return
+  swallowHeldKey()
+  if (submits) submit()
+  else goOn()
+}

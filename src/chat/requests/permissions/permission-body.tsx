@@ -1,0 +1,138 @@
+import { memo, type ReactNode } from 'react'
+import { useRoutingStore } from '../../../config/routing-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../../lib/paths'
+import { CodeBlock } from '../../../markdown/code-block'
+import type { PermissionRequest } from '../../../runtime/opencode/records'
+import { useDirectoryStore } from '../../../sessions/directory-store'
+import { useSessionRecordSelector } from '../../../sync/sync-hooks'
+import { StatusBadge } from '../../../ui/badges'
+import { Icon } from '../../../ui/icon'
+import { Announcement } from '../request-frames'
+import { PermissionDiffPreview, PermissionNewFilePreview } from './code-previews'
+import { type Code, listTargets, type PermissionDetails, readPermissionDetails } from './permission-details'
+import { actionOf, revealHiddenCharacters, summarizePermission } from './permission-summary'
+
+const summaryOf = (permission: PermissionRequest) => summarizePermission(actionOf(permission), permission.resources, permission.metadata ?? {})
+
+export function PermissionAnnouncement({ permission }: { permission: PermissionRequest }) {
+  const { t } = useI18n()
+  const { titleKey, tool = '' } = summaryOf(permission)
+  return <Announcement>{t('chat.permissionCard.announcement', { summary: t(titleKey, { tool }) })}</Announcement>
+}
+
+function useDisplayPath(): (path: string) => string {
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  return (path) => revealHiddenCharacters(formatPathForDisplay(path, home))
+}
+
+/** What is asked. Nothing in it is cut or hidden behind a scroll bar of its own. */
+export const PermissionRequestBody = memo(function PermissionRequestBody({ permission }: { permission: PermissionRequest }) {
+  const { t } = useI18n()
+  const displayPath = useDisplayPath()
+  const hold = useRoutingStore(({ held }) => held[permission.id])
+  const summary = summaryOf(permission)
+  const details = readPermissionDetails(permission, summary)
+  const targets = listTargets(permission, summary, details)
+
+  return (
+    <div className="flex flex-col gap-2 wrap-anywhere">
+      {hold && (
+        <p className="flex items-center gap-1.5 text-warning">
+          <Icon name="shield" className="size-3.5" />
+          {[t('chat.permissionCard.heldBySafetyNet'), hold.kind].filter(Boolean).join(' · ')}
+        </p>
+      )}
+      {permission.message && <p dir="auto" className="whitespace-pre-wrap">{permission.message}</p>}
+      <p>
+        {t(summary.titleKey, { tool: summary.tool ?? '' })}
+        {summary.scope && ` ${t('chat.permissionCard.summary.inPath', { path: displayPath(summary.scope) })}`}
+      </p>
+      {targets.length > 0 && (
+        <ul dir="ltr" className={boxClasses}>
+          {targets.map(({ value, isPath, file }, index) => {
+            const shown = isPath ? displayPath(value) : revealHiddenCharacters(value)
+            const folder = <span className="text-muted-foreground">{shown.replace(/\/?$/, '/')}</span>
+            return <li key={index}>{file ? <>{folder}{revealHiddenCharacters(file)}</> : shown}</li>
+          })}
+        </ul>
+      )}
+      {details && <Details details={details} sessionId={permission.sessionID} />}
+    </div>
+  )
+})
+
+const boxClasses = 'rounded-lg border bg-background px-2.5 py-2 font-mono text-code whitespace-pre-wrap'
+
+function Details({ details, sessionId }: { details: PermissionDetails; sessionId: string }) {
+  const { t } = useI18n()
+  const displayPath = useDisplayPath()
+  const sessionDirectory = useSessionRecordSelector(sessionId, null, (session) => session?.directory)
+  switch (details.kind) {
+    case 'changes':
+      return (
+        <>
+          {details.replacesAll && <p className="font-medium">{t('chat.permissionCard.replaceAll')}</p>}
+          {details.files.map(({ path, diff }, index) => <PermissionDiffPreview key={index} diff={diff} filePath={path && displayPath(path)} />)}
+        </>
+      )
+    case 'new-file':
+      return <PermissionNewFilePreview content={details.content} filePath={details.path} />
+    case 'command': {
+      const directory = details.directory ?? sessionDirectory
+      return (
+        <>
+          {details.description && <p dir="auto" className="text-muted-foreground">{details.description}</p>}
+          <CodeBox code={details.command} language="bash" />
+          <Facts>
+            {directory && <span>{t('chat.permissionCard.workingDirectory')} <bdi dir="ltr" className="font-mono">{displayPath(directory)}</bdi></span>}
+            {details.timeout && <span>{t('chat.permissionCard.timeout')} {details.timeout}ms</span>}
+          </Facts>
+        </>
+      )
+    }
+    case 'web':
+      return (
+        <>
+          <p dir="ltr" className={boxClasses}>
+            <StatusBadge className="me-2 font-sans">{details.method}</StatusBadge>
+            {revealHiddenCharacters(details.url)}
+          </p>
+          {details.headers && <CodeBox label={t('chat.permissionCard.headers')} {...details.headers} />}
+          {details.body && <CodeBox label={t('chat.permissionCard.body')} {...details.body} />}
+          <Facts>
+            {[
+              details.timeout && `${t('chat.permissionCard.timeout')} ${details.timeout}ms`,
+              details.format && `${t('chat.permissionCard.responseFormat')} ${details.format}`,
+            ].filter(Boolean).join(' • ') || null}
+          </Facts>
+        </>
+      )
+    case 'other':
+      return (
+        <>
+          {details.description && <p dir="auto" className="text-muted-foreground">{details.description}</p>}
+          {details.action && <CodeBox label={t('chat.permissionCard.action')} code={details.action} language="text" />}
+          {details.raw && (
+            <details>
+              <summary className="mb-1 w-fit rounded-sm text-muted-foreground hover:text-foreground">{t('chat.permissionCard.showDetails')}</summary>
+              <CodeBox code={details.raw} language="json" />
+            </details>
+          )}
+        </>
+      )
+  }
+}
+
+function Facts({ children }: { children: ReactNode }) {
+  return <p className="flex flex-wrap gap-x-4 text-meta text-muted-foreground empty:hidden">{children}</p>
+}
+
+function CodeBox({ label, code, language }: Code & { label?: string }) {
+  return (
+    <div>
+      {label && <p className="mb-1 text-meta text-muted-foreground">{label}</p>}
+      <div dir="ltr" className={boxClasses}><CodeBlock code={revealHiddenCharacters(code)} language={language} wrap /></div>
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import type { PermissionReply } from '@opencode-ai/client'
+import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { isImeComposing } from '../../../ui/ime-composing'
+import { swallowHeldKey } from '../deliberate-press'
+
+export const replyBindings: Record<PermissionReply, string> = { once: 'alt+enter', always: 'alt+shift+enter', reject: 'alt+backspace' }
+
+type Entry = { element: HTMLElement; offersAlways: boolean; onKey(reply: PermissionReply): void }
+
+/** The requests that are drawn, the newest last. One press goes to one of them. */
+const entries: Entry[] = []
+
+export function usePermissionKeys(ref: RefObject<HTMLElement | null>, offersAlways: boolean, onKey: Entry['onKey']): void {
+  const handle = useEffectEvent(onKey)
+  useEffect(() => {
+    if (!ref.current) return undefined
+    const entry: Entry = { element: ref.current, offersAlways, onKey: (reply) => handle(reply) }
+    entries.push(entry)
+    window.addEventListener('keydown', routeKey, true)
+    return () => {
+      entries.splice(entries.indexOf(entry), 1)
+      if (entries.length === 0) window.removeEventListener('keydown', routeKey, true)
+    }
+  }, [ref, offersAlways])
+}
+
+function routeKey(event: KeyboardEvent): void {
+  const reply = replyFor(event)
+  const entry = reply && findAddressee(event.target instanceof Element ? event.target : document.body)
+  if (!reply || !entry || (reply === 'always' && !entry.offersAlways)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  if (event.repeat) return
+  swallowHeldKey()
+  entry.onKey(reply)
+}
+
+function replyFor(event: KeyboardEvent): PermissionReply | null {
+  if (!event.altKey || event.ctrlKey || event.metaKey || isImeComposing(event)) return null
+  if (event.key === 'Enter') return event.shiftKey ? 'always' : 'once'
+  return event.key === 'Backspace' && !event.shiftKey ? 'reject' : null
+}
+
+const pinnedColumnOf = (element: Element) => element.closest('[data-chat-column="pinned"]')
+
+/** The request that has the focus, else the newest of the column in which the key was pressed. None behind a dialog or menu. */
+function findAddressee(target: Element): Entry | undefined {
+  const popup = target.closest('[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]')
+  const reachable = entries.filter(({ element }) => {
+    const isCovered = (popup && !popup.contains(element)) || element.closest('[inert], [aria-hidden="true"]')
+    return !isCovered && element.getClientRects().length > 0 && pinnedColumnOf(element) === pinnedColumnOf(target)
+  })
+  return reachable.find(({ element }) => element.contains(target)) ?? reachable.at(-1)
+}

@@ -1,0 +1,122 @@
+import type { PermissionReply } from '@opencode-ai/client'
+import { type ReactNode, useRef } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../../lib/paths'
+import type { PermissionRequest } from '../../../runtime/opencode/records'
+import { useDirectoryStore } from '../../../sessions/directory-store'
+import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
+import { respondToPermission } from '../../../sync/answer-requests'
+import { Button } from '../../../ui/button'
+import { Icon } from '../../../ui/icon'
+import { Spinner } from '../../../ui/spinner'
+import { getToolDisplayInfo } from '../../tools/tool-registry'
+import { AnswerButton } from '../answer-button'
+import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
+import { useIsArmed, useWasSeen } from '../deliberate-press'
+import { PermissionRequestBody } from './permission-body'
+import { replyBindings, usePermissionKeys } from './permission-keys'
+import { actionOf, alwaysAllowPatterns, offersAlwaysReply, permissionToolIcon, revealHiddenCharacters } from './permission-summary'
+
+type PermissionPromptProps = {
+  permission: PermissionRequest
+  /** Puts the request into something that scrolls. */
+  frame(body: ReactNode): ReactNode
+}
+
+/** One request with its answers; give it the request's id as its key. Nothing can be allowed before its end was in sight. */
+export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
+  const { t } = useI18n()
+  const root = useRef<HTMLDivElement>(null)
+  const end = useRef<HTMLDivElement>(null)
+  const state = useAnswerState(permission.id)
+  const wasSeen = useWasSeen(end)
+  const canDeny = useIsArmed(root) && isAnswerable(state)
+  const canAllow = useIsArmed(root, wasSeen) && wasSeen === true && canDeny
+  const offersAlways = offersAlwaysReply(permission.save)
+
+  function respond(reply: PermissionReply): void {
+    answerOnce(permission.id, () => respondToPermission(permission.sessionID, permission.id, reply)).catch((error: unknown) => {
+      console.error('[PermissionCard] Failed to respond to permission:', error)
+    })
+  }
+
+  const showEnd = () => end.current?.scrollIntoView({ block: 'nearest' })
+
+  usePermissionKeys(root, offersAlways, (reply) => {
+    if (reply === 'reject' ? canDeny : canAllow) respond(reply)
+    else if (isAnswerable(state)) showEnd()
+  })
+
+  return (
+    <div ref={root}>
+      {frame(<><PermissionRequestBody permission={permission} /><div ref={end} className="-mt-2 h-2 scroll-mb-2" /></>)}
+      {state === 'failed' && <p role="alert" className="px-3 pt-2 text-error">{t('chat.permissionCard.replyFailed')}</p>}
+      <div className="@container flex flex-wrap items-center justify-end gap-2 p-3">
+        <AnswerButton
+          variant="ghost"
+          isReady={canDeny}
+          aria-keyshortcuts="Alt+Backspace"
+          className="me-auto"
+          onPress={() => respond('reject')}
+        >
+          {t('chat.permissionCard.deny')}
+          <KeyHint reply="reject" />
+        </AnswerButton>
+        {wasSeen === false && (
+          <Button variant="ghost" size="sm" onClick={showEnd}>
+            <Icon name="arrow-down" className="size-3.5" />
+            {t('chat.permissionCard.showRest')}
+          </Button>
+        )}
+        {offersAlways && <AlwaysButton permission={permission} isReady={canAllow} onPress={() => respond('always')} />}
+        <AnswerButton isReady={canAllow} aria-keyshortcuts="Alt+Enter" onPress={() => respond('once')}>
+          {state === 'sending' ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />}
+          {t('chat.permissionCard.allowOnce')}
+          <KeyHint reply="once" />
+        </AnswerButton>
+      </div>
+    </div>
+  )
+}
+
+function AlwaysButton({ permission, ...press }: { permission: PermissionRequest; isReady: boolean; onPress(): void }) {
+  const { t } = useI18n()
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  const patterns = alwaysAllowPatterns(permission).map((pattern) => {
+    return revealHiddenCharacters(home && pattern.startsWith(`${home}/`) ? formatPathForDisplay(pattern, home) : pattern)
+  })
+  const named = (list: string) => t('chat.permissionCard.alwaysAllowPatterns', { patterns: list })
+  const full = patterns.length > 0 ? named(patterns.join(', ')) : undefined
+  return (
+    <AnswerButton
+      variant="secondary"
+      title={full}
+      aria-label={full}
+      aria-keyshortcuts="Alt+Shift+Enter"
+      className="max-w-[min(20rem,100%)]"
+      {...press}
+    >
+      <span className="truncate">
+        {full ? named(patterns.slice(0, 2).join(', ') + (patterns.length > 2 ? '...' : '')) : t('chat.permissionCard.alwaysAllow')}
+      </span>
+      {!full && <KeyHint reply="always" />}
+    </AnswerButton>
+  )
+}
+
+function KeyHint({ reply }: { reply: PermissionReply }) {
+  return <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden">{formatShortcutBinding(replyBindings[reply])}</kbd>
+}
+
+export function permissionToolName(permission: PermissionRequest): string {
+  return getToolDisplayInfo(actionOf(permission)).displayName
+}
+
+export function PermissionToolLabel({ permission }: { permission: PermissionRequest }) {
+  return (
+    <span className="ms-auto flex min-w-0 items-center gap-1.5 px-1.5 text-meta text-muted-foreground">
+      <Icon name={permissionToolIcon(actionOf(permission))} className="size-3.5" />
+      <bdi className="truncate">{permissionToolName(permission)}</bdi>
+    </span>
+  )
+}

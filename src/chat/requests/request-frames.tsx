@@ -1,0 +1,162 @@
+import { useIsPresent } from 'motion/react'
+import { type ComponentProps, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useChatActions, useChatScope } from '../../sessions/chat-scope'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionRecordSelector } from '../../sync/sync-hooks'
+import { ScopeChip } from '../../ui/badges'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon, type IconName } from '../../ui/icon'
+import { useAvailablePopoverHeight } from '../../ui/popover-sizing'
+import { ComposerFloatingPanel, usePanelFloats } from './floating-panel'
+
+// What permission requests and forms have around them, in the dock and in the transcript.
+
+type RequestCardProps = Omit<ComponentProps<'section'>, 'title'> & { icon: IconName; title: string; sessionId: string; aside?: ReactNode }
+
+export function RequestCard({ icon, title, sessionId, aside, children, ...props }: RequestCardProps) {
+  return (
+    <section
+      role="group"
+      aria-label={title}
+      tabIndex={-1}
+      className="rounded-xl border border-border-strong bg-elevated outline-none"
+      {...props}
+    >
+      <div className="flex min-h-10 items-center gap-2 ps-3 pe-1.5">
+        <RequestTitle icon={icon} title={title} sessionId={sessionId} />
+        <span className="grow" />
+        {aside}
+      </div>
+      {children}
+    </section>
+  )
+}
+
+export function RequestTitle({ icon, title, sessionId }: { icon: IconName; title: string; sessionId: string }) {
+  const { t } = useI18n()
+  const chat = useChatScope()
+  const hasParent = useSessionRecordSelector(sessionId, null, (session) => Boolean(session?.parentID))
+  return (
+    <>
+      <Icon name={icon} className="text-warning" />
+      <bdi className="min-w-0 font-medium wrap-anywhere">{title}</bdi>
+      {hasParent && sessionId !== chat.sessionId && <ScopeChip>{t('chat.questionCard.fromSubagent')}</ScopeChip>}
+    </>
+  )
+}
+
+/** Screen readers tell of a request without the focus leaving what the user is typing. */
+export function Announcement({ children }: { children: string }) {
+  return <span role="alert" className="sr-only">{children}</span>
+}
+
+/** A panel of the dock. When it goes with the focus in it, the composer gets that. */
+export function DockPanel(props: ComponentProps<typeof ComposerFloatingPanel>) {
+  const { focusInput } = useChatActions()
+  const isPresent = useIsPresent()
+  const mark = useRef<HTMLSpanElement>(null)
+  const handOver = useEffectEvent(() => {
+    const hasFocus = mark.current?.closest('[data-request-dock]')?.contains(document.activeElement)
+    if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusInput())
+  })
+  useLayoutEffect(() => {
+    if (!isPresent) handOver()
+  }, [isPresent])
+  return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" {...props} header={<>{props.header}<span ref={mark} hidden /></>} />
+}
+
+/** What belongs to one request. When it goes, the focus stays in the panel but on no button of the next request. */
+export function RequestContent(props: ComponentProps<'div'>) {
+  const ref = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const content = ref.current
+    return () => {
+      if (content?.contains(document.activeElement)) content.closest<HTMLElement>('[data-request-dock]')?.focus()
+    }
+  }, [])
+  return <div ref={ref} {...props} />
+}
+
+type DockToggleProps = { collapsed: boolean; label: string; onToggle(): void; children: ReactNode }
+
+export function DockToggle({ collapsed, label, onToggle, children }: DockToggleProps) {
+  return (
+    <button
+      type="button"
+      aria-expanded={!collapsed}
+      aria-label={label}
+      className="flex min-h-7 min-w-0 items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover active:bg-active"
+      onClick={onToggle}
+    >
+      {children}
+      <Icon name={collapsed ? 'arrow-up-s' : 'arrow-down-s'} className="text-muted-foreground" />
+    </button>
+  )
+}
+
+export function DockProgress({ current, total }: { current: number; total: number }) {
+  const { t } = useI18n()
+  if (total < 2) return null
+  return <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{t('chat.formDock.progress', { current, total })}</span>
+}
+
+type StepDotsProps = { steps: readonly { label: string; isDone?: boolean }[]; current: number; onSelect(index: number): void }
+
+export function StepDots({ steps, current, onSelect }: StepDotsProps) {
+  const { direction } = useI18n()
+  if (steps.length < 2) return null
+  const moves: Record<string, number> = direction === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowLeft: -1, ArrowRight: 1 }
+  return (
+    <div role="tablist" className="flex min-w-0 flex-wrap">
+      {steps.map(({ label, isDone }, index) => (
+        <button
+          key={index}
+          type="button"
+          role="tab"
+          aria-selected={index === current}
+          aria-label={label}
+          title={label}
+          tabIndex={index === current ? 0 : -1}
+          className="grid size-6 place-items-center rounded-md hover:bg-hover active:bg-active"
+          onClick={() => onSelect(index)}
+          onKeyDown={({ key, currentTarget }) => {
+            const move = moves[key]
+            if (!move) return
+            const next = (index + move + steps.length) % steps.length
+            currentTarget.parentElement?.querySelectorAll('button')[next]?.focus()
+            onSelect(next)
+          }}
+        >
+          <span
+            className={mergeClassNames('size-2 rounded-full bg-foreground/15', isDone && 'bg-primary/40', index === current && 'bg-primary')}
+          />
+        </button>
+      ))}
+    </div>
+  )
+}
+
+const wantedHeight = 320
+const frameHeight = 96
+const leastBodyHeight = 120
+
+/** Scrolls where the room above the composer is too small for it. */
+export function DockBody({ label, children }: { label: string; children: ReactNode }) {
+  const ref = useRef<HTMLDivElement>(null)
+  // On a low window half of its height is more than there is.
+  const available = useAvailablePopoverHeight(ref, usePanelFloats(), Math.max(wantedHeight, innerHeight / 2 + frameHeight))
+  const maxHeight = available === undefined ? '50vh' : Math.max(leastBodyHeight, available - frameHeight)
+  return (
+    <div
+      ref={ref}
+      role="group"
+      aria-label={label}
+      tabIndex={0}
+      style={{ maxHeight }}
+      className="overflow-y-auto overscroll-contain px-3 -outline-offset-2"
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,48 @@
+import type { MessageHit } from '../../shell/message-search'
+import './search.css'
+import { findTextRanges, hitElements } from './text-ranges'
+
+// Matches are painted as named ranges over the text that is there: nothing is added to the messages.
+
+const names = { all: 'mv-search-match', current: 'mv-search-current' }
+const flashName = 'mv-search-flash'
+const flashTime = 2_500
+
+const keyOfHit = ({ id, role }: MessageHit) => `${role === 'reasoning' ? 'r' : 'm'}:${id}`
+const keyOfElement = ({ dataset }: HTMLElement) => (dataset.messageId ? `m:${dataset.messageId}` : `r:${dataset.reasoningMessageId}`)
+
+/** Marks the terms in the hits, also in those that are drawn later. Answers how to stop. */
+export function paintSearchHits(container: Element, terms: readonly string[], hits: readonly MessageHit[], current?: MessageHit) {
+  if (typeof Highlight === 'undefined') return () => {}
+  const keys = new Set(hits.map(keyOfHit))
+  let frame = 0
+  const paint = () => {
+    frame = 0
+    const [all, chosen] = [new Highlight(), new Highlight()]
+    for (const element of container.querySelectorAll<HTMLElement>(hitElements)) {
+      const key = keyOfElement(element)
+      if (!keys.has(key)) continue
+      for (const range of findTextRanges(element, terms)) (current && key === keyOfHit(current) ? chosen : all).add(range)
+    }
+    CSS.highlights.set(names.all, all).set(names.current, chosen)
+  }
+  const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(paint)))
+  observer.observe(container, { childList: true, subtree: true, characterData: true })
+  paint()
+  return () => {
+    observer.disconnect()
+    cancelAnimationFrame(frame)
+    for (const name of Object.values(names)) CSS.highlights.delete(name)
+  }
+}
+
+/** Marks the terms for a moment, unless the search bar does. Answers whether they are there. */
+export function flashTerms(element: Element, terms: readonly string[]): boolean {
+  const ranges = typeof Highlight === 'undefined' ? [] : findTextRanges(element, terms)
+  if (ranges.length > 0 && !CSS.highlights.has(names.current)) {
+    const flash = new Highlight(...ranges)
+    CSS.highlights.set(flashName, flash)
+    setTimeout(() => flash.clear(), flashTime)
+  }
+  return ranges.length > 0
+}

@@ -1,0 +1,56 @@
+import { isSearchableMessageQuery, matchMarks, messageSearchResultSchema, mostMessageHits } from '../../contract/message-search'
+import { runtimeFetch } from '../../runtime/request'
+import type { MessageHit, MessageQuery, MessageSearch, MessageSearchAnswer } from '../../shell/message-search'
+import { revealSessionMessage } from '../transcript/reveal-message'
+
+export async function searchMessages(wanted: MessageQuery): Promise<MessageSearchAnswer> {
+  const { query, limit, sessionId, directories = [], role, includeReasoning, order, before, signal } = wanted
+  const pairs = [
+    ['q', query], ['limit', String(limit)], ['session', sessionId], ...directories.map((directory) => ['directory', directory]),
+    ['role', role], ['reasoning', includeReasoning === false ? '0' : undefined], ['order', order], ['before', before],
+  ]
+  const given = pairs.filter((pair): pair is string[] => pair[1] !== undefined)
+  const response = await runtimeFetch(`/api/morvalen/message-search?${new URLSearchParams(given)}`, { signal })
+  if (response.status === 503 || response.status === 404) return { status: 'unavailable' }
+  if (!response.ok) throw new Error(`Message search failed (${response.status})`)
+  const { data } = messageSearchResultSchema.safeParse(await response.json())
+  if (!data) throw new Error('Message search answered in an unknown shape')
+  return data
+}
+
+export type SessionSearch = { status: 'unavailable' | 'too-short' } | { status: 'ready'; hits: MessageHit[] }
+
+const mostPages = 25
+
+/** The hits of one session, the oldest first. */
+export async function searchSessionMessages(
+  query: string, sessionId: string, includeReasoning: boolean, signal: AbortSignal,
+): Promise<SessionSearch> {
+  const hits: MessageHit[] = []
+  let before: string | undefined
+  for (let page = 0; page < mostPages && (page === 0 || before); page += 1) {
+    const answer = await searchMessages({ query, sessionId, includeReasoning, order: 'asc', limit: mostMessageHits, before, signal })
+    if (answer.status !== 'ok') return { status: answer.status === 'unavailable' ? 'unavailable' : 'too-short' }
+    hits.push(...answer.hits)
+    before = answer.next
+  }
+  return { status: 'ready', hits }
+}
+
+export function parseMessageSearchSnippet(snippet: string): { text: string; match: boolean }[] {
+  const pieces = snippet.split(new RegExp(`${matchMarks.start}(.*?)${matchMarks.end}`, 's'))
+  return pieces.map((text, position) => ({ text, match: position % 2 === 1 })).filter(({ text }) => text)
+}
+
+/** Brings the words that were found into view; without `terms`, those that the hit's snippet marks. */
+export function revealHit({ sessionId, id, role, snippet }: MessageHit, terms?: readonly string[]): void {
+  terms ??= [...new Set(parseMessageSearchSnippet(snippet).flatMap(({ text, match }) => (match ? text.toLowerCase() : [])))]
+  revealSessionMessage(sessionId, id, { terms, isInReasoning: role === 'reasoning' })
+}
+
+export const messageSearch: MessageSearch = {
+  search: searchMessages,
+  isSearchable: isSearchableMessageQuery,
+  splitSnippet: parseMessageSearchSnippet,
+  reveal: revealHit,
+}

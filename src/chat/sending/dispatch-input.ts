@@ -1,0 +1,147 @@
+import { useCommandsStore } from '../../config/commands-store'
+import { useSkillsStore } from '../../config/skills-store'
+import { createMessageId } from '../../lib/message-id'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { isTransientNetworkError, NotSentError } from '../../runtime/opencode/errors'
+import { isAutoModel, type ModelReference } from '../../runtime/opencode/model-reference'
+import type { FileToSend } from '../../runtime/opencode/prompt-files'
+import type { ContextItem } from '../../runtime/opencode/prompts'
+import { awaitOpenCodeConnection } from '../../sessions/await-connection'
+import { notify } from '../../sessions/notify'
+import { refreshSessionMessages } from '../../sessions/revert-and-fork'
+import { sendPromptOptimistic } from '../../sessions/send-message'
+import { skillInstructionText } from './agent-notes'
+import {
+  fingerprintOf, fingerprintOfMessage, reconcileWithFailedSends, type SendAttempt, type SendPlace, settleFailedSend,
+} from './failed-sends'
+import type { InputMode, SendChoice, SendSkills } from './send-types'
+
+export type SessionInput = SendPlace & SendChoice & {
+  content: string
+  agentMentionName?: string
+  inputMode?: InputMode
+  files?: FileToSend[]
+  additionalParts?: { text: string; metadata?: Record<string, unknown>; files?: FileToSend[] }[]
+  delivery?: 'steer'
+  skills?: SendSkills
+  /** Prompts and commands wait for it. */
+  knowledgeSync?: Promise<unknown>
+  /** Records the input in the history of what was sent. */
+  appendSubmissions?(): void
+  /** Told just before the message leaves. */
+  onAttempt?(attempt: SendAttempt): void
+}
+
+export type InputKind = 'shell' | 'command' | 'prompt'
+
+/** What the session is switched to before a message. The automatic model is the server's to choose. */
+export function resolveSendSelection({ providerID, modelID, variant, agent }: SendChoice): { model?: ModelReference; agent?: string } {
+  return { agent, model: isAutoModel(providerID, modelID) ? undefined : { providerID, modelID, variant } }
+}
+
+/** Sends the input as what it is. However often it is tried, the session gets it once. */
+export async function dispatchSessionInput(input: SessionInput): Promise<InputKind> {
+  const { runtimeKey, sessionId, directory, content, additionalParts = [] } = input
+  const place = { runtimeKey, sessionId, directory }
+  const isShell = input.inputMode === 'shell'
+  const slash = isShell ? null : await readSlashInput(content, directory)
+  const kind = isShell ? 'shell' : slash?.kind === 'command' ? 'command' : 'prompt'
+  const files = [...(input.files ?? []), ...additionalParts.flatMap((part) => part.files ?? [])]
+  const given = isShell ? [] : additionalParts.filter(({ text }) => text.trim()).map(({ text, metadata }) => ({ text, metadata }))
+  const fingerprint = fingerprintOfMessage(isShell ? `!${content}` : content, files.map(({ url }) => url), given)
+  const context = await reconcileWithFailedSends(place, fingerprint, given)
+
+  let attempt: SendAttempt | undefined
+  const begin = (messageId: string, posted: ContextItem[]) => {
+    attempt = { fingerprint, messageId, context: posted.flatMap(({ id, text }) => (id ? { id, fingerprint: fingerprintOf(text) } : [])) }
+    input.onAttempt?.(attempt)
+  }
+  try {
+    if (context === 'arrived') reportEarlierArrival(sessionId)
+    else if (isShell) await sendShell(input, begin)
+    else if (slash?.kind === 'command') await sendCommand({ ...input, files }, slash, context, begin)
+    else await sendPrompt({ ...input, files, skills: slash ? withSkill(slash.name, input.skills) : input.skills }, context, begin)
+  } catch (error) {
+    if (!attempt || !(await settleFailedSend(place, attempt, isTransientNetworkError(error)))) throw error
+    showWhatArrived(sessionId)
+  }
+  return kind
+}
+
+export function reportEarlierArrival(sessionId: string): void {
+  showWhatArrived(sessionId)
+  notify('info', 'chat.chatInput.toast.alreadyArrived')
+}
+
+function showWhatArrived(sessionId: string): void {
+  refreshSessionMessages(sessionId).catch(() => {})
+}
+
+// ---- the three kinds
+
+type Begin = (messageId: string, context: ContextItem[]) => void
+
+async function sendShell({ runtimeKey, sessionId, directory, content }: SessionInput, begin: Begin): Promise<void> {
+  await awaitOpenCodeConnection()
+  const messageId = createMessageId()
+  begin(messageId, [])
+  await opencodeClient.shellSession({ runtimeKey, sessionId, directory, command: content, messageId })
+}
+
+async function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
+  const { runtimeKey, sessionId: id, directory, files, delivery, skills } = input
+  input.appendSubmissions?.()
+  await Promise.all([input.knowledgeSync, awaitOpenCodeConnection()])
+  const instruction = skills?.names.length ? skills.instructionFor(skills.names) : null
+  const context = [...given, ...(instruction ? [{ text: instruction }] : [])].map((item) => ({ ...item, id: createMessageId() }))
+  const messageId = createMessageId()
+  begin(messageId, context)
+  await opencodeClient.sendCommand({
+    runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context,
+    delivery, messageId,
+  })
+}
+
+function sendPrompt(input: SessionInput, context: ContextItem[], begin: Begin): Promise<void> {
+  const { runtimeKey, sessionId, directory, content, files, delivery, skills, agentMentionName, appendSubmissions } = input
+  const agentMentions = agentMentionName ? [{ name: agentMentionName }] : undefined
+  return sendPromptOptimistic({
+    runtimeKey, sessionId, directory, content, files, context, appendSubmissions,
+    ready: input.knowledgeSync,
+    send(messageId, posted) {
+      begin(messageId, posted)
+      return opencodeClient.sendMessage({
+        runtimeKey, id: sessionId, directory, ...resolveSendSelection(input), text: content, agentMentions, files, context: posted,
+        delivery, messageId, skills,
+      })
+    },
+  })
+}
+
+// ---- what a slash stands for
+
+type SlashInput = { kind: 'command' | 'skill'; name: string; arguments: string }
+
+/** The name behind the leading slash, and all that follows it. */
+export function splitSlashInput(text: string): { name: string; argument: string } | null {
+  const [whole, name] = /^\/(\S+)\s?/.exec(text) ?? []
+  return whole && name ? { name, argument: text.slice(whole.length) } : null
+}
+
+async function readSlashInput(content: string, directory: string | null): Promise<SlashInput | null> {
+  const split = splitSlashInput(content)
+  if (!split) return null
+  const { name } = split
+  const as = (kind: SlashInput['kind']) => ({ kind, name, arguments: split.argument })
+  const { getSkillByName, loadSkills } = useSkillsStore.getState()
+  if (useCommandsStore.getState().getCommandByName(name, directory)) return as('command')
+  if (getSkillByName(name, directory)) return as('skill')
+  const [commands, hasSkills] = await Promise.all([opencodeClient.listCommands(directory), loadSkills(directory)])
+  if (commands.some((command) => command.name === name)) return as('command')
+  if (!hasSkills) throw new NotSentError(`Could not load skills to resolve /${name}`)
+  return getSkillByName(name, directory) ? as('skill') : null
+}
+
+function withSkill(name: string, skills: SendSkills | undefined): SendSkills {
+  return { names: [...new Set([name, ...(skills?.names ?? [])])], instructionFor: skills?.instructionFor ?? skillInstructionText }
+}

@@ -1,0 +1,96 @@
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
+import { readJson, removeText, writeText } from '../../sessions/browser-storage'
+
+// A send is several requests, and it can fail half-way: its context may stand in the session without the prompt, or the
+// prompt may have arrived although no answer came back. Neither may be there twice after a second try.
+
+export type SendPlace = { runtimeKey: string; sessionId: string; directory: string | null }
+
+/** Texts stand here as fingerprints: equal ones for equal texts. */
+export type SendAttempt = { fingerprint: string; messageId: string; context: { id: string; fingerprint: string }[] }
+
+/** `isDoubtful`: nobody could say whether the message arrived. */
+type Leftover = SendAttempt & { isDoubtful: boolean }
+
+/** They are in the browser's storage, as the second try may come from another page. These it did not take. */
+const unstored = new Map<string, Leftover[]>()
+
+const keyOf = ({ runtimeKey, sessionId }: SendPlace) => `morvalen.failedSends.${JSON.stringify([runtimeKey, sessionId])}`
+
+function readLeftovers(place: SendPlace): Leftover[] {
+  const stored = unstored.get(keyOf(place)) ?? readJson(keyOf(place))
+  return Array.isArray(stored) ? (stored as Leftover[]) : []
+}
+
+function writeLeftovers(place: SendPlace, leftovers: Leftover[]): void {
+  const key = keyOf(place)
+  unstored.delete(key)
+  if (leftovers.length === 0) removeText(key)
+  else if (!writeText(key, JSON.stringify(leftovers))) unstored.set(key, leftovers)
+}
+
+export function fingerprintOf(text: string): string {
+  let hash = 0x811c9dc5
+  for (let index = 0; index < text.length; index += 1) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
+  return `${hash >>> 0}.${text.length}`
+}
+
+/** The same whether the message is sent or queued. */
+export function fingerprintOfMessage(text: string, fileUrls: readonly string[], context: readonly { text: string }[]): string {
+  return fingerprintOf(JSON.stringify([text, fileUrls.map(({ length }) => length), context.map((item) => item.text)]))
+}
+
+/**
+ * Answers whether the message has arrived after all. If not, its context is taken back, now or before the next send.
+ * `isDoubtful`: it was not refused, there was only no answer.
+ */
+export async function settleFailedSend(place: SendPlace, attempt: SendAttempt, isDoubtful: boolean): Promise<boolean> {
+  const leftover = { ...attempt, isDoubtful }
+  const canAsk = place.runtimeKey === getRuntimeKey()
+  const rest = canAsk ? await cleanUp(place, leftover).catch(() => leftover) : leftover
+  if (rest === 'arrived') return true
+  if (rest.isDoubtful || rest.context.length > 0) writeLeftovers(place, [...readLeftovers(place), rest])
+  return false
+}
+
+/**
+ * The context that the next send still has to post; "arrived" when the session has this very message from an earlier try.
+ * Rejects while OpenCode can't say.
+ */
+export async function reconcileWithFailedSends<Item extends { text: string }>(
+  place: SendPlace,
+  fingerprint: string,
+  context: Item[],
+): Promise<Item[] | 'arrived'> {
+  const earlier = readLeftovers(place)
+  if (earlier.length === 0) return context
+  const rests = await Promise.all(earlier.map((leftover) => cleanUp(place, leftover)))
+  assertRuntimeUnchanged(place.runtimeKey)
+  writeLeftovers(place, [])
+  if (earlier.some((leftover, index) => rests[index] === 'arrived' && leftover.fingerprint === fingerprint)) return 'arrived'
+  const standing = new Set(rests.flatMap((rest) => (rest === 'arrived' ? [] : rest.context.map((item) => item.fingerprint))))
+  return context.filter(({ text }) => !standing.has(fingerprintOf(text)))
+}
+
+/** Answers the leftover with the context that the agent has read already. */
+async function cleanUp(place: SendPlace, leftover: Leftover): Promise<Leftover | 'arrived'> {
+  const { sessionId, directory } = place
+  if (leftover.isDoubtful && (await opencodeClient.hasSessionMessage(sessionId, leftover.messageId, directory))) return 'arrived'
+  const stays = await Promise.all(leftover.context.map(({ id }) => withdraw(place, id)))
+  return { ...leftover, context: leftover.context.filter((_item, index) => stays[index]) }
+}
+
+/** Answers whether the message stays in the session. */
+async function withdraw({ sessionId, directory }: SendPlace, messageId: string): Promise<boolean> {
+  try {
+    await opencodeClient.cancelWaitingMessage(sessionId, messageId, directory)
+    return false
+  } catch (error) {
+    if (!(error instanceof OpenCodeApiError) || isTransientNetworkError(error)) throw error
+    // It doesn't wait: it was either delivered or never posted.
+    return opencodeClient.hasSessionMessage(sessionId, messageId, directory)
+  }
+}

@@ -1,0 +1,16 @@
+import { useConfigStore } from '../../config/config-store'
+import { useSelectionStore } from '../../config/selection-store'
+import type { SendChoice } from './send-types'
+
+/** The session comes back to this model, agent and variant when it is opened again. */
+export function rememberSessionChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice): void {
+  const selections = useSelectionStore.getState()
+  selections.saveSessionModelSelection(sessionId, providerID, modelID)
+  if (!agent) return
+  const config = useConfigStore.getState()
+  const isCurrent = config.currentProviderId === providerID && config.currentModelId === modelID && config.currentAgentName === agent
+  selections.saveSessionAgentSelection(sessionId, agent)
+  // A variant that the defaults gave is no choice of the user's.
+  const chosen = isCurrent ? config.currentVariantSelection.override : variant
+  selections.saveAgentModelVariantForSession(sessionId, agent, providerID, modelID, chosen)
+}

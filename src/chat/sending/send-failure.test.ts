@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { markNetworkFailure, OpenCodeApiError } from '../../runtime/opencode/errors'
+import { describeSendFailure } from './send-failure'
+
+const refused = (detail: string, status?: number) => new OpenCodeApiError('session.prompt', detail, { status })
+
+test.each([
+  [refused('unexpected status', 413), 'attachmentsTooLarge'],
+  [new Error('413 after a timeout'), 'attachmentsTooLarge'],
+  [refused('ENOSPC: no space left on device, write', 500), 'diskFull'],
+  [new Error('Message was not sent because the runtime changed.'), 'serverChanged'],
+  [new Error('OpenCode did not start in time. The message was not sent.'), 'agentSilent'],
+  [markNetworkFailure(refused('transport failure')), 'unreachable'],
+  ['Failed to send message', 'unreachable'],
+])('%s is told as %s', (error, key) => {
+  expect(describeSendFailure(error)).toEqual({ key: `chat.chatInput.toast.${key}` })
+})
+
+test('an unknown failure keeps its own words, and a number inside an id is no status', () => {
+  expect(describeSendFailure(refused('There is no session ses_a413f', 404))).toEqual({
+    key: 'chat.chatInput.toast.messageSendFailed',
+    detail: 'There is no session ses_a413f',
+  })
+})

@@ -1,0 +1,45 @@
+import type { TranslationKey } from '../../i18n/translate'
+import { translateNow } from '../../i18n/translate-now'
+import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
+import { toast } from '../../ui/toast'
+
+/** The first that fits decides. */
+const knownFailures: [RegExp, TranslationKey][] = [
+  [/payload too large|entity too large|\b413\b/, 'chat.chatInput.toast.attachmentsTooLarge'],
+  [/enospc|edquot|no space left|disk is full|\b507\b/, 'chat.chatInput.toast.diskFull'],
+  [/runtime changed/, 'chat.chatInput.toast.serverChanged'],
+  [/did not start in time|does not answer/, 'chat.chatInput.toast.agentSilent'],
+  [/failed to create session|failed to prepare chat directory/, 'chat.chatInput.toast.sessionNotCreated'],
+  [/may still be processing|being processed|^failed to send message$/, 'chat.chatInput.toast.unreachable'],
+  [/web page instead of|runtime_unavailable/, 'chat.chatInput.toast.unreachable'],
+]
+
+/** The failure in its own words, without the name of the operation. */
+function failureDetail(error: unknown): string {
+  if (error instanceof OpenCodeApiError) return error.detail
+  return error instanceof Error ? error.message : String(error ?? '')
+}
+
+/** What happened to a send and what to do about it; `detail` where only the failure's own words can say why. */
+export function describeSendFailure(error: unknown): { key: TranslationKey; detail?: string } {
+  const detail = failureDetail(error)
+  const status = error instanceof OpenCodeApiError && error.status ? ` ${error.status}` : ''
+  const known = knownFailures.find(([pattern]) => pattern.test(`${detail}${status}`.toLowerCase()))
+  if (known) return { key: known[1] }
+  if (isTransientNetworkError(error)) return { key: 'chat.chatInput.toast.unreachable' }
+  return { key: 'chat.chatInput.toast.messageSendFailed', detail: detail || undefined }
+}
+
+export function showSendFailure(error: unknown): void {
+  const { key, detail } = describeSendFailure(error)
+  toast.error(translateNow(key), { description: detail })
+}
+
+export function showUnattachedFile({ filename }: { filename: string }): void {
+  toast.error(translateNow('chat.chatInput.toast.attachNamedFailed', { name: filename }))
+}
+
+/** For what is no message: what failed, and below it why. */
+export function showActionFailure(key: TranslationKey, error: unknown): void {
+  toast.error(translateNow(key), { description: failureDetail(error) || undefined })
+}

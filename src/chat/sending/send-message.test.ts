@@ -1,0 +1,131 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { pendingWorktreeRequests } from '../../sessions/pending-worktree-requests'
+import { openNewSessionDraft } from '../../sessions/session-draft'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { comeToRest, makeSession, openSessionWindow, readTranscript } from '../../sessions/test-session-window'
+import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
+import { sendMessage } from './send-message'
+import type { InputMode } from './send-types'
+import { handleSlashRedo, handleSlashUndo, readRevertMarker } from './undo-redo'
+
+vi.mock('../../ui/toast', () => ({ toast: { success: () => {}, info: () => {} } }))
+
+let server: TestServer
+let page: TestWindow
+
+/** Stands between the window and the server. `pass` asks the server. */
+type Trouble = (path: string, pass: () => Promise<Response>) => Promise<Response>
+const noTrouble: Trouble = (_path, pass) => pass()
+let trouble = noTrouble
+
+beforeAll(async () => {
+  installTestNetwork()
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (input: RequestInfo | URL, init?: RequestInit) => {
+    const { origin, pathname } = new URL(input instanceof Request ? input.url : String(input))
+    return origin === server?.address() ? trouble(pathname, () => fetch(input, init)) : fetch(input, init)
+  })
+  server = await openTestServer()
+  page = await openSessionWindow(server)
+})
+
+afterEach(() => {
+  trouble = noTrouble
+})
+
+afterAll(async () => {
+  page.close()
+  await server.close()
+})
+
+function send(session: SessionRecord | null, text: string, context: string[] = [], mode: InputMode = 'normal'): Promise<void> {
+  const parts = context.map((item) => ({ text: item }))
+  return sendMessage(text, 'demonstration', 'instant', 'build', [], undefined, parts, undefined, mode, { sessionId: session?.id })
+}
+
+/** The kinds of what the session got from the user, as the agent has them. */
+async function received(sessionID: string): Promise<string[]> {
+  await server.agent.session.wait({ sessionID })
+  const { data } = await server.agent.message.list({ sessionID, order: 'asc' })
+  const waiting = await server.agent.session.inbox.list({ sessionID })
+  return [...data, ...waiting].map(({ type }) => type).filter((type) => ['user', 'synthetic', 'shell'].includes(type))
+}
+
+const isSend = (path: string) => /\/(prompt|command|shell)$/.test(path)
+const refusal = () => Response.json({ _tag: 'UnknownError', message: 'ENOSPC: no space left on device' }, { status: 500 })
+const offline = () => Promise.reject(new TypeError('fetch failed'))
+
+test.each(['Explain this', '/show markdown'])('the context of a refused "%s" stands there once after the second try', async (text) => {
+  const session = await makeSession('Refused')
+  trouble = async (path, pass) => (isSend(path) ? refusal() : pass())
+  await expect(send(session, text, ['A quote'])).rejects.toThrow('ENOSPC')
+  expect(await received(session.id)).toEqual([])
+  trouble = noTrouble
+  await send(session, text, ['A quote'])
+  expect(await received(session.id)).toEqual(['synthetic', 'user'])
+})
+
+test('a shell command whose answer was lost counts as sent', async () => {
+  const session = await makeSession('Lost answer')
+  trouble = (path, pass) => (isSend(path) ? pass().then(offline) : pass())
+  await send(session, 'echo once', [], 'shell')
+  expect(await received(session.id)).toEqual(['shell'])
+})
+
+test.each([true, false])('a second try after the connection broke delivers once (the first arrived: %s)', async (hasArrived) => {
+  const session = await makeSession('Broken')
+  trouble = async (path, pass) => {
+    if (!isSend(path)) return pass()
+    if (hasArrived) await pass()
+    trouble = offline
+    return offline()
+  }
+  await expect(send(session, '/show markdown', ['A quote'])).rejects.toThrow('transport failure')
+  trouble = noTrouble
+  await send(session, '/show markdown', ['A quote'])
+  expect(await received(session.id)).toEqual(['synthetic', 'user'])
+  await send(session, '/show markdown')
+  expect(await received(session.id)).toEqual(['synthetic', 'user', 'user'])
+})
+
+test.each(['the worktree', 'the session'])('a draft that is opened while a first message waits for %s stays on screen', async (awaited) => {
+  const request = awaited === 'the worktree' ? pendingWorktreeRequests.create() : null
+  openNewSessionDraft({ directoryOverride: server.project, pendingWorktreeRequestId: request, title: `Waits for ${awaited}` })
+  const openAnother = () => openNewSessionDraft({ directoryOverride: server.project, title: 'Another' })
+  trouble = (path, pass) => {
+    if (!request && path === '/api/session') openAnother()
+    return pass()
+  }
+  const sending = send(null, 'The first words')
+  if (request) {
+    openAnother()
+    pendingWorktreeRequests.resolve(request, server.project)
+  }
+  await sending
+  expect(useSessionUiStore.getState()).toMatchObject({ currentSessionId: null, newSessionDraft: { open: true, title: 'Another' } })
+  const made = useGlobalSessions.getState().activeSessions.find(({ title }) => title === `Waits for ${awaited}`)
+  expect(await received(made!.id)).toEqual(['user'])
+})
+
+test('undo and redo walk through the prompts, also those with context, and the last redo clears the marker', async () => {
+  const session = await makeSession('Back and forth')
+  for (const text of ['one', 'two']) {
+    await send(session, text, [`about ${text}`])
+    await received(session.id)
+    await vi.waitFor(() => expect(readTranscript(page, session).at(-1)).not.toMatch(/^user/))
+    await comeToRest(page, session)
+  }
+  const returned = () => useComposerInputStore.getState().consumePendingInputText()?.text
+  const steps = [
+    [handleSlashUndo, 'two'], [handleSlashUndo, 'one'], [handleSlashUndo, undefined],
+    [handleSlashRedo, 'two'], [handleSlashRedo, undefined],
+  ] as const
+  for (const [step, text] of steps) {
+    await step(session.id)
+    expect(returned()).toBe(text)
+  }
+  expect(readRevertMarker(session.id)).toBeUndefined()
+})

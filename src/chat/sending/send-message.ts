@@ -1,0 +1,85 @@
+import { useConfigStore } from '../../config/config-store'
+import { runAfterOpenCodeStart } from '../../config/opencode-start-gate'
+import { useSelectionStore } from '../../config/selection-store'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { NotSentError } from '../../runtime/opencode/errors'
+import type { FileToSend } from '../../runtime/opencode/prompt-files'
+import { promptHistorySessionKey, usePromptHistoryStore } from '../../sessions/prompt-history-store'
+import { getDirectoryForSession } from '../../sessions/session-directory'
+import { readMorvalenMetadata } from '../../sessions/morvalen-metadata'
+import { useSessionTabsStore } from '../../sessions/session-tabs-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { clearRecordedSessionError } from '../../sync/session-errors'
+import { findSession } from '../../sync/session-family'
+import { syncSessionKnowledge } from '../../sync/session-knowledge'
+import { dispatchSessionInput } from './dispatch-input'
+import { rememberSessionChoice } from './remember-choice'
+import type { AdditionalPart, InputMode, SendAttachment, SendChoice, SendOptions } from './send-types'
+import { createSessionFromDraft, type DraftedSession } from './session-from-draft'
+
+/**
+ * The one road on which input leaves the window. Without a session in the options it goes to the chat on screen, whose
+ * draft becomes a session first. It shows no failure: that is the caller's, who still has the text.
+ */
+export async function sendMessage(
+  content: string,
+  providerID: string,
+  modelID: string,
+  agent?: string,
+  attachments: readonly SendAttachment[] = [],
+  agentMentionName?: string,
+  additionalParts: readonly AdditionalPart[] = [],
+  variant?: string,
+  inputMode: InputMode = 'normal',
+  options: SendOptions = {},
+): Promise<void> {
+  const runtimeKey = options.target?.runtimeKey ?? getRuntimeKey()
+  assertRuntimeUnchanged(runtimeKey)
+  const choice = { providerID, modelID, variant, agent: agent?.trim() || undefined }
+  // Read before any wait: the user may look at another chat by the time OpenCode has started.
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const draft = options.draftSnapshot ?? newSessionDraft
+  const wantedId = options.target?.sessionId ?? options.sessionId ?? (draft.open ? null : currentSessionId)
+
+  await runAfterOpenCodeStart(async () => {
+    const session = wantedId ? enterSession(wantedId, choice, options) : await createSessionFromDraft(choice, draft)
+    if (!session) throw new NotSentError('Message was not sent because no session is open.')
+    const { sessionId, directory } = session
+    options.onProgress?.({ sessionId, directory })
+    assertRuntimeUnchanged(runtimeKey)
+    beforeSessionSend(sessionId)
+    const { delivery, skills, historySubmissions = [] } = options
+    const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
+    const parts: AdditionalPart[] = [...additionalParts, ...session.syntheticParts]
+    await dispatchSessionInput({
+      runtimeKey, sessionId, directory, content, ...choice, agent: session.agent, agentMentionName, inputMode, delivery, skills,
+      files: attachments.map(toFilePart),
+      additionalParts: parts.map(({ text, metadata, attachments: files }) => ({ text, metadata, files: files?.map(toFilePart) })),
+      knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
+      appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
+      onAttempt: (attempt) => options.onProgress?.({ sessionId, directory, attempt }),
+    })
+  })
+}
+
+function enterSession(sessionId: string, choice: SendChoice, options: SendOptions): DraftedSession {
+  const agent = choice.agent ?? useSelectionStore.getState().getSessionAgentSelection(sessionId)
+    ?? useConfigStore.getState().currentAgentName
+  rememberSessionChoice(sessionId, { ...choice, agent })
+  const directory = normalizeCandidatePath(options.target?.directory ?? options.directory ?? getDirectoryForSession(sessionId))
+  return { sessionId, directory, agent, syntheticParts: [] }
+}
+
+/** What the last run left on screen is over, and the session's tab stays. */
+export function beforeSessionSend(sessionId: string): void {
+  useSessionUiStore.getState().acknowledgeSessionAbort(sessionId)
+  clearRecordedSessionError(sessionId)
+  // A side conversation lives in its parent's panel.
+  if (readMorvalenMetadata(findSession(sessionId)).kind !== 'btw') useSessionTabsStore.getState().pinTab(sessionId)
+}
+
+function toFilePart({ mimeType, dataUrl, filename }: SendAttachment): FileToSend {
+  return { mime: mimeType, url: dataUrl, filename }
+}

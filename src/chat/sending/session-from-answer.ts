@@ -1,0 +1,82 @@
+import { useSelectionStore } from '../../config/selection-store'
+import { createProjectWorktree } from '../../git/create-worktree'
+import { removeWorktree } from '../../git/remove-worktree'
+import { generateWorktreeName } from '../../git/worktree-names'
+import { waitForWorktreeSetup } from '../../git/worktree-setup'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { draftIdentity } from '../../sessions/composer-drafts'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { setWorktreeMetadata } from '../../sessions/current-session'
+import { findProjectForDirectory } from '../../sessions/find-project'
+import { getWorktreeSetupWaitEnabled, projectSetupCommandsFor } from '../../sessions/project-setup'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { createSessionFromDraftPlace } from '../../sessions/session-draft'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { waitForWorktreeBootstrap } from '../../sessions/worktree-bootstrap'
+import { sendMessage } from './send-message'
+
+/** `variant` and `agent` are empty for the default. */
+export type ForkSessionChoices = {
+  providerID: string
+  modelID: string
+  variant: string
+  agent: string
+  instructions: string
+  createWorktree: boolean
+}
+
+export type SourceAnswer = { sessionId: string; text: string; directory: string | null | undefined }
+
+/** Opens a new session whose first prompt is the instructions and the answer. */
+export async function createSessionFromAssistantMessage(answer: SourceAnswer, choices: ForkSessionChoices): Promise<void> {
+  if (!answer.sessionId || !choices.instructions.trim() || !answer.text.trim()) return
+  const source = normalizeCandidatePath(answer.directory)
+  if (!source) throw new Error('Source session directory is unavailable')
+  const { lastUsedProvider } = useSelectionStore.getState()
+  const providerID = choices.providerID || lastUsedProvider?.providerID
+  const modelID = choices.modelID || lastUsedProvider?.modelID
+  if (!providerID || !modelID) return
+
+  const runtimeKey = getRuntimeKey()
+  const made = choices.createWorktree ? await makeWorktree(answer.sessionId, source) : null
+  assertRuntimeUnchanged(runtimeKey)
+  const directory = made?.worktree.path ?? source
+  const session = await createSessionFromDraftPlace({ directory })
+  assertRuntimeUnchanged(runtimeKey)
+  if (!session) {
+    if (made) await removeWorktree(made.project, made.worktree, { deleteLocalBranch: true }).catch(() => {})
+    throw new Error('Failed to create session')
+  }
+  if (made) setWorktreeMetadata(session.id, { ...made.worktree, kind: 'standard' })
+
+  const text = `${choices.instructions.trim()}\n\n---\n\n${answer.text.trim()}`
+  const { agent, variant } = choices
+  const options = { sessionId: session.id, directory }
+  try {
+    await sendMessage(text, providerID, modelID, agent, [], undefined, [], variant || undefined, 'normal', options)
+  } catch (error) {
+    // The new session is on screen, and the dialog with the instructions is gone.
+    const target = draftIdentity(runtimeKey, session.directory || directory, session.id)
+    if (target) useComposerInputStore.setState({ pendingComposerRestore: { target, text, files: [] } })
+    throw error
+  }
+}
+
+async function makeWorktree(sourceSessionId: string, source: string) {
+  const { worktreeMetadata, availableWorktreesByProject } = useSessionUiStore.getState()
+  const ownerOf = (directory: string | undefined) => {
+    return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)?.project
+  }
+  const project = ownerOf(worktreeMetadata.get(sourceSessionId)?.projectDirectory) ?? ownerOf(source)
+  if (!project) throw new Error('Project is not registered in Morvalen')
+  const name = generateWorktreeName()
+  const setupCommands = await projectSetupCommandsFor(project)
+  const worktree = await createProjectWorktree(project, {
+    mode: 'new', preferredName: name, branchName: name, worktreeName: name, setupCommands, returnAfterDirectoryCreated: true,
+  })
+  if (await getWorktreeSetupWaitEnabled(project)) await waitForWorktreeSetup(worktree.path)
+  else await waitForWorktreeBootstrap(worktree.path, 'checkout')
+  return { project, worktree }
+}

@@ -1,0 +1,112 @@
+import { activateDirectory } from '../../config/activate-directory'
+import { useConfigStore } from '../../config/config-store'
+import { useSelectionStore } from '../../config/selection-store'
+import { waitForWorktreeSetup } from '../../git/worktree-setup'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import type { SyntheticPart } from '../../sessions/attached-file'
+import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/chat-directories'
+import { findProjectForDirectory } from '../../sessions/find-project'
+import { writeLastDraftTarget } from '../../sessions/last-draft-target'
+import { pendingWorktreeRequests } from '../../sessions/pending-worktree-requests'
+import { getWorktreeSetupWaitEnabled } from '../../sessions/project-setup'
+import { useProjectsStore } from '../../sessions/projects-store'
+import {
+  createSessionFromDraftPlace, isDraftShown, prepareChatDraftDirectory, resolvePendingDraftWorktreeTarget,
+} from '../../sessions/session-draft'
+import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
+import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktree-bootstrap'
+import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
+import { useUIStore } from '../../shell/ui-store'
+import { usePermissionStore } from '../../sync/permission-store'
+import { resolveNewSessionPermissionMode } from '../requests/permission-modes'
+import { resolveSendSelection } from './dispatch-input'
+import { rememberSessionChoice } from './remember-choice'
+import type { SendChoice } from './send-types'
+
+export type DraftedSession = { sessionId: string; directory: string | null; agent: string | undefined; syntheticParts: SyntheticPart[] }
+
+/** The draft becomes a session. Null when no draft is open. */
+export async function createSessionFromDraft(
+  choice: SendChoice,
+  draft: NewSessionDraft = useSessionUiStore.getState().newSessionDraft,
+): Promise<DraftedSession | null> {
+  if (!draft.open) return null
+  const runtimeKey = getRuntimeKey()
+  const isChat = draft.target === 'chat'
+  const place = await (isChat ? prepareChatFolder(draft) : awaitProjectFolder(draft, runtimeKey))
+  assertRuntimeUnchanged(runtimeKey)
+
+  const { notes = [], plans = [] } = draft.projectContextPins ?? {}
+  const metadata = notes.length + plans.length > 0 ? { morvalen: { project_context_pins: { notes, plans } } } : undefined
+  const given = { ...choice, agent: choice.agent?.trim() || undefined }
+  const request = { title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given) }
+  const session = await createSessionFromDraftPlace(request, draft)
+  assertRuntimeUnchanged(runtimeKey)
+  if (!session) {
+    if (isChat && place) deleteChatDirectory(place).catch(() => {})
+    throw new Error('Failed to create session')
+  }
+
+  const directory = normalizeCandidatePath(session.directory || place)
+  if (isChat) showChatsSection()
+  if (useSessionUiStore.getState().currentSessionId === session.id) {
+    writeLastDraftTarget({ projectId: draft.selectedProjectId, directory, target: draft.target })
+    activateDirectory(directory).catch((error: unknown) => console.warn('Failed to activate directory after creating session:', error))
+  }
+  const { currentAgentName, selectionSource } = useConfigStore.getState()
+  const agent = given.agent ?? currentAgentName
+  rememberSessionChoice(session.id, { ...choice, agent })
+  if (agent && selectionSource === 'manual') {
+    useSelectionStore.getState().saveAgentModelForSession(session.id, agent, choice.providerID, choice.modelID)
+  }
+  applyPermissionMode(session.id, draft)
+  return { sessionId: session.id, directory, agent, syntheticParts: draft.syntheticParts ?? [] }
+}
+
+// ---- its folder
+
+async function prepareChatFolder(draft: NewSessionDraft): Promise<string> {
+  try {
+    // A draft that was left takes its folder along.
+    return (isDraftShown(draft) && (await prepareChatDraftDirectory())) || (await prepareChatDirectory())
+  } catch (cause) {
+    throw new Error('Failed to prepare chat directory', { cause })
+  }
+}
+
+async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: string): Promise<string | null> {
+  const { pendingWorktreeRequestId: requestId } = draft
+  const directory = requestId ? await pendingWorktreeRequests.wait(requestId) : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
+  assertRuntimeUnchanged(runtimeKey)
+  if (requestId) resolvePendingDraftWorktreeTarget(requestId, directory)
+  // Only a worktree that this window made can still be in the making.
+  const bootstrap = directory && getWorktreeBootstrapState(directory)
+  if (!directory || !bootstrap) return directory
+  const { projects } = useProjectsStore.getState()
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const project = projects.find(({ id }) => id === draft.selectedProjectId)
+    ?? findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
+  if (project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
+  else if (bootstrap.status === 'pending') await waitForWorktreeBootstrap(directory, 'checkout')
+  return directory
+}
+
+// ---- what nobody waits for
+
+function showChatsSection(): void {
+  const { showChatsSection: isShown, setShowChatsSection } = useSessionDisplayModeStore.getState()
+  if (isShown) return
+  setShowChatsSection(true)
+  updateDesktopSettings({ sidebarShowChatsSection: true })
+    .catch((error: unknown) => console.warn('Failed to save the shown Chats section:', error))
+}
+
+function applyPermissionMode(sessionId: string, draft: NewSessionDraft): void {
+  const mode = resolveNewSessionPermissionMode(draft.permissionMode, useUIStore.getState().permissionDefaultMode)
+  if (!mode) return
+  usePermissionStore.getState().setSessionMode(sessionId, mode)
+    .catch((error: unknown) => console.warn('Failed to apply the draft permission mode to the new session:', error))
+}

@@ -1,0 +1,50 @@
+import { translateNow } from '../../i18n/translate-now'
+import type { MessageRecord } from '../../runtime/opencode/records'
+import { findSessionRecord, openChildStore } from '../../sessions/child-store-sessions'
+import { readPrompt } from '../../sessions/prompt-messages'
+import { clearSessionRevert, refreshSessionMessages, revertToMessage } from '../../sessions/revert-and-fork'
+import { getDirectoryForSession } from '../../sessions/session-directory'
+import { readMessageParts, readSessionMessages } from '../../sync/sync-reads'
+import { toast } from '../../ui/toast'
+import '../context/prompt-comments'
+
+const previewLength = 50
+
+/** Reverts by what OpenCode holds now: another device may have written since. */
+export async function revertSessionToMessage(sessionId: string, messageId: string): Promise<void> {
+  await refreshSessionMessages(sessionId)
+  await revertToMessage(sessionId, messageId)
+}
+
+/** Takes back the last prompt that still stands. */
+export async function handleSlashUndo(sessionId: string): Promise<void> {
+  const target = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.standing.at(-1)
+  if (!target) return
+  const { text } = readPrompt(readMessageParts(target.id))
+  const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
+  await revertSessionToMessage(sessionId, target.id)
+  toast.success(translateNow('chat.revert.toast.undo', { preview }))
+}
+
+/** Brings back the first prompt that was taken back. */
+export async function handleSlashRedo(sessionId: string): Promise<void> {
+  if (!readRevertMarker(sessionId)) return
+  await refreshSessionMessages(sessionId)
+  const [first, next] = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.reverted ?? []
+  if (!first) return
+  await (next ? revertToMessage(sessionId, next.id) : clearSessionRevert(sessionId))
+  toast.success(translateNow('chat.revert.toast.redo'))
+}
+
+export function readRevertMarker(sessionId: string): string | undefined {
+  const state = openChildStore(getDirectoryForSession(sessionId))?.getState()
+  return state && findSessionRecord(state, sessionId)?.revert?.messageID
+}
+
+/** The user's prompts before the marker and from it on; it may stand on the context of one. Null when it isn't loaded. */
+function splitPrompts(messages: readonly MessageRecord[], marker: string | undefined) {
+  const cut = marker ? messages.findIndex(({ id }) => id === marker) : messages.length
+  if (cut < 0) return null
+  const isPrompt = ({ role }: MessageRecord) => role === 'user'
+  return { standing: messages.slice(0, cut).filter(isPrompt), reverted: messages.slice(cut).filter(isPrompt) }
+}

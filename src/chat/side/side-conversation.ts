@@ -1,0 +1,181 @@
+import { useSelectionStore } from '../../config/selection-store'
+import type { PermissionMode } from '../../contract/permissions'
+import type { MorvalenMetadata } from '../../contract/sessions'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { awaitOpenCodeConnection } from '../../sessions/await-connection'
+import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
+import { findSessionRecord, openChildStore } from '../../sessions/child-store-sessions'
+import { setCurrentSession } from '../../sessions/current-session'
+import { cleanForkMetadata } from '../../sessions/fork-metadata'
+import { withMorvalenMetadata } from '../../sessions/morvalen-metadata'
+import { findPromptStart } from '../../sessions/prompt-messages'
+import { renameSessionAndRefresh } from '../../sessions/rename-session'
+import { deleteSession } from '../../sessions/session-lifecycle'
+import { rememberSessionDirectory } from '../../sessions/session-memory'
+import { updateSessionMetadata } from '../../sessions/session-metadata'
+import { assertExpectedRuntime } from '../../sessions/session-server'
+import { useUIStore } from '../../shell/ui-store'
+import { usePermissionStore } from '../../sync/permission-store'
+import { resolveNewSessionPermissionMode } from '../requests/permission-modes'
+import { sendMessage } from '../sending/send-message'
+import type { AdditionalPart, SendAttachment, SendChoice, SendOptions } from '../sending/send-types'
+import { sideConversationNote } from './side-texts'
+
+// A question about a session that does not become part of it: it goes to a fork, which stays linked to its parent.
+
+export type BtwSessionRequest = SendChoice & {
+  parentSessionId: string
+  expectedRuntimeKey?: string
+  question: string
+  /** The parent's. */
+  directory: string
+  attachments?: SendAttachment[]
+  additionalParts?: AdditionalPart[]
+  skills?: SendOptions['skills']
+  permissionMode?: PermissionMode
+}
+
+export type BtwSessionRef = { parentSessionId: string; btwSessionId: string; directory: string }
+
+const longestTitle = 60
+
+const { setPanelState, clearPanelState } = useBtwPanelStore.getState()
+
+/** Only one send may create the side session. Null: it is not this one. */
+export async function claimBtwSend(parentSessionId: string, runtimeKey: string, step: () => Promise<unknown>): Promise<symbol | null> {
+  const { pending, creating, pendingSend } = getBtwPanelState(parentSessionId)
+  if (runtimeKey !== getRuntimeKey() || !pending || creating || pendingSend) return null
+  const token = Symbol('side question')
+  const isHeld = () => getBtwPanelState(parentSessionId).pendingSend === token
+  setPanelState(parentSessionId, { pendingSend: token })
+  try {
+    await step()
+  } catch (error) {
+    if (isHeld()) setPanelState(parentSessionId, { pendingSend: undefined })
+    throw error
+  }
+  if (!isHeld()) return null
+  if (runtimeKey === getRuntimeKey()) return token
+  clearPanelState(parentSessionId)
+  return null
+}
+
+/** Forks the parent and asks the question there. A failure leaves no fork and no link behind. */
+export async function createBtwSession(request: BtwSessionRequest): Promise<SessionRecord> {
+  const { parentSessionId, directory, expectedRuntimeKey = getRuntimeKey() } = request
+  if (getBtwPanelState(parentSessionId).creating) throw new Error('btw session creation already in progress')
+  assertExpectedRuntime(expectedRuntimeKey)
+  setPanelState(parentSessionId, { creating: true })
+  try {
+    await awaitOpenCodeConnection()
+    assertExpectedRuntime(expectedRuntimeKey)
+    const fork = await opencodeClient.forkSession(parentSessionId, { directory, before: findForkPoint(parentSessionId, directory) })
+    try {
+      const place = { id: fork.id, directory: fork.directory || directory, runtimeKey: expectedRuntimeKey }
+      const marked = await prepareFork(place, request)
+      await linkAndAsk(place, request)
+      return marked
+    } catch (error) {
+      await deleteSession(fork.id, { expectedRuntimeKey }).catch(() => {})
+      throw error
+    }
+  } finally {
+    if (expectedRuntimeKey === getRuntimeKey()) setPanelState(parentSessionId, { creating: false })
+  }
+}
+
+/** The fork knows all that the user sees, but for an answer that is still being written. */
+function findForkPoint(sessionId: string, directory: string): string | undefined {
+  const state = openChildStore(directory)?.getState()
+  if (!state) return undefined
+  const reverted = findSessionRecord(state, sessionId)?.revert?.messageID
+  if (reverted) return reverted
+  const messages: readonly MessageRecord[] = state.message[sessionId] ?? []
+  const answer = messages.findLast(({ role }) => role === 'assistant')
+  return answer && answer.time.completed === undefined ? findPromptStart(messages, answer.id) : undefined
+}
+
+type Fork = { id: string; directory: string; runtimeKey: string }
+
+async function prepareFork({ id, directory, runtimeKey }: Fork, request: BtwSessionRequest): Promise<SessionRecord> {
+  assertExpectedRuntime(runtimeKey)
+  rememberSessionDirectory(id, directory)
+  rememberChoice(id, request)
+  const mode = resolveNewSessionPermissionMode(request.permissionMode, useUIStore.getState().permissionDefaultMode)
+  if (mode) {
+    await usePermissionStore.getState().setSessionMode(id, mode).catch((error: unknown) => {
+      if (request.permissionMode) throw error
+      console.warn('Failed to apply the default permission mode to the btw fork:', error)
+    })
+  }
+  assertExpectedRuntime(runtimeKey)
+  const { items } = await opencodeClient.getSessionMessages(id, { limit: 1 }, directory)
+  const marks = {
+    kind: 'btw', originalSessionID: request.parentSessionId, btwBoundaryMessageID: items.at(-1)?.info.id,
+    // What the copy says of the parent alone.
+    btwPromoted: undefined, pinned: undefined, work: undefined, assist: undefined, verdict: undefined,
+  } as const
+  const marked = await updateSessionMetadata(id, directory, (held) => withMorvalenMetadata(cleanForkMetadata(held), marks), runtimeKey)
+  const title = Array.from(request.question.replace(/\s+/g, ' ').trim()).slice(0, longestTitle).join('')
+  if (title) renameSessionAndRefresh(id, title, { directory, expectedRuntimeKey: runtimeKey }).catch(() => {})
+  return marked
+}
+
+function rememberChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice): void {
+  const selections = useSelectionStore.getState()
+  selections.saveSessionModelSelection(sessionId, providerID, modelID)
+  if (!agent) return
+  selections.saveSessionAgentSelection(sessionId, agent)
+  selections.saveAgentModelForSession(sessionId, agent, providerID, modelID)
+  selections.saveAgentModelVariantForSession(sessionId, agent, providerID, modelID, variant)
+}
+
+async function linkAndAsk({ id, directory, runtimeKey }: Fork, request: BtwSessionRequest): Promise<void> {
+  const { parentSessionId, question, providerID, modelID, agent, variant, attachments = [], additionalParts = [], skills } = request
+  const link = (btwSessionID: string | undefined) => changeMarks(parentSessionId, request.directory, { btwSessionID }, runtimeKey)
+  const parts = [{ text: sideConversationNote, synthetic: true }, ...additionalParts.filter(({ text }) => text !== sideConversationNote)]
+  await link(id)
+  try {
+    const options = { sessionId: id, directory, skills }
+    await sendMessage(question, providerID, modelID, agent, attachments, undefined, parts, variant, 'normal', options)
+  } catch (error) {
+    await link(undefined).catch(() => {})
+    throw error
+  }
+}
+
+function changeMarks(sessionId: string, directory: string | null, marks: MorvalenMetadata, runtimeKey: string): Promise<SessionRecord> {
+  return updateSessionMetadata(sessionId, directory, (metadata) => withMorvalenMetadata(metadata, marks), runtimeKey)
+}
+
+/** Makes an ordinary session of it and opens that. After a failure it is the side conversation as before. */
+export async function promoteBtwSession({ parentSessionId, btwSessionId, directory }: BtwSessionRef): Promise<void> {
+  const runtimeKey = getRuntimeKey()
+  let before: Record<string, unknown> = {}
+  await updateSessionMetadata(btwSessionId, directory, (metadata) => {
+    before = metadata
+    return withMorvalenMetadata(metadata, { kind: undefined, originalSessionID: undefined, btwBoundaryMessageID: undefined, btwPromoted: true })
+  }, runtimeKey)
+  try {
+    await changeMarks(parentSessionId, null, { btwSessionID: undefined }, runtimeKey)
+  } catch (error) {
+    await updateSessionMetadata(btwSessionId, directory, () => before, runtimeKey).catch(() => {})
+    throw error
+  }
+  clearPanelState(parentSessionId)
+  setCurrentSession(btwSessionId, directory)
+}
+
+/** The panel goes at once. Answers false, and shows it again, when the session could not be deleted. */
+export async function destroyBtwSession({ parentSessionId, btwSessionId, directory }: BtwSessionRef): Promise<boolean> {
+  const runtimeKey = getRuntimeKey()
+  setPanelState(parentSessionId, { destroying: true, pending: false })
+  const isDeleted = await deleteSession(btwSessionId, { expectedRuntimeKey: runtimeKey }).catch(() => false)
+  // The link goes before the session does; without it nobody would find the session again.
+  if (!isDeleted) await changeMarks(parentSessionId, directory, { btwSessionID: btwSessionId }, runtimeKey).catch(() => {})
+  // The user may have begun the next question meanwhile.
+  setPanelState(parentSessionId, { destroying: false, collapsed: false })
+  return isDeleted
+}

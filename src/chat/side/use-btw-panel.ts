@@ -1,0 +1,47 @@
+import { useMemo } from 'react'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useBtwPanelStore } from '../../sessions/btw-panel-store'
+import { readMorvalenMetadata } from '../../sessions/morvalen-metadata'
+import { useSessionRecordSelector } from '../../sync/sync-hooks'
+
+export type BtwPanelView = {
+  btwSessionId: string | null
+  btwDirectory: string | null
+  /** The last message that the side session took over from its parent. */
+  boundaryMessageID: string | null
+  collapsed: boolean
+  creating: boolean
+  pending: boolean
+  /** The parent itself began as a side conversation. */
+  parentPromoted: boolean
+}
+
+type Session = SessionRecord | undefined
+
+const selectCandidate = (session: Session) => readMorvalenMetadata(session).btwSessionID ?? null
+const selectPromoted = (session: Session) => readMorvalenMetadata(session).btwPromoted === true
+const selectDirectory = (session: Session) => session?.directory || null
+const selectBoundary = (session: Session) => readMorvalenMetadata(session).btwBoundaryMessageID ?? null
+const selectOwner = (session: Session) => {
+  const { kind, originalSessionID } = readMorvalenMetadata(session)
+  return kind === 'btw' && !session?.time.archived ? originalSessionID : undefined
+}
+
+/** Reads single values only, so that the composer is not drawn again for every change of a session. */
+export function useBtwPanel(parentSessionId: string | null | undefined, directory: string | null | undefined): BtwPanelView {
+  const candidate = useSessionRecordSelector(parentSessionId, directory, selectCandidate)
+  const parentPromoted = useSessionRecordSelector(parentSessionId, directory, selectPromoted)
+  const owner = useSessionRecordSelector(candidate, directory, selectOwner)
+  const ownDirectory = useSessionRecordSelector(candidate, directory, selectDirectory)
+  const boundary = useSessionRecordSelector(candidate, directory, selectBoundary)
+  const state = useBtwPanelStore(({ byParent }) => (parentSessionId ? byParent[parentSessionId] : undefined))
+  const { collapsed = false, creating = false, pending = false, destroying = false } = state ?? {}
+  const btwSessionId = owner && owner === parentSessionId && !destroying ? candidate : null
+
+  return useMemo(() => ({
+    btwSessionId,
+    btwDirectory: btwSessionId && (ownDirectory ?? directory ?? null),
+    boundaryMessageID: btwSessionId && boundary,
+    collapsed, creating, pending, parentPromoted,
+  }), [btwSessionId, ownDirectory, directory, boundary, collapsed, creating, pending, parentPromoted])
+}

@@ -1,0 +1,167 @@
+import { useRef, useState } from 'react'
+import { startQuickWorktree } from '../../git/quick-worktree'
+import { useI18n } from '../../i18n/i18n-provider'
+import { chatsProjectId } from '../../sessions/chat-directories'
+import { focusChatInput } from '../../sessions/chat-scope'
+import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { Button } from '../../ui/button'
+import { Command, CommandInput, CommandItem, CommandList } from '../../ui/command'
+import { Icon } from '../../ui/icon'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
+import { Select, SelectContent, SelectGroup, SelectItem, SelectLabel, SelectSeparator, SelectTrigger } from '../../ui/select'
+import { useShortcutSuspension } from '../../ui/shortcut-suspension'
+import { Spinner } from '../../ui/spinner'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { handleDraftDirectoryChange, handleDraftProjectChange } from './draft-target'
+import { ChosenProjectLabel, ProjectLabel, useProjectChoices } from './project-label'
+import type { DraftTargetView } from './use-draft-target'
+
+const triggerLook = 'min-w-0 shrink px-2 font-normal'
+
+/** For a pointer and a keyboard. */
+export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
+  const { t } = useI18n()
+  const isAtRoot = view.rootOption !== null && view.directory === view.rootOption.value
+  return (
+    <>
+      <ProjectPicker view={view} />
+      {view.branchLabel !== null && <BranchPicker view={view} />}
+      {isAtRoot && !view.isLocked && (
+        <Button variant="ghost" size="sm" className={triggerLook} onClick={startWorktree}>
+          <Icon name="node-tree" className="size-3.5" />
+          <span className="truncate">{t('chat.chatInput.worktreeQuick')}</span>
+        </Button>
+      )}
+    </>
+  )
+}
+
+function startWorktree(): void {
+  void startQuickWorktree()
+  focusChatInput()
+}
+
+/** For `finalFocus`: whoever chose, or left by the keyboard, goes on writing. */
+function useFocusReturn() {
+  const isWanted = useRef(false)
+  return {
+    want: (wanted: boolean) => void (isWanted.current = wanted),
+    finalFocus() {
+      if (isWanted.current) focusChatInput()
+      return !isWanted.current
+    },
+  }
+}
+
+function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftTargetView }) {
+  const { t } = useI18n()
+  const [isOpen, setOpen] = useState(false)
+  const [query, setQuery] = useState('')
+  const choices = useProjectChoices(projects, query)
+  const selectedId = project?.id ?? chatsProjectId
+  const focusReturn = useFocusReturn()
+  const change = (open: boolean, returnsFocus = false) => {
+    focusReturn.want(returnsFocus)
+    if (open) setQuery('')
+    setOpen(open)
+  }
+  const choose = (projectId: string) => {
+    handleDraftProjectChange(projectId)
+    change(false, true)
+  }
+  useShortcutSuspension(isOpen)
+  useShortcutActions({ open_draft_project_picker: () => !isLocked && change(true) })
+  const title = t('chat.chatInput.draftPicker.projectTitle')
+  const search = t('chat.chatInput.draftPicker.searchProjects')
+  return (
+    <Popover open={isOpen} onOpenChange={(open, { reason }) => change(open, reason === 'escape-key')}>
+      <PopoverTrigger asChild>
+        <Button variant="ghost" size="sm" disabled={isLocked} className={triggerLook}>
+          <ChosenProjectLabel project={project} />
+          <Icon name="arrow-down-s" className="size-3.5" />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent aria-label={title} side="bottom" className="w-72 p-0" finalFocus={focusReturn.finalFocus}>
+        <Command shouldFilter={false} defaultValue={selectedId} label={search} className="bg-transparent">
+          <CommandInput placeholder={search} value={query} onValueChange={setQuery} />
+          <CommandList label={title} className="max-h-72 p-1">
+            {choices.map(({ id, project: listed }) => (
+              <CommandItem key={id} value={id} aria-current={id === selectedId || undefined} onSelect={() => choose(id)}>
+                <ProjectLabel project={listed} />
+                {id === selectedId && <Icon name="check" className="ms-auto" />}
+              </CommandItem>
+            ))}
+          </CommandList>
+          {choices.length === 0 && (
+            <p role="status" className="px-3 pt-3 pb-5 text-center text-muted-foreground">
+              {t('chat.chatInput.draftPicker.noProjectsFound')}
+            </p>
+          )}
+        </Command>
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+/** No folder has this name. */
+const newWorktree = ':new'
+
+function BranchPicker({ view }: { view: DraftTargetView }) {
+  const { t } = useI18n()
+  const { directory, branchLabel, rootOption, worktreeOptions, hasUncommittedChanges, isLocked } = view
+  const [isOpen, setOpen] = useState(false)
+  const focusReturn = useFocusReturn()
+  useShortcutActions({ open_draft_worktree_picker: () => !isLocked && setOpen(true) })
+  return (
+    <Select
+      value={directory ?? ''}
+      open={isOpen}
+      disabled={isLocked}
+      disableGlobalShortcuts
+      onOpenChange={(open, { reason }) => {
+        focusReturn.want(reason === 'escape-key' || reason === 'item-press')
+        setOpen(open)
+      }}
+      onValueChange={(value, { reason }) => {
+        if (reason === 'item-press') void (value === newWorktree ? startQuickWorktree() : handleDraftDirectoryChange(value))
+      }}
+    >
+      <Tooltip disabled={!hasUncommittedChanges || isOpen}>
+        <TooltipTrigger asChild>
+          <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
+            <Button variant="ghost" size="sm" className={`${triggerLook} disabled:opacity-100`}>
+              {isLocked ? <Spinner className="size-3.5" /> : <Icon name="git-branch" className="size-3.5" />}
+              <bdi className="truncate">{branchLabel}</bdi>
+              {hasUncommittedChanges && (
+                <span role="img" aria-label={t('chat.draftDirtyNotice.indicatorAria')}>
+                  <Icon name="alert" className="size-3.5 text-warning" />
+                </span>
+              )}
+              <Icon name="arrow-down-s" className="size-3.5" />
+            </Button>
+          </SelectTrigger>
+        </TooltipTrigger>
+        <TooltipContent side="top" sideOffset={4} className="whitespace-pre-line">{t('chat.draftDirtyNotice.tooltip')}</TooltipContent>
+      </Tooltip>
+      <SelectContent constrainToMain className="max-w-80 min-w-56" finalFocus={focusReturn.finalFocus}>
+        {rootOption && (
+          <SelectGroup>
+            <SelectLabel>{t('chat.chatInput.projectRoot')}</SelectLabel>
+            <SelectItem value={rootOption.value}><bdi className="truncate">{rootOption.label}</bdi></SelectItem>
+            <SelectSeparator />
+          </SelectGroup>
+        )}
+        <SelectGroup>
+          <SelectLabel>{t('chat.chatInput.worktrees')}</SelectLabel>
+          <SelectItem value={newWorktree}>
+            <Icon name="add" className="size-3.5" />
+            {t('chat.chatInput.worktreeNew')}
+          </SelectItem>
+          {worktreeOptions.map(({ value, label }) => (
+            <SelectItem key={value} value={value}><bdi className="truncate">{label}</bdi></SelectItem>
+          ))}
+        </SelectGroup>
+      </SelectContent>
+    </Select>
+  )
+}

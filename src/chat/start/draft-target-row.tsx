@@ -1,0 +1,22 @@
+import { memo } from 'react'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { useUIStore } from '../../shell/ui-store'
+import { DraftTargetPicker } from './draft-target-picker'
+import { CompactDraftTargetBar } from './draft-target-sheets'
+import { useNewSessionDraftTarget } from './use-draft-target'
+
+/** Where the new session will work. An editor's window works in the editor's folder. */
+export const DraftTargetRow = memo(function DraftTargetRow() {
+  return isVSCodeWebView() ? null : <Row />
+})
+
+function Row() {
+  const view = useNewSessionDraftTarget()
+  const isMobile = useUIStore((state) => state.isMobile)
+  if (view.projects.length === 0) return null
+  return (
+    <div className="mx-3 flex h-9 shrink-0 items-center gap-1 rounded-t-xl border border-b-0 bg-sidebar px-1">
+      {isMobile ? <CompactDraftTargetBar view={view} /> : <DraftTargetPicker view={view} />}
+    </div>
+  )
+}

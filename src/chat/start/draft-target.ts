@@ -1,0 +1,48 @@
+import { normalizeCandidatePath } from '../../lib/paths'
+import { chatsProjectId } from '../../sessions/chat-directories'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects-store'
+import { setNewSessionDraftTarget } from '../../sessions/session-draft'
+import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
+
+/** Null: the session is a chat without a project. */
+export function selectDraftProject(
+  draft: NewSessionDraft,
+  projects: readonly ProjectRecord[],
+  activeProjectId: string | null,
+): ProjectRecord | null {
+  if (draft.target === 'chat') return null
+  const find = (wanted: string | null) => projects.find(({ id }) => id === wanted)
+  return find(draft.selectedProjectId) ?? find(activeProjectId) ?? projects[0] ?? null
+}
+
+export function selectDraftDirectory(draft: NewSessionDraft, project: ProjectRecord | null): string | null {
+  return normalizeCandidatePath(draft.bootstrapPendingDirectory ?? draft.directoryOverride ?? project?.path)
+}
+
+/** A worktree is being made for it: until that is there, it goes nowhere else. */
+export function isDraftTargetLocked({ pendingWorktreeRequestId, bootstrapPendingDirectory }: NewSessionDraft): boolean {
+  return Boolean(pendingWorktreeRequestId || bootstrapPendingDirectory)
+}
+
+function readDraftTarget() {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  const { projects, activeProjectId } = useProjectsStore.getState()
+  return { draft, projects, project: selectDraftProject(draft, projects, activeProjectId) }
+}
+
+/** A project begins at its root. */
+export function handleDraftProjectChange(projectId: string): void {
+  const { draft, projects, project: selected } = readDraftTarget()
+  if (isDraftTargetLocked(draft) || (draft.preserveDirectoryOverride && projectId === selected?.id)) return
+  if (projectId === chatsProjectId) return setNewSessionDraftTarget({ projectId, directoryOverride: null })
+  const project = projects.find(({ id }) => id === projectId)
+  if (!project) return
+  useProjectsStore.getState().setActiveProjectIdOnly(projectId)
+  setNewSessionDraftTarget({ projectId, directoryOverride: project.path })
+}
+
+export function handleDraftDirectoryChange(directory: string): void {
+  const { draft, project } = readDraftTarget()
+  const isKept = draft.preserveDirectoryOverride && normalizeCandidatePath(directory) === selectDraftDirectory(draft, project)
+  if (project && !isDraftTargetLocked(draft) && !isKept) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })
+}

@@ -1,0 +1,39 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { chatsProjectId } from '../../sessions/chat-directories'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { projectDisplayLabel } from '../../sessions/list-labels'
+import { ProjectIcon } from '../../sessions/project-icon'
+import type { ProjectRecord } from '../../sessions/projects-store'
+import { fuzzyFilter } from '../../ui/fuzzy'
+import { Icon } from '../../ui/icon'
+
+/** Null stands for chats without a project. */
+export function ProjectLabel({ project }: { project: ProjectRecord | null }) {
+  const { t } = useI18n()
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  return (
+    <span className="flex min-w-0 items-center gap-1.5">
+      {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="text-muted-foreground" />}
+      <bdi className="truncate">{projectDisplayLabel(project, home) ?? t('layout.mainTab.chat')}</bdi>
+    </span>
+  )
+}
+
+/** What a project button says: without a project it asks for one. */
+export function ChosenProjectLabel({ project }: { project: ProjectRecord | null }) {
+  const { t } = useI18n()
+  if (project) return <ProjectLabel project={project} />
+  return (
+    <>
+      <Icon name="folder" className="size-3.5" />
+      <span className="truncate">{t('chat.chatInput.chooseProject')}</span>
+    </>
+  )
+}
+
+/** Chats first, then the projects, as far as they match. */
+export function useProjectChoices(projects: readonly ProjectRecord[], query: string): { id: string; project: ProjectRecord | null }[] {
+  const { t } = useI18n()
+  const choices = [null, ...projects].map((project) => ({ id: project?.id ?? chatsProjectId, project }))
+  return fuzzyFilter(choices, query, ({ project }) => [projectDisplayLabel(project) ?? t('layout.mainTab.chat'), project?.path ?? ''])
+}

@@ -1,0 +1,77 @@
+import { useEffect, useState } from 'react'
+import { useCommandsStore } from '../../config/commands-store'
+import { useSkillsStore } from '../../config/skills-store'
+import { useI18n } from '../../i18n/i18n-provider'
+import { loadProjectDraftStarters } from '../../sessions/project-setup'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { defaultDraftPresetRefs, saveDraftStarters } from '../../shell/draft-presets'
+import { useUIStore } from '../../shell/ui-store'
+import { showActionFailure } from '../sending/send-failure'
+import { type DraftStarterItem, listPinnableStarters, type StarterGroup, toStarterItems } from './starter-items'
+import {
+  adding, changeProjectStarters, holdsStarter, type ListChange, type ProjectChange, type ProjectStarters, removing,
+} from './starter-lists'
+
+const noStarters: ProjectStarters = { shared: [], personal: [] }
+
+/** Chips and candidates exist only for the commands and skills that are known. */
+export function ensureStarterCatalogues(): void {
+  void useCommandsStore.getState().loadCommands()
+  void useSkillsStore.getState().loadSkills()
+}
+
+/** The user's starters everywhere, and those of the active project. */
+export function useDraftStarters() {
+  const { t } = useI18n()
+  const catalogue = {
+    commands: useCommandsStore((state) => state.commands),
+    skills: useSkillsStore((state) => state.skills),
+    isChat: useSessionUiStore((state) => state.newSessionDraft.target === 'chat'),
+    t,
+  }
+  const globalRefs = useUIStore((state) => state.draftStarters) ?? defaultDraftPresetRefs()
+  const id = useProjectsStore((state) => state.activeProjectId)
+  const path = useProjectsStore((state) => state.getActiveProject()?.path)
+  const [loaded, setLoaded] = useState<{ id: string; lists: ProjectStarters } | null>(null)
+  const lists = loaded?.id === id ? loaded.lists : noStarters
+
+  useEffect(() => {
+    ensureStarterCatalogues()
+    if (!id || !path) return undefined
+    let isWanted = true
+    loadProjectDraftStarters({ id, path }).then((read) => isWanted && setLoaded({ id, lists: read }), () => {})
+    return () => {
+      isWanted = false
+    }
+  }, [id, path])
+
+  /** It shows at once, and is taken back when the server doesn't take it. */
+  function changeProject(change: ProjectChange): void {
+    if (!id || !path) return
+    const show = (shown: ProjectStarters) => useProjectsStore.getState().activeProjectId === id && setLoaded({ id, lists: shown })
+    show({ shared: change.shared?.(lists.shared) ?? lists.shared, personal: change.personal?.(lists.personal) ?? lists.personal })
+    changeProjectStarters({ id, path }, change).then(show, (error: unknown) => {
+      show(lists)
+      showActionFailure('chat.draftStarters.saveFailed', error)
+    })
+  }
+
+  const personal = lists.personal.filter((ref) => !holdsStarter(lists.shared, ref))
+  return {
+    global: toStarterItems(globalRefs, 'global', catalogue),
+    project: [...toStarterItems(lists.shared, 'project', catalogue, true), ...toStarterItems(personal, 'project', catalogue)],
+    pinnable: listPinnableStarters(catalogue, [...globalRefs, ...lists.shared, ...personal]),
+
+    /** Of a project only the user's own list changes. */
+    changeList(group: StarterGroup, change: ListChange): void {
+      if (group === 'project') return changeProject({ personal: change })
+      const changed = change(globalRefs)
+      if (changed !== globalRefs) void saveDraftStarters(changed)
+    },
+
+    toggleShared({ ref, shared }: DraftStarterItem): void {
+      changeProject(shared ? { shared: removing(ref), personal: adding(ref) } : { shared: adding(ref), personal: removing(ref) })
+    },
+  }
+}

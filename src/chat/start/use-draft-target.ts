@@ -1,0 +1,85 @@
+import { useEffect, useState } from 'react'
+import { getGitStatus } from '../../git/git-api'
+import { useDirectoryBranch } from '../../git/use-git-state'
+import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects-store'
+import {
+  setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride, setNewSessionDraftTarget,
+} from '../../sessions/session-draft'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { buildWorktreeOptions, type WorktreeOption } from '../../sessions/worktree-records'
+import { isDraftTargetLocked, selectDraftDirectory, selectDraftProject } from './draft-target'
+
+export type DraftTargetView = {
+  projects: readonly ProjectRecord[]
+  /** Null: a chat without a project. */
+  project: ProjectRecord | null
+  directory: string | null
+  /** Null where there is no repository. */
+  branchLabel: string | null
+  rootOption: WorktreeOption | null
+  /** Also the chosen folder, while git doesn't list it yet. */
+  worktreeOptions: WorktreeOption[]
+  hasUncommittedChanges: boolean
+  isLocked: boolean
+}
+
+/** Where the open draft's session will work, and where else it could. */
+export function useNewSessionDraftTarget(): DraftTargetView {
+  const { t } = useI18n()
+  const draft = useSessionUiStore((state) => state.newSessionDraft)
+  const projects = useProjectsStore((state) => state.projects)
+  const project = useProjectsStore((state) => selectDraftProject(draft, state.projects, state.activeProjectId))
+  const root = normalizeCandidatePath(project?.path)
+  const directory = project && selectDraftDirectory(draft, project)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject.get(root ?? ''))
+  const isDiscovered = useSessionUiStore((state) => state.worktreeDiscoveryByProject.get(root ?? '') === 'ready')
+  const rootBranch = useDirectoryBranch(root)
+  const isSettingUp = useWorktreeBootstrapPending(directory)
+  const isLocked = isDraftTargetLocked(draft)
+
+  const { bootstrapPendingDirectory: pendingBootstrapDirectory, preserveDirectoryOverride: isPreserved } = draft
+  const listed = buildWorktreeOptions({ projectRoot: root, rootBranch, worktrees: worktrees ?? [], pendingBootstrapDirectory })
+    .filter(({ kind }) => kind === 'worktree')
+  const rootOption: WorktreeOption | null = root && rootBranch ? { value: root, label: rootBranch, kind: 'root' } : null
+  const isKnown = !directory || directory === root || listed.some(({ value }) => value === directory)
+  const worktreeOptions = isKnown ? listed : [...listed, { value: directory, label: pathBaseName(directory), kind: 'worktree' as const }]
+  const chosen = directory === root ? rootOption : worktreeOptions.find(({ value }) => value === directory)
+  const label = draft.pendingWorktreeRequestId ? t('session.newWorktree.actions.creating') : (chosen?.label ?? t('chat.chatInput.branch'))
+
+  useEffect(() => {
+    if (pendingBootstrapDirectory && !isSettingUp) setDraftBootstrapPendingDirectory(null)
+  }, [pendingBootstrapDirectory, isSettingUp])
+
+  // Once git lists a folder it needs no protection, and when git no longer does, the draft goes back to the root.
+  const projectId = project?.id
+  useEffect(() => {
+    if (isLocked || isSettingUp || !projectId) return
+    if (isPreserved && isKnown) setDraftPreserveDirectoryOverride(false)
+    else if (!isPreserved && !isKnown && isDiscovered) setNewSessionDraftTarget({ projectId, directoryOverride: root })
+  }, [isLocked, isSettingUp, isPreserved, isKnown, isDiscovered, projectId, root])
+
+  const isRepository = rootOption !== null || listed.length > 0
+  return {
+    projects, project, directory, rootOption, worktreeOptions, isLocked,
+    branchLabel: isRepository ? label : null,
+    hasUncommittedChanges: useUncommittedChanges(isRepository && !isLocked && !isSettingUp ? directory : null),
+  }
+}
+
+function useUncommittedChanges(directory: string | null): boolean {
+  const [changedIn, setChangedIn] = useState<string | null>(null)
+  useEffect(() => {
+    if (!directory) return undefined
+    let isWanted = true
+    void getGitStatus(directory, { mode: 'light', fresh: true })
+      .then(({ files }) => files.length > 0, () => false)
+      .then((hasChanges) => isWanted && setChangedIn(hasChanges ? directory : null))
+    return () => {
+      isWanted = false
+    }
+  }, [directory])
+  return directory !== null && changedIn === directory
+}

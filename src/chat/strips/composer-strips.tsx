@@ -1,0 +1,45 @@
+import { memo } from 'react'
+import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { QueuedMessage, QueueTarget } from '../../sessions/message-queue-store'
+import { Spinner } from '../../ui/spinner'
+import { BackgroundShellsStrip } from './background-shells-strip'
+import { SessionDoneHintRow, SessionSuggestionChip } from './hint-strips'
+import { QueuedMessageStrip } from './queued-message-strip'
+import { RevertedMessagesStrip } from './reverted-messages-strip'
+import { StripRow } from './strip-parts'
+
+type ComposerStripsProps = {
+  sessionId: string | null
+  directory: string | null
+  queueTarget: QueueTarget | null
+  isDraft: boolean
+  isSideConversation: boolean
+  isSuggestionHidden: boolean
+  /** The message has left the queue, and its attachments are back in the composer. */
+  onEditQueued(message: QueuedMessage): void
+  onSendQueued(messageId: string): void
+  onApplySuggestion(text: string): void
+}
+
+/** Thin rows at the top of the composer, each with a fact about the session and what can be done about it. */
+export const ComposerStrips = memo(function ComposerStrips(props: ComposerStripsProps) {
+  const { sessionId, directory, queueTarget, isDraft, isSideConversation, isSuggestionHidden } = props
+  const { t } = useI18n()
+  const isSettingUp = useWorktreeBootstrapPending(directory)
+  if (isSideConversation) return null
+  return (
+    <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden">
+      {isSettingUp && <StripRow role="status"><Spinner className="size-3.5" />{t('chat.worktreeSetup.running')}</StripRow>}
+      {sessionId && !isDraft && (
+        <>
+          <BackgroundShellsStrip sessionId={sessionId} directory={directory} />
+          <RevertedMessagesStrip sessionId={sessionId} directory={directory} />
+          {queueTarget && <QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />}
+          <SessionDoneHintRow sessionId={sessionId} directory={directory} />
+          {!isSuggestionHidden && <SessionSuggestionChip sessionId={sessionId} directory={directory} onApply={props.onApplySuggestion} />}
+        </>
+      )}
+    </div>
+  )
+})

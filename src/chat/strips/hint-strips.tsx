@@ -1,0 +1,59 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { dismissSessionSuggestion, useSessionIdle, useSessionSuggestion } from '../../sessions/session-assist'
+import { isSessionSuggestedDone, setSessionWorkState } from '../../sessions/session-work'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionRecordSelector } from '../../sync/sync-hooks'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { toast } from '../../ui/toast'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { keepFocus, StripButton, stripMainClasses, type StripProps, StripRow, useStripAction } from './strip-parts'
+
+export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {
+  const { t } = useI18n()
+  const suggestion = useSessionSuggestion(sessionId, directory)
+  const [, run] = useStripAction((error) => console.warn('Failed to dismiss suggestion:', error))
+  if (!suggestion) return null
+  return (
+    <StripRow>
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <button type="button" className={stripMainClasses} onMouseDown={keepFocus} onClick={() => onApply(suggestion)}>
+            <Icon name="pencil-ai" className="size-3.5" />
+            <span className="sr-only">{t('chat.suggestion.applyAria')}: </span>
+            <bdi className="truncate">{suggestion}</bdi>
+          </button>
+        </TooltipTrigger>
+        <TooltipContent dir="auto" className="whitespace-pre-wrap">{suggestion}</TooltipContent>
+      </Tooltip>
+      <IconButton
+        icon="close"
+        iconClassName="size-3.5"
+        className="size-6"
+        label={t('chat.suggestion.dismissAria')}
+        onMouseDown={keepFocus}
+        onClick={() => run(() => dismissSessionSuggestion(sessionId))}
+      />
+    </StripRow>
+  )
+}
+
+const selectSuggestedDone = (session: SessionRecord | undefined) => session !== undefined && isSessionSuggestedDone(session)
+
+export function SessionDoneHintRow({ sessionId, directory }: StripProps) {
+  const { t } = useI18n()
+  const isEnabled = useUIStore((state) => state.sessionWorkEnabled)
+  const isIdle = useSessionIdle(sessionId, directory)
+  const looksDone = useSessionRecordSelector(sessionId, directory, selectSuggestedDone)
+  const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.work.updateFailed')))
+  if (!isEnabled || !isIdle || !looksDone) return null
+  return (
+    <StripRow icon="check">
+      <span className="grow truncate">{t('chat.work.doneHint.text')}</span>
+      <StripButton disabled={isBusy} onClick={() => run(() => setSessionWorkState(sessionId, directory, 'done'))}>
+        {t('chat.work.doneHint.action')}
+      </StripButton>
+    </StripRow>
+  )
+}

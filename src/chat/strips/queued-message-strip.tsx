@@ -1,0 +1,147 @@
+import { closestCenter, DndContext, KeyboardSensor, MouseSensor, TouchSensor, useSensor, useSensors } from '@dnd-kit/core'
+import { restrictToParentElement, restrictToVerticalAxis } from '@dnd-kit/modifiers'
+import { SortableContext, sortableKeyboardCoordinates, useSortable, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { CSS } from '@dnd-kit/utilities'
+import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/message-queue'
+import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/message-queue-store'
+import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { renderAttachmentReferences } from '../messages/user/mention-chips'
+import { queuedMessagePreview } from './queued-message-preview'
+import { keepFocus, StripButton, StripList, StripRow } from './strip-parts'
+
+type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: QueuedMessage): void; onSendMessage(messageId: string): void }
+
+export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: QueuedMessageStripProps) {
+  const { t } = useI18n()
+  const { messages, sendingIds } = useSessionQueue(target)
+  const isExpanded = useUIStore((state) => state.queuedMessagesExpanded)
+  const setExpanded = useUIStore((state) => state.setQueuedMessagesExpanded)
+  const sensors = useSensors(
+    useSensor(MouseSensor, { activationConstraint: { distance: 8 } }),
+    useSensor(TouchSensor, { activationConstraint: { delay: 200, tolerance: 6 } }),
+    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
+  )
+  /** Null once the composer shows another session. */
+  const editor = useRef<typeof onEditMessage | null>(null)
+  useEffect(() => {
+    editor.current = onEditMessage
+    return () => void (editor.current = null)
+  }, [onEditMessage])
+
+  async function edit(messageId: string): Promise<void> {
+    const message = await popToInput(target, messageId).catch((error: unknown) => {
+      console.warn('[queue] failed to take queued message for editing:', error)
+      toast.error(t('chat.queuedMessage.toast.takeFailed'))
+    })
+    if (!message) return
+    if (!editor.current) return returnToQueue(target, [message])
+    const { attachedFiles, setAttachedFiles } = useComposerInputStore.getState()
+    if (message.attachments) setAttachedFiles([...attachedFiles, ...message.attachments])
+    editor.current(message)
+  }
+
+  const rows = messages.map((message): RowProps => ({
+    message,
+    isSending: sendingIds.includes(message.id),
+    onEdit: () => void edit(message.id),
+    onSend: () => onSendMessage(message.id),
+    onRemove: () => void removeFromQueue(target, message.id),
+  }))
+  if (rows.length === 0) return null
+  const title = t('chat.queuedMessage.title')
+  return (
+    <div role="group" aria-label={title} className="@container">
+      {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} {...rows[0]!} /> : (
+        <StripList icon="time" title={`${title} ${rows.length}`} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
+          <DndContext
+            sensors={sensors}
+            collisionDetection={closestCenter}
+            modifiers={[restrictToVerticalAxis, restrictToParentElement]}
+            onDragEnd={({ active, over }) => over && void reorderQueue(target, String(active.id), String(over.id))}
+          >
+            <SortableContext items={messages.map(({ id }) => id)} strategy={verticalListSortingStrategy}>
+              <div role="list">{rows.map((row) => <SortableQueuedMessageRow key={row.message.id} {...row} />)}</div>
+            </SortableContext>
+          </DndContext>
+        </StripList>
+      )}
+    </div>
+  )
+}
+
+type RowProps = { message: QueuedMessage; isSending: boolean; onEdit(): void; onSend(): void; onRemove(): void }
+
+function SortableQueuedMessageRow(props: RowProps) {
+  const { t } = useI18n()
+  const { attributes, listeners, setNodeRef, setActivatorNodeRef, transform, transition, isDragging } = useSortable({ id: props.message.id })
+  const handle = (
+    <button
+      ref={setActivatorNodeRef}
+      type="button"
+      aria-label={t('chat.queuedMessage.reorderAria')}
+      className="-mx-[5px] grid size-6 shrink-0 cursor-grab place-items-center rounded-md hover:bg-hover hover:text-foreground active:bg-active"
+      {...attributes}
+      {...listeners}
+    >
+      <Icon name="draggable" className="size-3.5" />
+    </button>
+  )
+  return (
+    <div
+      ref={setNodeRef}
+      role="listitem"
+      style={{ transform: CSS.Translate.toString(transform), transition }}
+      className={mergeClassNames(isDragging && 'relative z-10 opacity-70')}
+    >
+      <QueuedMessageRow lead={handle} {...props} />
+    </div>
+  )
+}
+
+function QueuedMessageRow({ message, lead, isSending, onEdit, onSend, onRemove }: RowProps & { lead: ReactNode }) {
+  const { t } = useI18n()
+  const preview = queuedMessagePreview(message)
+  const names = message.attachments?.map(({ filename }) => filename) ?? []
+  // The second click of a double click would meet the row that moved up.
+  const once = (action: () => void) => (event: MouseEvent) => event.detail <= 1 && action()
+  return (
+    <StripRow>
+      {isSending ? <Spinner className="size-3.5" /> : lead}
+      <bdi className="truncate text-foreground">
+        {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
+      </bdi>
+      {names.length > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: names.length })}</span>}
+      <span className="ms-auto flex shrink-0">
+        {!message.scheduledTask && (
+          <>
+            <StripButton disabled={isSending} onClick={once(onEdit)}>
+              <Icon name="pencil" className="size-3.5" />
+              <span className="@max-md:sr-only">{t('chat.queuedMessage.edit')}</span>
+            </StripButton>
+            <StripButton disabled={isSending} onClick={once(onSend)}>
+              <Icon name="send-plane" className="size-3.5" />
+              <span className="@max-md:sr-only">{t('chat.queuedMessage.send')}</span>
+            </StripButton>
+          </>
+        )}
+        <IconButton
+          icon="close"
+          iconClassName="size-3.5"
+          className="size-6"
+          label={t('chat.queuedMessage.removeAria')}
+          disabled={isSending}
+          onMouseDown={keepFocus}
+          onClick={once(onRemove)}
+        />
+      </span>
+    </StripRow>
+  )
+}

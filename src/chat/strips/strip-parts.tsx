@@ -1,0 +1,69 @@
+import { type ComponentProps, type MouseEvent, type ReactNode, useId, useRef, useState } from 'react'
+import { Button, type ButtonProps } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon, type IconName } from '../../ui/icon'
+
+export type StripProps = { sessionId: string; directory: string | null }
+
+/** A press on a strip leaves the focus in the editor. */
+export const keepFocus = (event: MouseEvent) => event.preventDefault()
+
+export function StripRow({ icon, className, children, ...props }: ComponentProps<'div'> & { icon?: IconName }) {
+  return (
+    <div className={mergeClassNames('flex min-h-8 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)} {...props}>
+      {icon && <Icon name={icon} className="size-3.5" />}
+      {children}
+    </div>
+  )
+}
+
+export function StripButton(props: ButtonProps) {
+  return <Button variant="ghost" size="xs" onMouseDown={keepFocus} {...props} />
+}
+
+/** The look of a row's main part when it can be pressed. */
+export const stripMainClasses = '-ms-1.5 flex h-6 min-w-0 grow items-center gap-2 rounded-md px-1.5 text-start '
+  + 'hover:bg-hover hover:text-foreground active:bg-active'
+
+type StripListProps = { icon: IconName; title: string; isOpen: boolean; onToggle(): void; action?: ReactNode; children: ReactNode }
+
+/** A header that opens a list of rows. */
+export function StripList({ icon, title, isOpen, onToggle, action, children }: StripListProps) {
+  const id = useId()
+  return (
+    <>
+      <StripRow>
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          aria-controls={isOpen ? id : undefined}
+          className={stripMainClasses}
+          onMouseDown={keepFocus}
+          onClick={onToggle}
+        >
+          <Icon name={icon} className="size-3.5" />
+          <span className="truncate tabular-nums">{title}</span>
+          <Icon name={isOpen ? 'arrow-up-s' : 'arrow-down-s'} className="size-3.5" />
+        </button>
+        {action}
+      </StripRow>
+      {isOpen && <div id={id} tabIndex={0} className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2">{children}</div>}
+    </>
+  )
+}
+
+/** Runs one action at a time; `onFailure` gets what it rejects with. */
+export function useStripAction(onFailure: (error: unknown) => void): [isBusy: boolean, run: (action: () => Promise<unknown>) => void] {
+  const [isBusy, setBusy] = useState(false)
+  const isRunning = useRef(false)
+  function run(action: () => Promise<unknown>): void {
+    if (isRunning.current) return
+    isRunning.current = true
+    setBusy(true)
+    void action().catch(onFailure).finally(() => {
+      isRunning.current = false
+      setBusy(false)
+    })
+  }
+  return [isBusy, run]
+}

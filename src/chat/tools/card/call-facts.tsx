@@ -1,0 +1,33 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatElapsed } from '../../../lib/durations'
+import { isShellTool } from '../../../lib/tool-names'
+import type { ToolPart, ToolState } from '../../../runtime/opencode/records'
+import { metadataOf } from '../../../runtime/opencode/tool-call-readers'
+import { StatusBadge } from '../../../ui/badges'
+import { useSecondTick } from '../../../ui/use-ticker'
+import type { ToolPartHeader } from './card-props'
+
+/** How a call stands, where that is not simply "done". */
+export function CallBadges({ part, label }: { part: ToolPart; label: ToolPartHeader['label'] }) {
+  const { t } = useI18n()
+  if (label === 'stopped') return <StatusBadge>{t('chat.toolPart.background.stopped')}</StatusBadge>
+  const code = isShellTool(part.tool) ? metadataOf(part)?.exit : undefined
+  const hasFailed = part.state.status === 'error'
+  return (
+    <>
+      {label === 'background' && <StatusBadge>{t('chat.toolPart.background.label')}</StatusBadge>}
+      {typeof code === 'number' && code !== 0
+        ? <StatusBadge tone="error">{t('chat.toolPart.exitCode', { code })}</StatusBadge>
+        : hasFailed && <StatusBadge tone="error">{t('chat.toolPart.failed')}</StatusBadge>}
+    </>
+  )
+}
+
+/** Counts while the call runs. Less than a second is not worth a word. */
+export function CallDuration({ state }: { state: ToolState }) {
+  const now = useSecondTick(state.status === 'running')
+  if (state.status === 'pending') return null
+  const duration = (state.status === 'running' ? now : state.time.end) - state.time.start
+  if (duration < 1000) return null
+  return <bdi className="shrink-0 text-meta text-faint-foreground tabular-nums">{formatElapsed(duration)}</bdi>
+}

@@ -1,0 +1,18 @@
+import type { Translate } from '../../../i18n/translate'
+import { relativePath } from '../../../lib/paths'
+import type { ToolCallSummary } from '../../../runtime/opencode/tool-call-summary'
+
+export function formatToolSummaryTitle(summary: ToolCallSummary | null, directory: string, t: Translate): string {
+  switch (summary?.kind) {
+    case undefined: return ''
+    case 'path': return relativePath(summary.value, directory)
+    case 'text': return summary.value
+    case 'questions':
+      return t(summary.count === 1 ? 'chat.toolPart.questionAsked' : 'chat.toolPart.questionsAsked', { count: summary.count })
+    case 'files': return t('chat.toolPart.filesCount', { count: summary.count })
+    case 'tools': {
+      const calls = summary.calls.map(({ name, count }) => (count > 1 ? `${name} ×${count}` : name))
+      return [...calls, ...(summary.overflow > 0 ? [t('chat.toolPart.moreToolCalls', { count: summary.overflow })] : [])].join(', ')
+    }
+  }
+}

@@ -1,0 +1,27 @@
+import { useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { SmallIconButton } from '../small-icon-button'
+
+export type DiffLayout = 'side-by-side' | 'unified'
+
+/** Unified until the reader chooses, and again for the next thing that is shown. */
+export function useDiffLayout(resetKey: unknown): [DiffLayout, (layout: DiffLayout) => void] {
+  const [choice, setChoice] = useState<{ resetKey: unknown; layout: DiffLayout }>({ resetKey, layout: 'unified' })
+  if (choice.resetKey !== resetKey) setChoice({ resetKey, layout: 'unified' })
+  return [choice.layout, (layout) => setChoice({ resetKey, layout })]
+}
+
+type DiffLayoutToggleProps = { mode: DiffLayout; onModeChange(mode: DiffLayout): void; className?: string }
+
+export function DiffLayoutToggle({ mode, onModeChange, className }: DiffLayoutToggleProps) {
+  const { t } = useI18n()
+  const isSplit = mode === 'side-by-side'
+  return (
+    <SmallIconButton
+      icon={isSplit ? 'align-justify' : 'layout-column'}
+      label={t(isSplit ? 'diffView.layout.switchToUnified' : 'diffView.layout.switchToSideBySide')}
+      className={className}
+      onPress={() => onModeChange(isSplit ? 'unified' : 'side-by-side')}
+    />
+  )
+}

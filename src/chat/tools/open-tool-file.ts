@@ -1,0 +1,52 @@
+import { useContext, useMemo } from 'react'
+import { containingDirectory, relativePath, resolvePath } from '../../lib/paths'
+import { RuntimeApisContext } from '../../runtime/apis'
+import { useChatDirectory } from '../../sessions/chat-directory'
+import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { useUIStore } from '../../shell/ui-store'
+
+/** Paths may be relative to the chat's folder. A member is missing where this window has nothing to show it in. */
+export type FileOpener = {
+  openFile?(path: string, line?: number): void
+  openDiff?(path: string, change: { line?: number; patch: string }): void
+  /** Files open in the editor around this page. */
+  isEditor: boolean
+}
+
+export function useFileOpener(): FileOpener {
+  const directory = useChatDirectory() ?? ''
+  const editor = useContext(RuntimeApisContext)?.editor
+  const showsFiles = useContextSurfaceViews(({ surfaces }) => surfaces.file !== undefined)
+  const showsDiffs = useContextSurfaceViews(({ surfaces }) => surfaces.diff !== undefined)
+
+  return useMemo((): FileOpener => {
+    if (!editor) {
+      return {
+        isEditor: false,
+        openFile: showsFiles ? (path, line) => openInPanel(directory, resolvePath(directory, path), line) : undefined,
+        openDiff: showsDiffs ? (path) => openDiffInPanel(directory, relativePath(resolvePath(directory, path), directory)) : undefined,
+      }
+    }
+    return {
+      isEditor: true,
+      openFile: (path, line) => void editor.openFile(resolvePath(directory, path), line),
+      openDiff: (path, change) => {
+        const absolute = resolvePath(directory, path)
+        void editor.openDiff('', absolute, `${relativePath(absolute, directory)} (changes)`, change)
+      },
+    }
+  }, [directory, editor, showsFiles, showsDiffs])
+}
+
+function openInPanel(chatDirectory: string, path: string, line: number | undefined): void {
+  const directory = chatDirectory || containingDirectory('', path)
+  const ui = useUIStore.getState()
+  if (line === undefined || !Number.isFinite(line)) ui.openContextFile(directory, path)
+  else ui.openContextFileAtLine(directory, path, Math.max(1, Math.trunc(line)), 1)
+}
+
+function openDiffInPanel(directory: string, path: string): void {
+  const ui = useUIStore.getState()
+  if (ui.isMobile) ui.navigateToDiff(path)
+  else ui.openContextDiff(directory, path)
+}

@@ -1,0 +1,42 @@
+import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
+import { parseUrl } from '../../../runtime/server-address'
+import { openExternalLink } from '../../../ui/external-link'
+
+/** Tools are given and answer all kinds of addresses. Only those of the web become links. */
+export function isWebAddress(text: string): boolean {
+  return /^https?:\/\/\S+$/i.test(text) && URL.canParse(text)
+}
+
+/** With a key held, the click is the browser's. */
+export function WebLink({ href, ...props }: ComponentProps<'a'> & { href: string }) {
+  const open = (event: MouseEvent) => {
+    if (event.button !== 0 || event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return
+    event.preventDefault()
+    event.stopPropagation()
+    void openExternalLink(href)
+  }
+  return <a href={href} target="_blank" rel="noopener noreferrer" onClick={open} {...props} />
+}
+
+/** The icon of a site. The fallback stands in until it has loaded, and for good when there is none. */
+export function Favicon({ url, fallback }: { url: string; fallback?: ReactNode }) {
+  const [status, setStatus] = useState<'loading' | 'loaded' | 'failed'>('loading')
+  const origin = isWebAddress(url) ? parseUrl(url)?.origin : undefined
+  return (
+    <>
+      {status !== 'loaded' && fallback}
+      {origin && status !== 'failed' && (
+        <img
+          src={`${origin}/favicon.ico`}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          referrerPolicy="no-referrer"
+          className={status === 'loaded' ? 'size-3.5 shrink-0 rounded-sm' : 'absolute size-0'}
+          onLoad={() => setStatus('loaded')}
+          onError={() => setStatus('failed')}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,105 @@
+import { lastKeyPress } from './last-key'
+
+// Browsers let a page take the keyboard at any time, also from someone in the middle of a sentence, and the next key then
+// counts as the user's action in that page. So each time the focus enters the frame, it is asked who has put it there.
+
+/** `isActive`: the user has just clicked or pressed a key in the page. */
+export type PageActivity = { isActive: boolean; isHovered: boolean }
+
+type FocusGuardOptions = {
+  /** A page that keeps itself busy delays the answer. */
+  askActivity(): Promise<PageActivity>
+  /** The page has caught a key, or does not stop trying. */
+  onAbuse(): void
+}
+
+type FocusGuard = {
+  /** Whether what the user does in the page now was meant for it. */
+  isTrusted(): Promise<boolean>
+  stop(): void
+}
+
+/** Many pages put the caret into a field when they load, which is no reason to end them. */
+const mostThefts = 3
+const longestPatience = 2000
+const longestTabStep = 1000
+/** After it the focus may also come without the mouse, as a screen reader moves it. */
+const longestTypingPause = 5000
+/** No hand gets from a letter to a click in less. */
+const shortestReach = 300
+/** A key that was on its way to the page has arrived by then. */
+const keyFlight = 100
+
+const pause = (milliseconds: number) => new Promise<undefined>((resolve) => setTimeout(resolve, milliseconds))
+
+export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: FocusGuardOptions): FocusGuard {
+  const stopped = new AbortController()
+  const listening = { capture: true, signal: stopped.signal }
+  let lastFocused = document.activeElement
+  let isInside = false
+  let thefts = 0
+  let isAbused = false
+  let trust = Promise.resolve(true)
+
+  /** A click has activated the page before the focus moves. The sooner a key may follow, the sooner that must be known. */
+  async function cameByUser(): Promise<boolean> {
+    const { key, age } = lastKeyPress()
+    if (key === 'Tab' && age < longestTabStep) return true
+    const sinceTyping = key === 'Escape' ? Infinity : age
+    const patience = Math.min(longestPatience, (sinceTyping - shortestReach) / 4)
+    const activity = patience > 0 ? await Promise.race([askActivity(), pause(patience)]) : undefined
+    if (!activity?.isActive) return false
+    // On a slow machine a key can be quicker than all this. With the mouse elsewhere it cannot have been a click.
+    return activity.isHovered || navigator.maxTouchPoints > 0 || sinceTyping > longestTypingPause
+  }
+
+  async function judgeEntry(): Promise<boolean> {
+    if (await cameByUser()) {
+      thefts = 0
+      return true
+    }
+    giveBack()
+    if (++thefts >= mostThefts || (await pause(keyFlight).then(askActivity)).isActive) isAbused = true
+    if (isAbused && !stopped.signal.aborted) onAbuse()
+    return !isAbused
+  }
+
+  function focusLast(): void {
+    if (lastFocused instanceof HTMLElement) lastFocused.focus({ preventScroll: true })
+  }
+
+  function giveBack(): void {
+    if (document.activeElement !== frame) return
+    focusLast()
+    if (document.activeElement === frame) frame.blur()
+    isInside = false
+  }
+
+  function look(): void {
+    const wasInside = isInside
+    isInside = document.activeElement === frame
+    // An entry that is judged well does not make up for an earlier one that was not.
+    if (isInside && !wasInside) trust = Promise.all([trust, judgeEntry()]).then((verdicts) => verdicts.every(Boolean))
+  }
+
+  addEventListener('focusin', ({ target }) => {
+    // Only the application's own doing is told so, as when a dialog closes and hands the focus back.
+    isInside = target === frame
+    if (!isInside) lastFocused = target as Element
+  }, listening)
+  addEventListener('blur', ({ target }) => target === window && setTimeout(look), listening)
+  // No event tells when the focus goes from one frame to another.
+  const watch = setInterval(look, 250)
+  return {
+    isTrusted() {
+      look()
+      return trust
+    },
+    stop() {
+      stopped.abort()
+      clearInterval(watch)
+      // It may have taken the focus once more on its way out.
+      if (isAbused) focusLast()
+    },
+  }
+}

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from '../../ui/class-names'
+import type { IconName } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+
+type SmallIconButtonProps = { icon: IconName; label: string; isPressed?: boolean; className?: string; onPress(): void }
+
+/** A control inside a card. Its click is not the card's. */
+export function SmallIconButton({ icon, label, isPressed, className, onPress }: SmallIconButtonProps) {
+  return (
+    <IconButton
+      icon={icon}
+      label={label}
+      aria-pressed={isPressed}
+      className={mergeClassNames('size-6 aria-pressed:bg-active aria-pressed:text-foreground pointer-coarse:size-7', className)}
+      iconClassName="size-3.5"
+      onClick={(event) => {
+        event.stopPropagation()
+        onPress()
+      }}
+    />
+  )
+}
+
+/** Controls in the corner of a `group/corner`. With a mouse they show only while it is there, or the focus. */
+export function CornerControls({ children }: { children: ReactNode }) {
+  return (
+    <div
+      className={
+        'absolute end-1 top-1 z-20 flex rounded-md bg-background opacity-0 ring ring-border transition-opacity empty:hidden ' +
+        'group-hover/corner:opacity-100 group-has-focus-visible/corner:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100'
+      }
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,85 @@
+import type { MessageWithParts } from '../../../runtime/opencode/records'
+import { useUIStore } from '../../../shell/ui-store'
+import { messageTextOfParts } from '../../context/plain-text'
+import { hasTurnActivity } from '../../messages/activity/activity-rows'
+import { LiveTurnActivity } from '../../messages/activity/live-turn-activity'
+import { ChatMessage } from '../../messages/chat-message'
+import { SpecialMessageRow } from '../../messages/special/special-message-row'
+import { isOpenAnswer } from '../turns/message-kinds'
+import type { ChatTurn, TurnEntry, TurnGroupingContext } from '../turns/turn-types'
+import type { RowContext } from './row-context'
+import { TurnMessageWindow } from './turn-message-window'
+
+type TurnRowProps = {
+  entry: TurnEntry
+  context: RowContext
+  isExpanded: boolean
+  sessionIsWorking: boolean
+  activeStreamingMessageId: string | null
+}
+
+/** A prompt and the messages that answer it, as they are or folded into one group. */
+export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeStreamingMessageId }: TurnRowProps) {
+  const { turn, isLastTurn, hasLaterAssistant } = entry
+  const { turnId, userMessage, assistantMessages } = turn
+  const showReasoningTraces = useUIStore((state) => state.showReasoningTraces)
+  const isGrouped = useUIStore((state) => state.groupTurnActivity) && context.groupsActivity && hasTurnActivity(turn, showReasoningTraces)
+  // An answer that was never finished, in a session at rest, is as finished as it will ever be.
+  const activeId = activeStreamingMessageId ?? (sessionIsWorking ? assistantMessages.findLast(isOpenAnswer)?.info.id : undefined)
+
+  const renderMessage = (message: MessageWithParts) => {
+    const { id } = message.info
+    const isActive = id === activeId
+    return (
+      <ChatMessage
+        key={id}
+        message={message}
+        turnGroupingContext={describePlace(turn, id, isLastTurn)}
+        isInActiveTurn={isActive}
+        activeStreamingPhase={isActive ? 'streaming' : null}
+      />
+    )
+  }
+
+  return (
+    <section id={`turn-${turnId}`} data-turn-id={turnId}>
+      {userMessage.info.role === 'user' ? (
+        <ChatMessage
+          message={userMessage}
+          animateUserOnMount={context.shouldAnimateUserMessage(userMessage)}
+          onUserAnimationConsumed={context.onUserAnimationConsumed}
+        />
+      ) : (
+        <div id={`message-${turnId}`} data-message-id={turnId}>
+          <SpecialMessageRow message={userMessage.info} />
+        </div>
+      )}
+      {isGrouped ? (
+        <LiveTurnActivity
+          turn={turn}
+          hasLaterAssistant={hasLaterAssistant}
+          expanded={isExpanded}
+          onToggle={() => context.onToggleTurnActivity(turnId)}
+          renderMessage={renderMessage}
+        />
+      ) : (
+        <TurnMessageWindow turnId={turnId} messages={assistantMessages} renderMessage={renderMessage} />
+      )}
+    </section>
+  )
+}
+
+function describePlace(turn: ChatTurn, messageId: string, isLatestTurn: boolean): TurnGroupingContext {
+  const { assistantMessages } = turn
+  if (messageId !== assistantMessages.at(-1)?.info.id) return { isLastAssistantInTurn: false, isLatestTurn }
+  const earlier = assistantMessages.slice(0, -1).map(({ parts }) => messageTextOfParts(parts)?.trim())
+  const variants = assistantMessages.map(({ info }) => (info.role === 'assistant' ? info.variant?.trim() : undefined))
+  return {
+    isLastAssistantInTurn: true,
+    isLatestTurn,
+    earlierAssistantText: earlier.filter(Boolean).join('\n\n') || undefined,
+    changedFiles: turn.changedFiles,
+    userMessageCreatedAt: turn.userMessage.info.time.created,
+    assistantVariant: variants.find(Boolean),
+  }
+}

@@ -1,0 +1,191 @@
+import { useEffect, useEffectEvent, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useChatActions } from '../../../sessions/chat-scope'
+import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
+import { useUIStore } from '../../../shell/ui-store'
+import { mergeClassNames } from '../../../ui/class-names'
+import { IconButton } from '../../../ui/icon-button'
+import { PromptPreviewList } from './prompt-preview-list'
+import type { PromptItem } from './prompt-previews'
+import { clamp, clampStart, drawnIndexes, edgeMask, mostTicks, startShowing, tickHeight, tickWidth } from './rail-geometry'
+
+const openDelay = 120
+const closeDelay = 180
+const edgeZone = 2 * tickHeight
+const edgeStepTime = 70
+const barClasses = 'h-0.5 rounded-full bg-foreground/30 group-aria-selected:bg-foreground/80 group-aria-[current]:bg-foreground'
+/** Only for a reader who points at the rail: while the transcript scrolls, it would cost a layout in every frame. */
+const swellClasses = 'transition-[width,background-color] duration-200'
+
+type PromptNavigatorProps = {
+  items: readonly PromptItem[]
+  /** -1: none. */
+  activeIndex: number
+  canLoadEarlier: boolean
+  isLoadingOlder: boolean
+  onSelectTurn(turnId: string): void
+  onLoadEarlier(): void
+}
+
+/** By turn ids, so that both stay on their prompts when older ones arrive. */
+type Pointing = { selectedId: string; startId: string }
+
+/** A tick for each prompt at the side of the transcript; pointing at them tells what they were. */
+export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingOlder, onSelectTurn, onLoadEarlier }: PromptNavigatorProps) {
+  const { t } = useI18n()
+  const id = useId()
+  const railRef = useRef<HTMLDivElement>(null)
+  const pointerY = useRef(0)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const [pointing, setPointing] = useState<Pointing | null>(null)
+  const [edge, setEdge] = useState(0)
+
+  const count = items.length
+  const ticks = Math.min(count, mostTicks)
+  const indexOf = (turnId: string | undefined) => items.findIndex((item) => item.turnId === turnId)
+  const home = activeIndex < 0 ? count - 1 : activeIndex
+  const selection = pointing && indexOf(pointing.selectedId) >= 0 ? indexOf(pointing.selectedId) : null
+  const start = clampStart(selection === null ? home - Math.floor(ticks / 2) : indexOf(pointing?.startId), count)
+
+  const select = (wanted: number, from = start) => {
+    const index = clamp(wanted, 0, count - 1)
+    const next = { selectedId: items[index]!.turnId, startId: items[startShowing(index, from, count)]!.turnId }
+    setPointing((held) => (held?.selectedId === next.selectedId && held.startId === next.startId ? held : next))
+  }
+  const rowAt = (y: number) => clamp(Math.floor((y - (railRef.current?.getBoundingClientRect().top ?? 0)) / tickHeight), 0, ticks - 1)
+  const schedule = (action?: () => void, delay = 0) => {
+    clearTimeout(timer.current)
+    timer.current = action && setTimeout(() => {
+      timer.current = undefined
+      action()
+    }, delay)
+  }
+
+  // The keys go back to where they were before the rail took them.
+  const focusedBefore = useRef<EventTarget | null>(null)
+  const leave = () => {
+    if (document.activeElement !== railRef.current) return
+    if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus({ preventScroll: true })
+    railRef.current?.blur()
+  }
+  const closePanel = usePanel(() => {
+    railRef.current?.focus()
+    if (selection === null) select(home)
+  }, leave)
+  const close = () => {
+    schedule()
+    setEdge(0)
+    setPointing(null)
+    closePanel()
+  }
+  const choose = (index: number) => {
+    onSelectTurn(items[index]!.turnId)
+    close()
+    leave()
+  }
+
+  const slide = useEffectEvent(() => {
+    const next = clampStart(start + edge, count)
+    if (next === start) setEdge(0)
+    else select(next + rowAt(pointerY.current), next)
+  })
+  useEffect(() => {
+    const interval = edge === 0 ? undefined : setInterval(slide, edgeStepTime)
+    return () => clearInterval(interval)
+  }, [edge])
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  const point = ({ clientY, currentTarget }: MouseEvent) => {
+    pointerY.current = clientY
+    if (selection === null) return void (timer.current ?? schedule(() => select(start + rowAt(pointerY.current)), openDelay))
+    select(start + rowAt(clientY))
+    const { top, bottom } = currentTarget.getBoundingClientRect()
+    setEdge(clientY < top + edgeZone ? -1 : clientY > bottom - edgeZone ? 1 : 0)
+  }
+  const press = (event: KeyboardEvent) => {
+    const current = selection ?? home
+    const target = { ArrowUp: current - 1, ArrowDown: current + 1, Home: 0, End: count - 1 }[event.key]
+    if (target !== undefined) select(target)
+    else if (event.key === 'Enter' || event.key === ' ') choose(current)
+    else if (event.key === 'Escape') leave()
+    else return
+    event.preventDefault()
+  }
+
+  const tickId = (index: number) => `${id}prompt-rail-tick-${items[index]!.turnId}`
+  return (
+    <nav aria-label={t('chat.promptNavigator.aria')} className="mv-prompt-navigator">
+      {canLoadEarlier && (
+        <IconButton
+          icon={isLoadingOlder ? 'loader-4' : 'arrow-up-s'}
+          iconClassName={mergeClassNames('size-3.5', isLoadingOlder && 'animate-spin')}
+          label={t('chat.promptNavigator.loadMore')}
+          tooltipSide="left"
+          tabIndex={-1}
+          disabled={isLoadingOlder}
+          className="pointer-events-auto -me-0.5 size-5 rounded-full"
+          onClick={onLoadEarlier}
+        />
+      )}
+      <div className="relative" onMouseEnter={() => schedule()} onMouseLeave={() => schedule(() => setPointing(null), closeDelay)}>
+        <div
+          ref={railRef}
+          role="listbox"
+          tabIndex={-1}
+          aria-label={t('chat.promptNavigator.aria')}
+          aria-activedescendant={selection === null ? undefined : tickId(selection)}
+          className="pointer-events-auto w-(--rail-width) overflow-clip outline-none"
+          style={{ height: ticks * tickHeight, maskImage: edgeMask(start > 0, start + ticks < count, 14) }}
+          onMouseMove={point}
+          onMouseLeave={() => setEdge(0)}
+          onClick={({ clientY }) => choose(start + rowAt(clientY))}
+          onKeyDown={press}
+          onFocus={({ relatedTarget }) => (focusedBefore.current = relatedTarget)}
+          onBlur={close}
+        >
+          <div
+            key={items[0]?.turnId}
+            className="relative transition-[translate] duration-300 ease-out"
+            style={{ translate: `0 ${-start * tickHeight}px` }}
+          >
+            {drawnIndexes(start, ticks, count).map((index) => (
+              <div
+                key={items[index]!.turnId}
+                id={tickId(index)}
+                role="option"
+                aria-selected={index === selection}
+                aria-current={index === activeIndex || undefined}
+                aria-label={items[index]!.preview || t('chat.timeline.noTextContent')}
+                className="group absolute inset-x-0 flex items-center justify-end"
+                style={{ top: index * tickHeight, height: tickHeight }}
+              >
+                <span
+                  className={selection === null ? barClasses : `${barClasses} ${swellClasses}`}
+                  style={{ width: tickWidth(index, selection, index === activeIndex) }}
+                />
+              </div>
+            ))}
+          </div>
+        </div>
+        {selection !== null && (
+          <PromptPreviewList items={items} selection={selection} activeIndex={activeIndex} onSelect={select} onChoose={choose} />
+        )}
+      </div>
+    </nav>
+  )
+}
+
+/** The shortcut hands the keys to the rail of the main chat. Answers how to say that it has given them back. */
+function usePanel(onOpen: () => void, onClose: () => void): () => void {
+  const { pinned } = useChatActions()
+  const isOpen = useUIStore((state) => !pinned && state.isPromptNavigatorPanelOpen)
+  const close = () => {
+    if (!pinned) useUIStore.getState().setPromptNavigatorPanelOpen(false)
+  }
+  useShortcutActions(pinned ? {} : { toggle_prompt_navigator: () => useUIStore.getState().togglePromptNavigatorPanel() })
+  const follow = useEffectEvent(() => (isOpen ? onOpen() : onClose()))
+  useEffect(() => follow(), [isOpen])
+  const leave = useEffectEvent(close)
+  useEffect(() => () => leave(), [])
+  return close
+}

@@ -1,0 +1,50 @@
+// The measures of the prompt navigator, in pixels, and what follows from them.
+
+export const tickHeight = 12
+export const mostTicks = 30
+export const previewRowHeight = 52
+export const mostPreviewRows = 7
+/** Rows that are drawn beyond each edge, to be seen while the list slides. */
+export const overscan = 3
+const previewMargin = 1
+
+export function clamp(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(most, value))
+}
+
+export function clampStart(start: number, count: number): number {
+  return clamp(start, 0, count - mostTicks)
+}
+
+/** The first tick of a rail that has moved no more than it must to show this one. */
+export function startShowing(index: number, start: number, count: number): number {
+  return clampStart(clamp(start, index - mostTicks + 1, index), count)
+}
+
+/** `previous` is null when the list opens. */
+export function previewOffset(selection: number, previous: number | null, count: number): number {
+  const viewHeight = Math.min(count, mostPreviewRows) * previewRowHeight
+  const offset = previous === null
+    ? selection * previewRowHeight - (viewHeight - previewRowHeight) / 2
+    : clamp(previous, (selection + 1 + previewMargin) * previewRowHeight - viewHeight, (selection - previewMargin) * previewRowHeight)
+  return clamp(offset, 0, count * previewRowHeight - viewHeight)
+}
+
+/** Ticks swell around the one that is pointed at. */
+export function tickWidth(index: number, selection: number | null, isActive: boolean): number {
+  const swell = selection === null ? 0 : Math.max(0, 3 - Math.abs(index - selection)) * 3
+  return Math.max(isActive ? 14 : 8, 8 + swell)
+}
+
+/** A mask that lets a list fade at the edges beyond which it goes on. */
+export function edgeMask(fadesTop: boolean, fadesBottom: boolean, percent: number): string | undefined {
+  if (!fadesTop && !fadesBottom) return undefined
+  const [top, bottom] = [fadesTop, fadesBottom].map((fades) => (fades ? 'transparent' : 'black'))
+  return `linear-gradient(${top}, black ${percent}%, black ${100 - percent}%, ${bottom})`
+}
+
+/** The indexes from `first` on, with the overscan on both sides. */
+export function drawnIndexes(first: number, visible: number, count: number): number[] {
+  const from = Math.max(0, first - overscan)
+  return Array.from({ length: Math.min(count, first + visible + overscan) - from }, (_, index) => from + index)
+}

@@ -1,0 +1,178 @@
+import { Fragment, useCallback, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatDateGroupLabel } from '../../../sessions/time-labels'
+import { useUIStore } from '../../../shell/ui-store'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../../ui/dialog'
+import { Icon } from '../../../ui/icon'
+import { isImeComposing } from '../../../ui/ime-composing'
+import { Input } from '../../../ui/input'
+import { LinkButton } from '../../../ui/link-button'
+import { Spinner } from '../../../ui/spinner'
+import type { PromptItem } from './prompt-previews'
+import { TimelineRow } from './timeline-row'
+import type { TranscriptNavigation } from './use-transcript-navigation'
+
+export type TimelineDialogProps = {
+  open: boolean
+  onOpenChange(open: boolean): void
+  sessionId: string
+  prompts: readonly PromptItem[]
+  navigation: TranscriptNavigation
+  readOnly: boolean
+  canLoadEarlier: boolean
+  isLoadingEarlier: boolean
+  onLoadEarlier(): void
+}
+
+/** The user's prompts in one list: to go to, to revert to, to fork from. */
+export function TimelineDialog(props: TimelineDialogProps) {
+  const [query, setQuery] = useState('')
+  return (
+    <Dialog open={props.open} onOpenChange={props.onOpenChange}>
+      <DialogContent className="max-h-[85dvh] max-w-2xl gap-3 sm:max-h-[70vh]">
+        <Timeline {...props} query={query} onQueryChange={setQuery} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function Timeline(props: TimelineDialogProps & { query: string; onQueryChange(query: string): void }) {
+  const { sessionId, prompts, navigation, readOnly, canLoadEarlier, isLoadingEarlier, onLoadEarlier, onOpenChange, onQueryChange } = props
+  const { t } = useI18n()
+  const id = useId()
+  const isMobile = useUIStore((state) => state.isMobile)
+  const query = props.query.trim()
+  const entries = query ? prompts.filter(({ text }) => text.toLowerCase().includes(query.toLowerCase())) : prompts
+  const [chosenId, setChosenId] = useState<string | null>(null)
+  const selected = entries.find(({ turnId }) => turnId === chosenId) ?? entries.at(query ? 0 : -1)
+
+  const listRef = useRef<HTMLDivElement>(null)
+  const showRow = (turnId: string | undefined) => document.getElementById(`${id}${turnId}`)?.scrollIntoView({ block: 'nearest' })
+  useLayoutEffect(() => void listRef.current?.scrollTo({ top: query ? 0 : listRef.current.scrollHeight }), [query])
+  // Older prompts arrive above: what is in view stays there when the distance to the end does.
+  const distanceToEnd = useRef<number | null>(null)
+  useLayoutEffect(() => {
+    const list = listRef.current
+    if (list && distanceToEnd.current !== null) list.scrollTop = list.scrollHeight - distanceToEnd.current
+    if (!isLoadingEarlier) distanceToEnd.current = null
+  }, [entries.length, isLoadingEarlier])
+  const loadEarlier = () => {
+    distanceToEnd.current = listRef.current && listRef.current.scrollHeight - listRef.current.scrollTop
+    onLoadEarlier()
+  }
+
+  const close = useCallback(() => onOpenChange(false), [onOpenChange])
+  const jump = useCallback((turnId: string) => {
+    void navigation.scrollToMessageId(turnId).then((isReached) => isReached && close())
+  }, [navigation, close])
+  const press = (event: KeyboardEvent) => {
+    if (!selected || isImeComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return
+    event.preventDefault()
+    if (event.key === 'Enter') return jump(selected.turnId)
+    const { turnId } = entries.at((entries.indexOf(selected) + (event.key === 'ArrowUp' ? -1 : 1)) % entries.length)!
+    setChosenId(turnId)
+    showRow(turnId)
+  }
+
+  const days = entries.map(({ createdAt }) => new Date(createdAt).toDateString())
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle className="flex items-center gap-2 max-sm:justify-center">
+          <Icon name="time" className="text-muted-foreground" />
+          {t('chat.timeline.title')}
+        </DialogTitle>
+        {!isMobile && <DialogDescription>{t('chat.timeline.description')}</DialogDescription>}
+      </DialogHeader>
+      <div className="relative shrink-0">
+        <Icon name="search" className="pointer-events-none absolute start-2.5 top-1/2 -translate-y-1/2 text-muted-foreground" />
+        <Input
+          role="combobox"
+          aria-expanded="true"
+          aria-controls={id}
+          aria-activedescendant={selected && `${id}${selected.turnId}`}
+          aria-label={t('chat.timeline.searchPlaceholder')}
+          placeholder={t('chat.timeline.searchPlaceholder')}
+          className="ps-8"
+          value={props.query}
+          onChange={({ target }) => {
+            setChosenId(null)
+            onQueryChange(target.value)
+          }}
+          onKeyDown={press}
+        />
+      </div>
+      {canLoadEarlier && (
+        <LinkButton className="self-center text-meta" disabled={isLoadingEarlier} onClick={loadEarlier}>
+          {isLoadingEarlier && <Spinner className="size-3.5" />}
+          {t('chat.history.loadOlder')}
+        </LinkButton>
+      )}
+      <div
+        ref={listRef}
+        id={id}
+        role="grid"
+        aria-label={t('chat.timeline.title')}
+        className="-mx-2 min-h-24 scroll-pt-7 overflow-y-auto [overflow-anchor:none]"
+      >
+        {entries.length === 0 && (
+          <p className="py-9 text-center text-muted-foreground">{t(`chat.timeline.empty.${query ? 'search' : 'session'}`)}</p>
+        )}
+        {entries.map((entry, index) => (
+          <Fragment key={entry.turnId}>
+            {days[index] !== days[index - 1] && (
+              <p aria-hidden="true" className="sticky top-0 z-1 bg-elevated px-2 py-1.5 text-micro font-medium text-muted-foreground">
+                {formatDateGroupLabel(entry.createdAt)}
+              </p>
+            )}
+            <TimelineRow
+              id={`${id}${entry.turnId}`}
+              sessionId={sessionId}
+              entry={entry}
+              query={query}
+              isSelected={entry === selected}
+              hasActions={!readOnly}
+              onSelect={setChosenId}
+              onJump={jump}
+              onDone={close}
+            />
+          </Fragment>
+        ))}
+      </div>
+      <TimelineFooter navigation={navigation} hasHelp={!isMobile} hasActions={!readOnly} onDone={close} />
+    </>
+  )
+}
+
+type TimelineFooterProps = { navigation: TranscriptNavigation; hasHelp: boolean; hasActions: boolean; onDone(): void }
+
+function TimelineFooter({ navigation, hasHelp, hasActions, onDone }: TimelineFooterProps) {
+  const { t } = useI18n()
+  const act = (action: () => unknown) => () => {
+    action()
+    onDone()
+  }
+  return (
+    <div className="flex shrink-0 flex-col gap-1.5 border-t pt-3 text-meta text-muted-foreground">
+      <div className="flex items-center gap-2 text-ui max-sm:justify-center">
+        {hasHelp && <span className="font-medium text-foreground">{t('chat.timeline.actions.title')}</span>}
+        <LinkButton onClick={act(() => navigation.scrollByTurnOffset(-1))}>{t('chat.timeline.actions.previousTurn')}</LinkButton>
+        <span aria-hidden="true">/</span>
+        <LinkButton onClick={act(navigation.resumeToLatest)}>{t('chat.timeline.actions.latest')}</LinkButton>
+      </div>
+      {hasHelp && <p>{t('chat.timeline.help.clickMessage')}</p>}
+      {hasHelp && hasActions && (
+        <>
+          <p className="flex items-center gap-1.5">
+            <Icon name="arrow-go-back" className="size-3.5" />
+            {t('chat.timeline.help.undoToPoint')}
+          </p>
+          <p className="flex items-center gap-1.5">
+            <Icon name="git-branch" className="size-3.5" />
+            {t('chat.timeline.help.createSessionFromHere')}
+          </p>
+        </>
+      )}
+    </div>
+  )
+}

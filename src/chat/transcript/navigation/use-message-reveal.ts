@@ -1,0 +1,35 @@
+import { useEffect } from 'react'
+import { translateNow } from '../../../i18n/translate-now'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { toast } from '../../../ui/toast'
+import { requestReasoningReveal } from '../../messages/parts/reasoning-reveal'
+import { endRevealRequest, revealingMessageStore } from '../reveal-message'
+import type { HistoryPager } from '../scroll/history-pager'
+import type { TranscriptNavigation } from './use-transcript-navigation'
+
+type Options = { sessionId: string; isReady: boolean; isPinned: boolean; pager: HistoryPager; navigation: TranscriptNavigation }
+
+/** Answers requests for one of this session's messages. Where the main chat shows the session too, that one does. */
+export function useMessageReveal({ sessionId, isReady, isPinned, pager, navigation }: Options): void {
+  const isMine = useSessionUiStore((state) => !isPinned || state.currentSessionId !== sessionId)
+  const request = revealingMessageStore((state) => (isMine && isReady && state.request?.sessionId === sessionId ? state.request : null))
+  useEffect(() => () => requestReasoningReveal(null), [])
+  useEffect(() => {
+    if (!request) return undefined
+    let isWanted = true
+    const { messageId, match } = request
+    requestReasoningReveal(match?.isInReasoning ? messageId : null)
+    void (async () => {
+      await pager.loadUntil(() => !isWanted || navigation.hasMessage(messageId))
+      // The last page may not be drawn yet.
+      await new Promise(requestAnimationFrame)
+      if (!isWanted) return
+      if (navigation.hasMessage(messageId)) await navigation.showMessage(messageId, match)
+      else toast.error(translateNow(pager.state.getState().hasFailed ? 'chat.history.loadFailed' : 'chat.transcript.messageNotFound'))
+      endRevealRequest(request)
+    })()
+    return () => {
+      isWanted = false
+    }
+  }, [request, pager, navigation])
+}

@@ -1,0 +1,43 @@
+// Which elements stand for the reader's place.
+
+/** `isCut`: its top lies above the view. */
+export type MarkedElement = { element: Element; isCut: boolean }
+
+/** The innermost element at the top of the view, then those that take its place should it go away. */
+export function findPlaceMarks(parent: Element, view: { top: number; bottom: number }): MarkedElement[] {
+  const marks: MarkedElement[] = []
+  let found = 0
+  for (let child = firstCandidate(parent, view.top); child && found < 2; child = child.nextElementSibling) {
+    const { top, bottom, height } = child.getBoundingClientRect()
+    if (height > 0 && (bottom <= view.top || top >= view.bottom)) continue
+    const style = getComputedStyle(child)
+    if (style.display === 'contents') marks.push(...findPlaceMarks(child, view))
+    if (height === 0 || !movesWithTheFlow(child, style)) continue
+    const isCut = top < view.top
+    if (isCut && !scrollsInside(child, style)) marks.push(...findPlaceMarks(child, view))
+    marks.push({ element: child, isCut })
+    found += 1
+  }
+  return marks
+}
+
+/** A long answer has thousands of blocks, one below the other. */
+function firstCandidate({ children }: Element, viewTop: number): Element | null {
+  let [low, high] = [0, children.length]
+  while (high - low > 16) {
+    const middle = (low + high) >> 1
+    const { bottom, height } = children[middle]!.getBoundingClientRect()
+    if (height > 0 && bottom <= viewTop) low = middle
+    else high = middle
+  }
+  return children[low] ?? null
+}
+
+function movesWithTheFlow(element: Element, { position, display, transform }: CSSStyleDeclaration): boolean {
+  const isInFlow = position === 'static' || position === 'relative'
+  return isInFlow && display !== 'inline' && transform === 'none' && !element.hasAttribute('data-turn-message-spacer')
+}
+
+function scrollsInside(element: Element, { overflowY }: CSSStyleDeclaration): boolean {
+  return overflowY !== 'visible' && element.scrollHeight > element.clientHeight + 1
+}

@@ -1,0 +1,265 @@
+import { createStore } from 'zustand'
+import { prefersReducedMotion } from '../../../ui/layout-transition'
+import { createComposerKeyboardFollow } from './composer-keyboard-follow'
+import { createFollowHolds, nextGlideTop } from './follow-step'
+import { enterPositionHold } from './hold-position'
+import { PlaceKeeper, type ScrollElements } from './place-keeper'
+import { findSelectedElement, listenToReader } from './reader-intent'
+
+export type ScrollState = {
+  node: HTMLElement | null
+  /** The view follows the end. */
+  isPinned: boolean
+  isAtEnd: boolean
+  /** The reader is moving the view just now. */
+  isScrolling: boolean
+  /** The turn that the reader is at. */
+  activeTurnId: string | null
+}
+
+/** "moved": the view has been scrolled or laid out anew. "input": the reader did something. "read-back": towards the start. */
+export type ScrollSignal = 'moved' | 'input' | 'read-back'
+
+type Attachment = {
+  node: HTMLElement
+  keeper: PlaceKeeper
+  holds: ReturnType<typeof createFollowHolds>
+  keyboard: ReturnType<typeof createComposerKeyboardFollow>
+}
+
+const atEndTolerance = 24
+/** What still arrives in a transcript that was just opened is no news: the end is kept without a glide. */
+const settleTime = 400
+/** A card has opened or closed by then. Frames count too: a page that was busy has not even begun. */
+const [attendTime, attendFrames] = [300, 8]
+
+/** The one authority over a transcript's scroll position: it follows the end, or else keeps the reader's place. */
+export class TranscriptScroller {
+  readonly state = createStore<ScrollState>(() => ({ node: null, isPinned: true, isAtEnd: true, isScrolling: false, activeTurnId: null }))
+  readonly #listeners = new Set<{ signal: ScrollSignal; listener: () => void }>()
+  #attached: Attachment | null = null
+  #frame = 0
+  #settledAt = 0
+  #stopAttending = () => {}
+  /** The reader chose the active turn, and has not scrolled since. */
+  #isTurnChosen = false
+
+  /** Answers how to let go of the elements. */
+  attach(elements: ScrollElements): () => void {
+    const { node, content } = elements
+    const stopped = new AbortController()
+    const keeper = new PlaceKeeper(elements, () => this.sync())
+    const keyboard = createComposerKeyboardFollow({
+      scrollNode: node,
+      scrollTo: (top) => this.scrollTo(top),
+      canFollow: () => this.state.getState().isPinned,
+      onRelease: () => this.sync(),
+    })
+    this.#attached = { node, keeper, keyboard, holds: createFollowHolds(node) }
+    this.#settledAt = performance.now() + settleTime
+
+    // Told after layout and before paint, so nothing is ever seen out of place.
+    const observer = new ResizeObserver((changes) => {
+      this.sync(changes.some(({ target }) => target === node))
+      this.#signal('moved')
+    })
+    for (const element of [node, ...content.children]) observer.observe(element)
+    // Most events only tell of the last step of a glide.
+    node.addEventListener('scroll', () => node.scrollTop === keeper.top || this.sync(), { passive: true, signal: stopped.signal })
+    listenToReader(node, {
+      onInput: () => this.#signal('input'),
+      onReadBack: () => {
+        if (node.scrollTop > 0) this.releaseAutoFollow()
+        this.#signal('read-back')
+      },
+      onReadOn: () => this.state.getState().isAtEnd && this.#pin(),
+      onAttend: (element) => this.#attend(element),
+      onJump: (to) => (to === 'end' ? this.goToBottom('instant') : this.#goToStart()),
+    }, stopped.signal)
+    enterPositionHold(node, (element, top) => this.#hold(element, top))
+    this.#set({ node })
+
+    return () => {
+      this.#signal('input')
+      stopped.abort()
+      observer.disconnect()
+      keeper.dispose()
+      keyboard.dispose()
+      this.#stopAttending()
+      cancelAnimationFrame(this.#frame)
+      this.#frame = 0
+      this.#attached = null
+    }
+  }
+
+  on(signal: ScrollSignal, listener: () => void): () => void {
+    const entry = { signal, listener }
+    this.#listeners.add(entry)
+    return () => void this.#listeners.delete(entry)
+  }
+
+  /** Takes note of all that changed and was scrolled. Cheap when nothing was; `jumps`: the end is followed without a glide. */
+  sync(jumps = false): void {
+    if (!this.#attached) return
+    const { keeper, keyboard, holds } = this.#attached
+    const moved = keeper.keep()
+    const distance = keeper.end - keeper.top
+    if (moved !== 0) {
+      this.#isTurnChosen = false
+      // Whoever it was, the browser's search, the focus or the scrollbar: somebody wants to see something.
+      if (moved < 0 && distance > 1) this.releaseAutoFollow()
+      else if (moved > 0 && distance <= atEndTolerance) this.#pin()
+      this.#signal('input')
+      if (moved < 0) this.#signal('read-back')
+    }
+    if (this.state.getState().isPinned && distance > 1 && !keyboard.isHeld()) {
+      if (jumps || performance.now() < this.#settledAt) {
+        holds.spendAll()
+        keeper.scrollTo(keeper.end)
+      } else this.#glide()
+    }
+    this.#set({ isAtEnd: keeper.end - keeper.top <= atEndTolerance, isScrolling: keeper.isScrolling })
+  }
+
+  scrollTo(top: number): void {
+    this.sync()
+    this.#attached?.keeper.scrollTo(top)
+    this.sync()
+  }
+
+  /** Brings the element's top this far below the top of the view and keeps it there. Answers whether the view moved. */
+  align(element: Element, offset: number): boolean {
+    this.sync()
+    if (!this.#attached) return false
+    const { node, keeper } = this.#attached
+    const from = keeper.top
+    const distance = element.getBoundingClientRect().top - node.getBoundingClientRect().top - offset
+    if (Math.abs(distance) > 0.5) this.scrollTo(from + distance)
+    keeper.prefer(element)
+    return Math.abs(keeper.top - from) >= 0.5
+  }
+
+  /** Goes to the end and follows it from there. */
+  goToBottom(behavior: 'smooth' | 'instant' = 'smooth'): void {
+    this.interrupt()
+    this.#attached?.holds.spendAll()
+    this.#pin()
+    this.sync(behavior === 'instant')
+  }
+
+  /** Ends the jumps and holds that are under way. */
+  interrupt(): void {
+    this.sync()
+    this.#signal('input')
+  }
+
+  releaseAutoFollow(): void {
+    this.#stopAttending()
+    this.#set({ isPinned: false })
+  }
+
+  /** The turn at the reading line. */
+  reportActiveTurn(activeTurnId: string | null): void {
+    if (!this.#isTurnChosen) this.#set({ activeTurnId })
+  }
+
+  /** A turn near the end can't be scrolled up to the reading line, and is the active one all the same. */
+  chooseActiveTurn(activeTurnId: string): void {
+    this.#isTurnChosen = true
+    this.#set({ activeTurnId })
+  }
+
+  #pin(): void {
+    this.#isTurnChosen = false
+    this.#set({ isPinned: true })
+  }
+
+  #goToStart(): void {
+    if (this.#attached?.node.scrollTop) this.releaseAutoFollow()
+    this.scrollTo(0)
+    this.#signal('read-back')
+  }
+
+  #glide(lastTime = performance.now()): void {
+    this.#frame ||= requestAnimationFrame(() => {
+      this.sync()
+      this.#frame = 0
+      if (!this.#attached || !this.state.getState().isPinned || this.#attached.keyboard.isHeld()) return
+      const { node, keeper, holds } = this.#attached
+      const { top, end } = keeper
+      const hold = holds.find(top, end)
+      const target = hold?.limit ?? end
+      const now = performance.now()
+      const elapsed = prefersReducedMotion() ? Infinity : now - lastTime
+      keeper.scrollTo(nextGlideTop({ top, target, viewHeight: node.clientHeight, elapsed }), !hold)
+      // On a zoomed page the last pixel may be out of reach.
+      if (target - keeper.top >= 1 && keeper.top !== top) this.#glide(now)
+      else if (hold) {
+        holds.spend(hold.element)
+        this.releaseAutoFollow()
+      }
+      // A short step ends among rows that are drawn, and the scroll event is soon enough for it.
+      if (keeper.top - top > node.clientHeight / 2) this.#signal('moved')
+    })
+  }
+
+  /** Following pauses, and goes on by itself where the end is still in view afterwards. */
+  #attend(element: Element): void {
+    this.sync()
+    if (!this.#attached) return
+    const { node, keeper } = this.#attached
+    const { top } = element.getBoundingClientRect()
+    const view = node.getBoundingClientRect()
+    if (top >= view.top && top < view.bottom) keeper.prefer(element)
+    if (!this.state.getState().isPinned) return
+    this.releaseAutoFollow()
+    const resume = () => {
+      if (keeper.end - keeper.top > 1) return
+      if (findSelectedElement(node)) this.#stopAttending = afterAttending(resume)
+      else this.#pin()
+    }
+    this.#stopAttending = afterAttending(resume)
+  }
+
+  #hold(element: Element, top: number): () => void {
+    const node = this.#attached?.node
+    if (!node || this.state.getState().isPinned) return () => {}
+    this.interrupt()
+    const offset = top - node.getBoundingClientRect().top
+    // Who asks is in the middle of a change: the rest of it has happened by the next frame, which is still before paint.
+    const align = () => element.isConnected && this.align(element, offset)
+    align()
+    const frame = requestAnimationFrame(() => {
+      stop()
+      align()
+    })
+    const stopListening = this.on('input', () => stop())
+    const stop = () => {
+      cancelAnimationFrame(frame)
+      stopListening()
+    }
+    return stop
+  }
+
+  #signal(signal: ScrollSignal): void {
+    for (const entry of this.#listeners) if (entry.signal === signal) entry.listener()
+  }
+
+  #set(change: Partial<ScrollState>): void {
+    const held = this.state.getState()
+    if (Object.entries(change).some(([key, value]) => held[key as keyof ScrollState] !== value)) this.state.setState(change)
+  }
+}
+
+/** Answers how to call it off. */
+function afterAttending(action: () => void): () => void {
+  let frame = 0
+  const wait = (frames: number) => {
+    frame = requestAnimationFrame(() => (frames > 1 ? wait(frames - 1) : action()))
+  }
+  const timer = setTimeout(wait, attendTime, attendFrames)
+  return () => {
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+  }
+}

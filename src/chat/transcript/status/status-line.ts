@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatStopwatch } from '../../../sessions/time-labels'
+import { useSecondTick } from '../../../ui/use-ticker'
+import { capitalize } from '../../../lib/capitalize'
+import type { SessionWorkingRecord } from './status-row-state'
+
+const shortestDisplayTime = 900
+
+/** The sentence that says what the agent is doing. */
+export function useStatusLine({ statusText, isGenericStatus, retryInfo, modelName }: SessionWorkingRecord): string {
+  const { t } = useI18n()
+  const status = useSteadyText(statusText, isGenericStatus)
+  const seconds = useCountdown(retryInfo?.next ?? 0)
+  if (!retryInfo) return modelName ? t('chat.statusRow.modelStatus', { model: modelName, status }) : capitalize(status)
+  const line = seconds > 0 ? t('chat.statusRow.retryingIn', { duration: formatStopwatch(seconds * 1000) }) : t('chat.statusRow.retrying')
+  return retryInfo.attempt > 1 ? t('chat.statusRow.retryAttempt', { line, attempt: retryInfo.attempt }) : line
+}
+
+/** Quick tools follow each other faster than anybody reads. A phrase that says nothing never replaces one that does. */
+function useSteadyText(text: string, isGeneric: boolean): string {
+  const [shown, setShown] = useState(() => ({ text, since: isGeneric ? 0 : Date.now() }))
+  useEffect(() => {
+    if (isGeneric || text === shown.text) return undefined
+    const wait = Math.max(0, shown.since + shortestDisplayTime - Date.now())
+    const timer = setTimeout(() => setShown({ text, since: Date.now() }), wait)
+    return () => clearTimeout(timer)
+  }, [text, isGeneric, shown])
+  return shown.text
+}
+
+function useCountdown(until: number): number {
+  return Math.max(0, Math.ceil((until - useSecondTick(until > 0)) / 1000))
+}

@@ -1,0 +1,73 @@
+import { useConfigStore } from '../../../config/config-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { isVSCodeWebView } from '../../../runtime/platform'
+import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { projectDisplayName } from '../../../sessions/project-records'
+import { useProjectsStore } from '../../../sessions/projects-store'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { openAddProjectDialog } from '../../../sidebar/projects/add-project-request'
+import { Button } from '../../../ui/button'
+import { Icon } from '../../../ui/icon'
+import { LinkButton } from '../../../ui/link-button'
+import { DraftStarters } from '../../start/draft-starters'
+
+// The screen of a new session: a title above the composer, and ways to begin below it.
+
+export function DraftTitle() {
+  const { t } = useI18n()
+  const isChat = useSessionUiStore((state) => state.newSessionDraft.target === 'chat')
+  const selectedId = useSessionUiStore((state) => state.newSessionDraft.selectedProjectId)
+  const project = useProjectsStore(({ projects, activeProjectId }) => {
+    return isChat ? undefined : (projects.find(({ id }) => id === (selectedId ?? activeProjectId)) ?? projects[0])
+  })
+  const name = project && (project.label || projectDisplayName(project.path))
+  return (
+    <div className="mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5">
+      <h1 className="text-center text-title font-semibold tracking-tight text-balance wrap-anywhere">
+        {name ? t('chat.emptyState.draftTitleWithProject', { project: name }) : t('chat.emptyState.draftTitle')}
+      </h1>
+    </div>
+  )
+}
+
+export function DraftBeginnings() {
+  const { t } = useI18n()
+  const needsProject = useProjectsStore((state) => state.hasServerSnapshot && state.projects.length === 0) && !isVSCodeWebView()
+  return (
+    <div className="mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4">
+      {needsProject && (
+        <div className="flex flex-col items-center gap-2.5 pt-2 text-center text-muted-foreground">
+          <p>{t('chat.start.noProjects')}</p>
+          <Button variant="outline" onClick={() => openAddProjectDialog()}>
+            <Icon name="folder-add" />
+            {t('chat.start.addProject')}
+          </Button>
+        </div>
+      )}
+      {!needsProject && <DraftStarters className="mv-draft-starters" />}
+      <DemonstrationNote />
+    </div>
+  )
+}
+
+const showCommand = '/show'
+
+function DemonstrationNote() {
+  const { t } = useI18n()
+  const isDemonstration = useConfigStore((state) => state.providers.some(({ id }) => id === 'demonstration'))
+  if (!isDemonstration) return null
+  const send = () => useComposerInputStore.getState().requestPresetSubmit(showCommand, 'command')
+  const [before, after] = t('chat.start.demonstration').split('{command}')
+  return (
+    <div className="mt-auto text-center text-meta text-balance text-muted-foreground">
+      <p>
+        {before}
+        <LinkButton dir="ltr" className="font-mono" onClick={send}>
+          {showCommand}
+        </LinkButton>
+        {after}
+      </p>
+      <p className="mt-1 text-faint-foreground">{t('chat.start.ownAgent')}</p>
+    </div>
+  )
+}

@@ -1,0 +1,74 @@
+import { memo, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { Button } from '../../../ui/button'
+import { Skeleton } from '../../../ui/skeleton'
+import { useTranscriptModel } from '../turns/transcript-model'
+import { ChatViewBody, type TranscriptProps } from './chat-view-body'
+import { useShownSession } from './use-shown-session'
+
+/** One session's transcript, or what stands for it while it loads. Give it the session as its key. */
+export const SessionTranscript = memo(function SessionTranscript(props: TranscriptProps) {
+  const { messages, history, streamingMessageId, retryOverlay, reload } = useShownSession(props.sessionId, props.directory)
+  const model = useTranscriptModel(messages, retryOverlay)
+  // Events bring messages without what came before them, so the transcript waits for its history. Once shown it stays.
+  const [openedAt] = useState(Date.now)
+  const [stage, setStage] = useState<'waiting' | 'shown' | 'shown-late'>(history.resolved ? 'shown' : 'waiting')
+  if (stage === 'waiting' && history.resolved) setStage((history.updatedAt ?? 0) - openedAt > skeletonDelay ? 'shown-late' : 'shown')
+
+  if (stage === 'waiting' && history.status === 'error') return <LoadFailure error={history.error} onTryAgain={reload} />
+  if (stage === 'waiting') return <MessageSkeletons />
+  return (
+    <ChatViewBody
+      {...props}
+      model={model}
+      messageCount={messages.length}
+      streamingMessageId={streamingMessageId}
+      canLoadEarlier={!history.complete && history.cursor !== undefined}
+      revealWaited={stage === 'shown-late'}
+    />
+  )
+})
+
+function LoadFailure({ error, onTryAgain }: { error: Error | null; onTryAgain(): void }) {
+  const { t } = useI18n()
+  return (
+    <div role="alert" className="m-auto flex max-w-md flex-col items-center gap-1 p-6 pb-(--chat-composer-inset) text-center">
+      <p className="font-medium">{t('chat.transcript.loadFailed')}</p>
+      <p dir="auto" className="text-meta wrap-anywhere text-muted-foreground">{error?.message}</p>
+      <Button variant="outline" size="sm" className="mt-2" onClick={onTryAgain}>{t('chat.transcript.tryAgain')}</Button>
+    </div>
+  )
+}
+
+/** Most sessions are there sooner, and show no placeholders at all. */
+const skeletonDelay = 200
+const skeletons = [
+  { toolRows: [[64, 180], [48, 240]], textWidths: ['96%', '88%', '52%'] },
+  { toolRows: [[56, 140]], textWidths: ['92%', '70%'] },
+]
+
+function MessageSkeletons() {
+  const { t } = useI18n()
+  return (
+    <div
+      role="status"
+      aria-label={t('chat.transcript.loading')}
+      className="mv-chat-skeletons chat-message-column"
+      style={{ animationDelay: `${skeletonDelay}ms` }}
+    >
+      {skeletons.map(({ toolRows, textWidths }, index) => (
+        <div key={index} className="flex flex-col gap-3 pt-12">
+          <Skeleton className="mb-2 h-10 w-2/5 self-end rounded-xl" />
+          {toolRows.map(([titleWidth, detailWidth]) => (
+            <div key={detailWidth} className="flex items-center gap-2">
+              <Skeleton className="size-3.5 rounded-full" />
+              <Skeleton style={{ width: titleWidth }} />
+              <Skeleton style={{ width: detailWidth }} />
+            </div>
+          ))}
+          {textWidths.map((width) => <Skeleton key={width} style={{ width }} />)}
+        </div>
+      ))}
+    </div>
+  )
+}

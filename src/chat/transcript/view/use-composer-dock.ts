@@ -1,0 +1,27 @@
+import { useLayoutEffect, useRef, type RefObject } from 'react'
+import { layoutTransitionEasing, layoutTransitionMs, prefersReducedMotion } from '../../../ui/layout-transition'
+
+/** "floating": over the end of the transcript. "centred": on the screen of a new session. */
+export type DockPlace = 'floating' | 'centred' | 'expanded'
+
+/** Tells the column how much room the floating composer takes, and lets it glide down when a draft has been sent. */
+export function useComposerDock(dockRef: RefObject<HTMLElement | null>, place: DockPlace, wasDraftSent: boolean): void {
+  useLayoutEffect(() => {
+    const dock = dockRef.current
+    if (!dock || place !== 'floating') return undefined
+    const publish = () => dock.parentElement?.style.setProperty('--chat-composer-inset', `${dock.offsetHeight}px`)
+    publish()
+    const observer = new ResizeObserver(publish)
+    observer.observe(dock)
+    return () => observer.disconnect()
+  }, [dockRef, place])
+
+  const centredTop = useRef<number | null>(null)
+  useLayoutEffect(() => {
+    const dock = dockRef.current
+    const from = centredTop.current
+    centredTop.current = dock && place === 'centred' ? dock.offsetTop : null
+    if (!dock || from === null || place !== 'floating' || !wasDraftSent || prefersReducedMotion()) return
+    dock.animate({ translate: [`0 ${from - dock.offsetTop}px`, '0 0'] }, { duration: layoutTransitionMs, easing: layoutTransitionEasing })
+  })
+}

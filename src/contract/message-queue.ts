@@ -1,0 +1,89 @@
+import { z } from 'zod'
+
+// Messages that wait at the server until their session has nothing else to do.
+
+export const messageQueueCapability = 'message-queue'
+
+/** When one more comes, the oldest goes. */
+export const longestQueue = 20
+
+const sendConfig = z.object({
+  providerID: z.string().min(1), modelID: z.string().min(1), agent: z.string().optional(), variant: z.string().optional(),
+})
+export type SendConfig = z.output<typeof sendConfig>
+
+const queueAttachment = z.object({
+  id: z.string(),
+  filename: z.string(),
+  mimeType: z.string(),
+  size: z.number(),
+  url: z.string().regex(/^(data|file):/i),
+  source: z.enum(['local', 'server', 'vscode']),
+  serverPath: z.string().optional(),
+  vscodePath: z.string().optional(),
+  vscodeSource: z.enum(['file', 'selection']).optional(),
+  sourceDocumentId: z.string().optional(),
+})
+export type QueueAttachment = z.output<typeof queueAttachment>
+
+const queueContextEntry = z.union([
+  z.object({ kind: z.literal('context'), text: z.string(), metadata: z.object({ morvalenContext: z.record(z.string(), z.unknown()) }) }),
+  z.object({ kind: z.enum(['synthetic', 'instruction']), text: z.string() }),
+])
+export type QueueContextEntry = z.output<typeof queueContextEntry>
+
+export const newQueueItem = z.object({
+  /** As the user typed it. */
+  content: z.string(),
+  /** As it will be sent. */
+  text: z.string(),
+  sendConfig,
+  agentMention: z.string().optional(),
+  attachments: z.array(queueAttachment).default([]),
+  context: z.array(queueContextEntry).optional(),
+  /** Chosen by the sender. A repeated request with the same one adds nothing. */
+  requestId: z.string().min(1).max(100).optional(),
+})
+export type NewQueueItem = z.output<typeof newQueueItem>
+
+export const queueItem = newQueueItem.extend({
+  id: z.string(),
+  createdAt: z.number(),
+  /** Shown for an item without content. */
+  contextPreview: z.string().optional(),
+  /** Such an item can be neither edited nor sent ahead of its turn. */
+  scheduledTask: z.object({ projectId: z.string(), taskId: z.string() }).optional(),
+})
+export type QueueItem = z.output<typeof queueItem>
+
+export const serverQueueSession = z.object({
+  sessionId: z.string().min(1),
+  directory: z.string(),
+  items: z.array(queueItem),
+  /** The item that is being delivered. */
+  sendingId: z.string().nullable(),
+  held: z.boolean(),
+})
+export type ServerQueueSession = z.output<typeof serverQueueSession>
+
+/** GET /api/message-queue. Sessions that are left out have an empty queue. A revision never goes back. */
+export const queueSnapshot = z.object({ revision: z.number(), sessions: z.array(serverQueueSession) })
+export type QueueSnapshot = z.output<typeof queueSnapshot>
+
+/** The answer to every change below /api/message-queue/sessions/{id}. */
+export const queueChange = z.object({ session: serverQueueSession, revision: z.number() })
+export type QueueChange = z.output<typeof queueChange>
+
+/** POST …/items. Without `position` the item goes to the end. */
+export const queueAddition = z.object({ directory: z.string().min(1), item: newQueueItem, position: z.int().nonnegative().optional() })
+export type QueueAddition = z.output<typeof queueAddition>
+
+/** PUT …/order */
+export const queueOrder = z.object({ itemIds: z.array(z.string()) })
+
+/** PUT …/hold */
+export const queueHold = z.object({ held: z.boolean() })
+
+/** POST …/items/{itemId}/take and POST …/take: what is taken belongs to the caller. */
+export const takenItem = queueChange.extend({ item: queueItem })
+export const takenItems = queueChange.extend({ items: z.array(queueItem) })

@@ -1,0 +1,42 @@
+import { z } from 'zod'
+
+// GET /api/morvalen/message-search. All terms of the query must occur: in any letter case, anywhere in a word.
+
+export const messageRoleSchema = z.enum(['user', 'assistant', 'reasoning'])
+
+const hitSchema = z.object({
+  /** The message's id. */
+  id: z.string(),
+  sessionId: z.string(),
+  directory: z.string(),
+  sessionTitle: z.string().nullable(),
+  role: messageRoleSchema,
+  createdAt: z.number(),
+  /** The text around the matches, each between `matchMarks`. */
+  snippet: z.string(),
+})
+export type MessageHit = z.output<typeof hitSchema>
+
+export const messageSearchResultSchema = z.discriminatedUnion('status', [
+  z.object({
+    status: z.literal('ok'),
+    hits: z.array(hitSchema),
+    /** Sent as `before`, it brings the hits that follow these. */
+    next: z.string().optional(),
+    index: z.object({ sessions: z.number(), messages: z.number() }),
+  }),
+  z.object({ status: z.literal('query-too-short') }),
+])
+export type MessageSearchResult = z.output<typeof messageSearchResultSchema>
+
+export const matchMarks = { start: '\u0002', end: '\u0003' }
+
+export const mostMessageHits = 200
+
+export function isSearchableMessageQuery(query: string): boolean {
+  return [...query.trim()].length >= 2
+}
+
+export function messageQueryTerms(query: string): string[] {
+  return [...new Set(query.toLowerCase().split(/\s+/).filter(Boolean))]
+}

@@ -1,0 +1,103 @@
+import type { CreatedWorktree, CreateWorktreeRequest, GitStatus } from '../contract/git'
+import { translateNow } from '../i18n/translate-now'
+import { normalizePath } from '../lib/paths'
+import { captureRuntime } from '../runtime/runtime-guard'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { recordWorktreeBootstrapStatus, watchWorktreeBootstrap } from '../sessions/worktree-bootstrap'
+import { invalidateWorktreeDiscovery, setWorktreeStatus } from '../sessions/worktree-discovery'
+import type { WorktreeRecord } from '../sessions/worktree-records'
+import { resolveProjectDirectory } from '../sessions/worktree-server'
+import { toast } from '../ui/toast'
+import { createGitWorktree, getGitStatus } from './git-api'
+import { sanitizeBranchName } from './worktree-names'
+
+export type WorktreeCreateOptions = {
+  mode?: 'new' | 'existing'
+  /** For the worktree and a new branch, where they have no name of their own. */
+  preferredName?: string
+  worktreeName?: string
+  branchName?: string
+  /** A local branch, or `remotes/<remote>/<branch>`. */
+  existingBranch?: string
+  startRef?: string
+  setupCommands?: readonly string[]
+  returnAfterDirectoryCreated?: boolean
+}
+
+/** Makes a worktree and shows it at once; its checkout and its setup may still be under way. */
+export async function createProjectWorktree(project: { path: string }, options: WorktreeCreateOptions): Promise<WorktreeRecord> {
+  const runtime = captureRuntime()
+  const guard = () => {
+    if (!runtime.isCurrent()) throw new Error('Server changed during worktree creation')
+  }
+  const projectPath = normalizePath(project.path)
+  const projectDirectory = normalizePath(await resolveProjectDirectory(projectPath).catch(() => projectPath))
+  guard()
+  const rootStatus = await getGitStatus(projectDirectory, { mode: 'light', fresh: true }).catch(() => null)
+  guard()
+  const created = await createGitWorktree(projectPath, buildWorktreeCreateRequest(options, rootStatus))
+  guard()
+  tellDetours(created)
+
+  const path = normalizePath(created.path)
+  const { name, branch, bootstrapStatus } = created
+  const worktree: WorktreeRecord = {
+    source: 'sdk',
+    name,
+    path,
+    projectDirectory,
+    branch,
+    label: branch || name,
+    worktreeRoot: path,
+    worktreeStatus: bootstrapStatus.status === 'failed' ? 'invalid' : bootstrapStatus.status,
+    headState: branch ? 'branch' : 'unborn',
+    worktreeSource: 'created-for-session',
+  }
+  recordWorktreeBootstrapStatus(path, bootstrapStatus)
+  invalidateWorktreeDiscovery(projectPath)
+  publish(projectPath, worktree)
+  watchWorktreeBootstrap(path, { onReady: () => setWorktreeStatus(path, 'ready'), onFailed: () => setWorktreeStatus(path, 'invalid') })
+  return worktree
+}
+
+type RootStatus = Pick<GitStatus, 'current' | 'tracking' | 'ahead'>
+
+/** `root`: the state of the main checkout. A new branch will be pushed to the remote that the main checkout follows. */
+export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root: RootStatus | null): CreateWorktreeRequest {
+  const mode = options.mode ?? 'new'
+  const clean = (name: string | undefined) => sanitizeBranchName(name ?? '') || undefined
+  const branchName = clean(options.branchName ?? (mode === 'new' ? options.preferredName : undefined))
+  const upstreamRemote = root?.tracking?.includes('/') ? root.tracking.split('/')[0] : undefined
+  return {
+    mode,
+    worktreeName: clean(options.worktreeName ?? options.preferredName),
+    branchName,
+    existingBranch: clean(options.existingBranch ?? options.branchName),
+    startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, root) : undefined,
+    startCommand: options.setupCommands?.map((command) => command.trim()).filter(Boolean).join(' && ') || undefined,
+    ...(mode === 'new' && upstreamRemote && branchName && { setUpstream: true, upstreamRemote, upstreamBranch: branchName }),
+    ...(options.returnAfterDirectoryCreated && { returnAfterDirectoryCreated: true }),
+  }
+}
+
+/** A start at the branch of the main checkout means the newest state of that branch, unless it has commits of its own. */
+function resolveStartRef(startRef: string | undefined, root: RootStatus | null): string | undefined {
+  if (!root?.tracking?.includes('/') || root.ahead > 0) return startRef
+  const isRootBranch = !startRef || startRef === 'HEAD' || startRef.replace(/^refs\/heads\//, '') === root.current
+  return isRootBranch ? `remotes/${root.tracking}` : startRef
+}
+
+function tellDetours({ sourceFetchFailed, sourceFetchReason, branch, branchBackup }: CreatedWorktree): void {
+  if (sourceFetchFailed) {
+    toast.warning(translateNow(`session.newWorktree.toast.${sourceFetchReason === 'access' ? 'fetchSourceAccess' : 'fetchSourceFailed'}`))
+  }
+  if (branchBackup) toast.info(translateNow('session.newWorktree.toast.branchBackup', { branch, backup: branchBackup }))
+}
+
+function publish(projectPath: string, worktree: WorktreeRecord): void {
+  const { availableWorktreesByProject, setAvailableWorktrees } = useSessionUiStore.getState()
+  // The server's notice may have been quicker.
+  const owner = [...availableWorktreesByProject].find(([, list]) => list.some(({ path }) => path === worktree.path))?.[0] ?? projectPath
+  const others = availableWorktreesByProject.get(owner)?.filter(({ path }) => path !== worktree.path) ?? []
+  setAvailableWorktrees(new Map(availableWorktreesByProject).set(owner, [...others, worktree]))
+}

@@ -1,0 +1,71 @@
+import { create } from 'zustand'
+import { normalizePath } from '../lib/paths'
+import { captureRuntime } from '../runtime/runtime-guard'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { forgetWorktreeBootstrap } from '../sessions/worktree-bootstrap'
+import { invalidateWorktreeDiscovery } from '../sessions/worktree-discovery'
+import type { WorktreeRecord } from '../sessions/worktree-records'
+import { getGitStatus, removeGitWorktree } from './git-api'
+
+// ---- what would be lost
+
+/** `branch` is null when none is checked out. */
+export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & { branch: string | null }
+
+/** As it is now, never from memory: a removal is decided on it. */
+export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
+  const { current, isClean, ahead, behind, tracking } = await getGitStatus(path, { mode: 'light', fresh: true })
+  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current }
+}
+
+/** Everything in it is also on a remote. */
+export function isWorktreeSafeToRemove(status: WorktreeRecord['status'] | null): boolean {
+  return Boolean(status && !status.isDirty && status.upstream && status.ahead === 0)
+}
+
+// ---- removing
+
+const useRemovals = create<{ paths: ReadonlySet<string> }>()(() => ({ paths: new Set() }))
+registerRuntimeReset('git', () => useRemovals.setState({ paths: new Set() }))
+
+function markWorktreeRemoving(path: string): void {
+  useRemovals.setState(({ paths }) => ({ paths: new Set(paths).add(normalizePath(path)) }))
+}
+
+function clearWorktreeRemoving(path: string): void {
+  useRemovals.setState(({ paths }) => ({ paths: new Set([...paths].filter((other) => other !== normalizePath(path))) }))
+}
+
+export function useWorktreeRemoving(path: string | null | undefined): boolean {
+  return useRemovals((state) => state.paths.has(normalizePath(path)))
+}
+
+/** With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. */
+export async function removeWorktree(
+  project: { path: string },
+  worktree: { path: string },
+  { deleteLocalBranch = false }: { deleteLocalBranch?: boolean } = {},
+): Promise<void> {
+  const runtime = captureRuntime()
+  const path = normalizePath(worktree.path)
+  markWorktreeRemoving(path)
+  try {
+    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch })
+    if (!success) throw new Error('Worktree removal failed')
+    runtime.assertCurrent()
+    forgetWorktreeBootstrap(path)
+    invalidateWorktreeDiscovery(project.path)
+    withdraw(path)
+  } finally {
+    clearWorktreeRemoving(path)
+  }
+}
+
+function withdraw(path: string): void {
+  const isOther = (worktree: { path: string }) => normalizePath(worktree.path) !== path
+  const { availableWorktreesByProject, worktreeMetadata, setAvailableWorktrees } = useSessionUiStore.getState()
+  useSessionUiStore.setState({ worktreeMetadata: new Map([...worktreeMetadata].filter(([, metadata]) => isOther(metadata))) })
+  const lists = [...availableWorktreesByProject].map(([key, list]) => [key, list.every(isOther) ? list : list.filter(isOther)] as const)
+  setAvailableWorktrees(new Map(lists))
+}

@@ -1,0 +1,6 @@
+export const jsonTreeView = {
+  'jsonTreeView.actions.expandAll': 'Expand all',
+  'jsonTreeView.actions.collapseAll': 'Collapse all',
+  'jsonTreeView.error.invalidJsonTitle': 'This is not valid JSON',
+  'jsonTreeView.error.emptyJson': 'The text is empty.',
+} as const

@@ -1,0 +1,17 @@
+export const archive = {
+  'sessions.archivePage.title': 'Archive',
+  'sessions.archivePage.close': 'Close the archive',
+  'sessions.archivePage.directories': 'Folders',
+  'sessions.archivePage.sessions': 'Archived sessions',
+  'sessions.archivePage.allDirectories': 'All folders',
+  'sessions.archivePage.otherProjects': 'Other projects',
+  'sessions.archivePage.searchPlaceholder': 'Search the archive',
+  'sessions.archivePage.countSingle': '{count} session',
+  'sessions.archivePage.countPlural': '{count} sessions',
+  'sessions.archivePage.empty.noMatches': 'No archived session has such a title',
+  'sessions.archivePage.empty.noArchived': 'Nothing is archived. Sessions that you archive in the sidebar wait here.',
+  'sessions.archivePage.restore': 'Restore',
+  'sessions.archivePage.restoreSessionAria': 'Restore {title}',
+  'sessions.archivePage.deleteProject': 'Delete these sessions',
+  'sessions.archivePage.deleteProjectAria': 'Delete the archived sessions of {label}',
+} as const

@@ -1,0 +1,10 @@
+/** Code in a fence that nothing in the code can close. */
+export function fenceCode(code: string, language = ''): string {
+  const longestRun = (code.match(/`+/g) ?? []).reduce((longest, run) => Math.max(longest, run.length), 0)
+  const marks = '`'.repeat(Math.max(3, longestRun + 1))
+  return `${marks}${language.replace(/[^\w+#.-]/g, '')}\n${code}\n${marks}`
+}
+
+export function quoteLines(text: string): string {
+  return text.split('\n').map((line) => `> ${line}`).join('\n')
+}

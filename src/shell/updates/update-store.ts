@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+import type { UpdateCheckResult } from '../../contract/updates'
+import type { ClientSurface } from '../../runtime/app-descriptor'
+import type { UpdateProgress } from '../../runtime/desktop-bridge'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+
+export type UpdateState = {
+  info: UpdateCheckResult | null
+  checking: boolean
+  available: boolean
+  error: string | null
+  downloading: boolean
+  downloaded: boolean
+  installing: boolean
+  progress: UpdateProgress | null
+  /** Whose update is meant: a shell's own, or for "web" the server's. */
+  runtimeType: ClientSurface
+  isDialogOpen: boolean
+}
+
+const unchecked = { info: null, checking: false, available: false, error: null, isDialogOpen: false }
+
+export const useUpdateStore = create<UpdateState>()(() => ({
+  ...unchecked,
+  downloading: false,
+  downloaded: false,
+  installing: false,
+  progress: null,
+  runtimeType: 'web',
+}))
+
+// A shell's own update holds for every server.
+registerRuntimeReset('last-caches', () => {
+  useUpdateStore.setState(({ runtimeType }) => (runtimeType === 'web' ? unchecked : { checking: false }))
+})

@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Checkbox } from '../../ui/checkbox'
+import { DialogFooter } from '../../ui/dialog'
+
+export function Option({ label, ...checkbox }: { label: string; checked: boolean; disabled?: boolean; onChange(checked: boolean): void }) {
+  return (
+    <label className="flex min-h-7 items-center gap-2 text-muted-foreground select-none hover:text-foreground pointer-coarse:min-h-touch">
+      <Checkbox ariaLabel={label} {...checkbox} />
+      {label}
+    </label>
+  )
+}
+
+/** Counts at once, whatever is answered then. */
+export function NeverAskOption() {
+  const { t } = useI18n()
+  const asks = useUIStore((state) => state.showDeletionDialog)
+  const setAsks = useUIStore((state) => state.setShowDeletionDialog)
+  return <Option label={t('sessions.sidebar.dialogs.neverAsk')} checked={!asks} onChange={(never) => setAsks(!never)} />
+}
+
+type AnswersProps = {
+  action: string
+  isDestructive: boolean
+  isBusy?: boolean
+  option?: ReactNode
+  onConfirm(): void
+  onCancel(): void
+}
+
+/** Enter confirms what can be taken back. For what can't, the focus begins on the way out. */
+export function Answers({ action, isDestructive, isBusy = false, option, onConfirm, onCancel }: AnswersProps) {
+  const { t } = useI18n()
+  // Not disabled: that would drop the focus.
+  const busy = { 'aria-disabled': isBusy || undefined }
+  return (
+    <DialogFooter className="sm:items-center">
+      {option && <div className="max-sm:order-last sm:me-auto">{option}</div>}
+      <Button {...busy} variant="outline" size="sm" data-first-focus={isDestructive || undefined} onClick={() => !isBusy && onCancel()}>
+        {t('sessions.sidebar.dialogs.cancel')}
+      </Button>
+      <Button
+        {...busy}
+        variant={isDestructive ? 'destructive' : 'default'}
+        size="sm"
+        data-first-focus={!isDestructive || undefined}
+        onClick={() => !isBusy && onConfirm()}
+      >
+        {action}
+      </Button>
+    </DialogFooter>
+  )
+}
+
+export function findFirstAnswer(): HTMLElement | null {
+  return document.querySelector('[role="dialog"][data-open] [data-first-focus]')
+}

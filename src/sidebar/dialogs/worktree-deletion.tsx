@@ -1,0 +1,94 @@
+import { useEffect, useState } from 'react'
+import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/remove-worktree'
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../lib/paths'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import { useSessionStatusStore } from '../../sync/session-status-store'
+import { Icon } from '../../ui/icon'
+import { Spinner } from '../../ui/spinner'
+import { DeletionFrame, SessionList, type DeletionProps } from './deletion-frame'
+import { listRemovalWarnings, removeWorktreeInBackground } from './deletions'
+import { Answers, Option } from './dialog-parts'
+
+const texts = 'sessions.sidebar.sessionDialogs'
+
+export function WorktreeDeletion({ request, isOpen, onClose }: DeletionProps) {
+  const { t } = useI18n()
+  const { sessions } = request
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  const [worktree] = useState(() => {
+    const { worktreeMetadata } = useSessionUiStore.getState()
+    return request.worktree ?? sessions.map(({ id }) => worktreeMetadata.get(id)).find(Boolean)
+  })
+  const status = useWorktreeStatus(worktree)
+  // The server deletes the branch that is checked out by now, whichever the sidebar last heard of.
+  const branch = status ? status.branch : worktree?.branch
+  const [wantsBranchDeleted, setWantsBranchDeleted] = useState(false)
+  const deleteLocalBranch = wantsBranchDeleted && Boolean(branch)
+  const isAtWork = useSessionStatusStore(({ activeSessionIds }) => sessions.some(({ id }) => activeSessionIds.has(id)))
+
+  const confirm = () => {
+    if (worktree && isOpen) void removeWorktreeInBackground(worktree, sessions, { deleteLocalBranch })
+    onClose()
+  }
+  const count = sessions.length
+  const title = t(`${texts}.actions.deleteWorktree`)
+  const linked = count === 0 ? 'No' : count === 1 ? 'One' : 'Many'
+  const branchOption = branch && (
+    <Option label={t(`${texts}.actions.deleteLocalBranch`)} checked={wantsBranchDeleted} onChange={setWantsBranchDeleted} />
+  )
+  return (
+    <DeletionFrame
+      request={request}
+      isOpen={isOpen}
+      title={title}
+      description={t(`sessions.sidebar.dialogs.worktreeDelete.description${linked}Linked`, { count })}
+      answers={<Answers action={title} isDestructive option={branchOption} onConfirm={confirm} onCancel={onClose} />}
+      onClose={onClose}
+    >
+      <div className="flex flex-col gap-1 rounded-lg border p-3">
+        <p className="flex items-center gap-2 font-medium">
+          <Icon name="git-branch" />
+          <bdi className="truncate">{branch || worktree?.label || t(`${texts}.worktree.label`)}</bdi>
+        </p>
+        <p className="font-mono text-meta break-all text-muted-foreground">
+          <bdi>{worktree ? formatPathForDisplay(worktree.path, home) : t(`${texts}.worktree.pathUnavailable`)}</bdi>
+        </p>
+        <div role="status" className="mt-1 flex flex-col gap-1">
+          {/* The good news takes the line of the bad one, so that the buttons stay where they are. */}
+          {(status === undefined || status?.isDirty === false) && (
+            <p className="flex items-center gap-2 text-muted-foreground">
+              {status ? <Icon name="check" /> : <Spinner />}
+              {t(`${texts}.worktree.${status ? 'clean' : 'checking'}`)}
+            </p>
+          )}
+          {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, isAtWork }).map((warning) => (
+            <p key={warning} className="flex gap-2 text-warning">
+              <Icon name="alert" className="mt-0.5" />
+              {t(`${texts}.worktree.${warning}Warning`)}
+            </p>
+          ))}
+        </div>
+      </div>
+      {count > 0 && (
+        <div className="flex flex-col gap-1.5">
+          <h3 className="text-meta font-medium text-muted-foreground">
+            {t(`${texts}.linkedSession${count === 1 ? 'Single' : 'Plural'}`, { count })}
+          </h3>
+          <SessionList sessions={sessions} />
+        </div>
+      )}
+    </DeletionFrame>
+  )
+}
+
+/** Undefined while it is read, null when it can't be. */
+function useWorktreeStatus(worktree: WorktreeMetadata | undefined): WorktreeGitStatus | null | undefined {
+  const [status, setStatus] = useState<WorktreeGitStatus | null | undefined>(worktree ? undefined : null)
+  useEffect(() => {
+    if (worktree) getWorktreeStatus(worktree.path).then(setStatus, () => setStatus(null))
+  }, [worktree])
+  return status
+}

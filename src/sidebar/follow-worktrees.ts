@@ -1,0 +1,60 @@
+import { useEffect } from 'react'
+import { useConfigStore } from '../config/config-store'
+import { getRuntimeKey, onRuntimeEndpointChanged } from '../runtime/endpoint'
+import { isVSCodeWebView } from '../runtime/platform'
+import { captureRuntime } from '../runtime/runtime-guard'
+import { useProjectsStore } from '../sessions/projects-store'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { subscribeAppEvents } from '../sync/app-event-stream'
+import { discoverAllWorktrees, findOwningProject, refreshProjectWorktrees, setDiscoveryStates } from './worktree-topology'
+
+/** Keeps the projects' worktrees current, also in windows that are too narrow for a sidebar. */
+export function WorktreeFollower() {
+  useEffect(() => (isVSCodeWebView() ? undefined : followWorktrees()), [])
+  return null
+}
+
+function followWorktrees(): () => void {
+  let run = 0
+  const discover = () => {
+    const own = ++run
+    void discoverAllWorktrees(() => own === run)
+  }
+
+  let topologyKey: string | null = null
+  const followProjects = () => {
+    const key = [getRuntimeKey(), ...useProjectsStore.getState().projects.map(({ path }) => path)].join('|')
+    if (key !== topologyKey) discover()
+    topologyKey = key
+  }
+  followProjects()
+
+  const stops = [
+    useProjectsStore.subscribe(followProjects),
+    onRuntimeEndpointChanged(followProjects),
+    useConfigStore.subscribe(({ isConnected }, previous) => {
+      if (!isConnected || previous.isConnected) return
+      if ([...useSessionUiStore.getState().worktreeDiscoveryByProject.values()].includes('error')) discover()
+    }),
+    subscribeAppEvents((event) => {
+      if (event.type === 'session-created') {
+        const project = findOwningProject(event.directory)
+        if (project) void refresh(project)
+        else discover()
+      } else if (event.type === 'worktree-changed') {
+        for (const project of new Set(event.directories.map(findOwningProject))) if (project) void refresh(project)
+      }
+    }),
+  ]
+  return () => {
+    run += 1
+    for (const stop of stops) stop()
+  }
+}
+
+async function refresh(project: { id: string; path: string }): Promise<void> {
+  const runtime = captureRuntime()
+  setDiscoveryStates([project], () => 'loading')
+  const state = await refreshProjectWorktrees(project, null).then(() => 'ready' as const, () => 'error' as const)
+  if (runtime.isCurrent()) setDiscoveryStates([project], () => state)
+}

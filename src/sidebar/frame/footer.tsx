@@ -1,0 +1,78 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
+import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
+import { useUIStore, type UIState } from '../../shell/ui-store'
+import { showUpdate } from '../../shell/updates/update-actions'
+import { useUpdateStore } from '../../shell/updates/update-store'
+import type { IconName } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+
+type FooterButton = {
+  icon: IconName
+  labelKey: TranslationKey
+  /** Whether what it opens is there. */
+  isOffered(views: LayoutViews): boolean
+  /** For pages, which a second press closes. */
+  isPressed?(state: UIState): boolean
+  press(state: UIState): void
+}
+
+/** Features that have a page or dialog of their own add their line here. */
+const buttons: readonly FooterButton[] = [
+  {
+    icon: 'settings-3',
+    labelKey: 'sessions.sidebar.footer.actions.settings',
+    isOffered: ({ settings }) => settings !== null,
+    press: (state) => state.setSettingsDialogOpen(true),
+  },
+  {
+    icon: 'archive',
+    labelKey: 'sessions.sidebar.footer.actions.archive',
+    isOffered: ({ pages }) => pages.isArchivePageOpen !== undefined,
+    isPressed: (state) => state.isArchivePageOpen,
+    press: (state) => state.setArchivePageOpen(!state.isArchivePageOpen),
+  },
+  {
+    icon: 'command',
+    labelKey: 'sessions.sidebar.footer.actions.shortcuts',
+    isOffered: () => true,
+    press: (state) => state.toggleHelpDialog(),
+  },
+]
+
+export function SidebarFooter() {
+  const views = useLayoutViews()
+  return (
+    <div className="flex h-11 shrink-0 items-center gap-0.5 border-t px-2">
+      {buttons.map((button) => button.isOffered(views) && <FooterIcon key={button.labelKey} {...button} />)}
+      <UpdateButton />
+    </div>
+  )
+}
+
+function UpdateButton() {
+  const { t } = useI18n()
+  const kind = useUpdateStore((state) => (state.available ? state.runtimeType : null))
+  if (kind !== 'desktop' && kind !== 'web') return null
+  const label = t(kind === 'desktop' ? 'sessions.sidebar.footer.actions.updateApp' : 'sessions.sidebar.footer.actions.update')
+  const className = 'ms-auto text-info pointer-coarse:size-touch'
+  return <IconButton icon="download" {...{ label, className }} tooltipSide="top" onClick={showUpdate} />
+}
+
+function FooterIcon({ icon, labelKey, isPressed, press }: FooterButton) {
+  const { t } = useI18n()
+  const pressed = useUIStore((state) => isPressed?.(state))
+  const onClick = () => {
+    useUIStore.getState().setSessionSwitcherOpen(false)
+    press(useUIStore.getState())
+  }
+  return (
+    <IconButton
+      {...{ icon, onClick }}
+      label={t(labelKey)}
+      tooltipSide="top"
+      aria-pressed={pressed}
+      className="aria-pressed:bg-selection aria-pressed:text-foreground pointer-coarse:size-touch"
+    />
+  )
+}

@@ -1,0 +1,23 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
+import { MobileOverlay } from '../../ui/mobile-overlay'
+import { SessionSidebar } from '../session-sidebar'
+
+/** A window that is too narrow for the sidebar shows it as a sheet. */
+export function SidebarSheet() {
+  const { t } = useI18n()
+  const isOpen = useUIStore((state) => state.isSessionSwitcherOpen)
+  const setOpen = useUIStore((state) => state.setSessionSwitcherOpen)
+  return (
+    <MobileOverlay
+      open={isOpen}
+      title={t('sessions.sidebar.sheetTitle')}
+      contentMaxHeightClassName="max-h-none"
+      onClose={() => setOpen(false)}
+    >
+      <div className="h-[72dvh] [--sidebar:var(--surface-elevated)]">
+        <SessionSidebar mobileVariant />
+      </div>
+    </MobileOverlay>
+  )
+}

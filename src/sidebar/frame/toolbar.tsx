@@ -1,0 +1,131 @@
+import { useEffect, useRef, type KeyboardEvent, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
+import { openAddProjectDialog } from '../projects/add-project-request'
+import { findFirstRow } from '../rows/row-focus'
+import { SearchField } from '../search-field'
+import { useSidebarOptions } from '../sidebar-options'
+import { openSessionSearch, resetSessionSearch, setSessionSearchQuery, useSidebarViewStore } from '../sidebar-view-store'
+import { ViewOptionsMenu } from './view-options-menu'
+
+type ToolbarProps = {
+  isVisible: boolean
+  /** A press outside of it closes the search. */
+  sidebarRef: RefObject<HTMLElement | null>
+}
+
+/** The bar above the list: searching, adding a project, selecting, and how the list looks. */
+export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
+  const { t } = useI18n()
+  const { mobileVariant, hideDirectoryControls } = useSidebarOptions()
+  const isSearchOpen = useSidebarViewStore((state) => state.isSearchOpen)
+  const isSelecting = useSidebarSelectionStore((state) => state.enabled)
+  const toggleSelecting = useSidebarSelectionStore((state) => state.toggleMode)
+  const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('open_session_list', state.shortcutOverrides)))
+  const inputRef = useRef<HTMLInputElement>(null)
+  const searchButtonRef = useRef<HTMLButtonElement>(null)
+  useSessionSearchHotkey({ enabled: isVisible, isSearchOpen, inputRef, sidebarRef })
+
+  const closeSearch = () => {
+    flushSync(resetSessionSearch)
+    searchButtonRef.current?.focus()
+  }
+  if (isSearchOpen) return <SessionSearch inputRef={inputRef} onClose={closeSearch} />
+  const buttonSize = mobileVariant ? 'size-touch' : undefined
+  return (
+    <div className="flex shrink-0 items-center gap-0.5 px-2 pb-2">
+      <Button
+        ref={searchButtonRef}
+        variant="ghost"
+        size={mobileVariant ? 'touch' : 'sm'}
+        aria-label={t('sessions.sidebar.header.search.placeholder')}
+        className="group min-w-0 shrink grow justify-start gap-2 border-0 px-2 font-normal"
+        onClick={() => focusSearch(inputRef)}
+      >
+        <Icon name="search" />
+        <span className="truncate">{t('sessions.sidebar.header.search.open')}</span>
+        <kbd dir="ltr" className="hidden truncate font-sans text-micro text-faint-foreground group-hover:block">{shortcut}</kbd>
+      </Button>
+      {!hideDirectoryControls && (
+        <IconButton
+          icon="folder-add"
+          label={t('sessions.sidebar.header.actions.addProject')}
+          className={buttonSize}
+          onClick={() => openAddProjectDialog()}
+        />
+      )}
+      <IconButton
+        icon="list-check-2"
+        label={t('sessions.sidebar.header.actions.selectSessions')}
+        aria-pressed={isSelecting}
+        className={`${buttonSize ?? ''} aria-pressed:bg-selection aria-pressed:text-foreground`}
+        onClick={toggleSelecting}
+      />
+      <ViewOptionsMenu className={buttonSize} />
+    </div>
+  )
+}
+
+function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputElement | null>; onClose(): void }) {
+  const { t } = useI18n()
+  const { mobileVariant } = useSidebarOptions()
+  const query = useSidebarViewStore((state) => state.searchQuery)
+  const count = useSidebarViewStore((state) => state.searchMatchCount)
+  const enterList = (event: KeyboardEvent) => {
+    if (event.key !== 'ArrowDown' || isImeComposing(event)) return
+    event.preventDefault()
+    findFirstRow()?.focus()
+  }
+  return (
+    <div role="search" className="flex shrink-0 gap-1 px-2 pb-2 *:first:grow" onKeyDown={enterList}>
+      <SearchField
+        value={query}
+        onSearch={setSessionSearchQuery}
+        placeholder={t('sessions.sidebar.header.search.placeholder')}
+        clearLabel={t('sessions.sidebar.header.search.clear')}
+        {...{ inputRef, onClose }}
+        mobile={mobileVariant}
+        leadingHint={query ? t(`sessions.sidebar.header.search.matchCount${count === 1 ? 'Single' : 'Plural'}`, { count }) : undefined}
+        trailingHint={query && t('sessions.sidebar.header.search.escapeHint')}
+      />
+      {mobileVariant && <Button variant="ghost" size="touch" onClick={onClose}>{t('dialog.common.actions.cancel')}</Button>}
+    </div>
+  )
+}
+
+/** At once, so that the next key that is typed finds the field. */
+function focusSearch(inputRef: RefObject<HTMLInputElement | null>): void {
+  flushSync(openSessionSearch)
+  inputRef.current?.focus()
+  inputRef.current?.select()
+}
+
+type Hotkey = Pick<ToolbarProps, 'sidebarRef'> & { enabled: boolean; isSearchOpen: boolean; inputRef: RefObject<HTMLInputElement | null> }
+
+function useSessionSearchHotkey({ enabled, isSearchOpen, inputRef, sidebarRef }: Hotkey): void {
+  useEffect(() => {
+    if (!enabled) return undefined
+    const open = () => focusSearch(inputRef)
+    window.addEventListener('morvalen:sidebar-session-search', open)
+    return () => window.removeEventListener('morvalen:sidebar-session-search', open)
+  }, [enabled, inputRef])
+
+  useEffect(() => {
+    if (!isSearchOpen) return undefined
+    const close = ({ target }: MouseEvent) => {
+      // Menus and dialogs of the rows that were found lie outside of the sidebar, and need their rows.
+      if (!(target instanceof Element) || sidebarRef.current?.contains(target) || target.closest('[role="menu"], [role$="dialog"]')) return
+      resetSessionSearch()
+    }
+    document.addEventListener('mousedown', close)
+    return () => document.removeEventListener('mousedown', close)
+  }, [isSearchOpen, sidebarRef])
+}

@@ -1,0 +1,158 @@
+import { useLayoutEffect, useMemo, useRef, useState, type ComponentProps, type ReactNode } from 'react'
+import { useDirectoryBranch } from '../../git/use-git-state'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { isInChatDirectory } from '../../sessions/chat-directories'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionTabsStore } from '../../sessions/session-tabs-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { ActionMenu, type MenuPlace } from '../rows/action-menu'
+import { RenameField } from '../rows/rename-field'
+import '../rows/rows.css'
+import { renameSession, useShownTitle } from '../rows/session-actions'
+import { startSessionTreeMove } from '../rows/start-session-move'
+import './header.css'
+import { MoveChatToProjectDialog } from './move-chat-dialog'
+import { SessionSwitcher } from './session-switcher'
+import { findActiveTab } from './session-tab'
+import { SessionTabStrip } from './session-tab-strip'
+import { SessionTabMenuItems, type HeaderCommands } from './tab-menu-items'
+import { dropHiddenTabs, noteShownSession } from './tab-navigation'
+import { useHeaderShortcuts } from './use-header-shortcuts'
+
+const unknownSession = { id: '', title: '' }
+
+/** The bar over the chat: the open sessions as tabs, or where there are no tabs the title of the current one. */
+export function MainHeader() {
+  const { t } = useI18n()
+  const currentId = useSessionUiStore((state) => state.currentSessionId)
+  const session = useGlobalSessions(({ entityById }) => entityById.get(currentId ?? ''))
+  const isPhone = useUIStore((state) => state.isMobile)
+  const hasTabs = useUIStore((state) => state.sessionTabsEnabled) && !isPhone && !isVSCodeWebView()
+  const sessionTitle = useShownTitle(session ?? unknownSession)
+  const title = session ? sessionTitle : currentId ? '' : t('sessions.sidebar.header.actions.newSession')
+  const headerRef = useRef<HTMLElement>(null)
+
+  // `asker`: what had the focus, and gets it back.
+  const [rename, setRename] = useState<{ sessionId: string; asker: Element | null } | null>(null)
+  if (rename && rename.sessionId !== currentId) setRename(null)
+  const [movingChat, setMovingChat] = useState<SessionRecord | null>(null)
+  const commands = useMemo<HeaderCommands>(() => ({
+    startRename: (sessionId) => setRename({ sessionId, asker: document.activeElement }),
+    chooseProjectFor: setMovingChat,
+  }), [])
+  useHeaderShortcuts(session, commands.startRename)
+
+  useLayoutEffect(() => {
+    if (!currentId) return
+    noteShownSession(currentId)
+    dropHiddenTabs()
+    useSessionTabsStore.getState().syncTabsWithCurrentSession(currentId)
+  }, [currentId])
+
+  const findOwnFocus = () => findActiveTab() ?? headerRef.current?.querySelector('button') ?? null
+  const editor = rename && session && (
+    <RenameField
+      name={title}
+      label={t('sessions.sidebar.session.menu.rename')}
+      className="app-region-no-drag max-w-96"
+      onRename={(name) => void renameSession(session.id, name)}
+      onClose={() => setRename(null)}
+      findFocus={() => (rename.asker instanceof HTMLElement && rename.asker.isContentEditable ? rename.asker : findOwnFocus())}
+    />
+  )
+  return (
+    <header
+      ref={headerRef}
+      className="app-region-drag @container flex h-full items-center gap-1 px-2 [&_button]:[-webkit-app-region:no-drag]"
+    >
+      {isPhone && (
+        <IconButton
+          icon="layout-left"
+          label={t('header.actions.openSessionsAria')}
+          className="pointer-coarse:size-9"
+          onClick={() => useUIStore.getState().setSessionSwitcherOpen(true)}
+        />
+      )}
+      {hasTabs ? (
+        <>
+          <SessionTabStrip commands={commands} editor={editor} looseTitle={title} />
+          <IconButton
+            icon="add"
+            label={t('header.sessionTabs.newTab')}
+            tooltipSide="bottom"
+            className="@max-md:hidden"
+            onClick={() => shortcutActionRegistry.invoke('new_chat')}
+          />
+        </>
+      ) : (
+        <Title title={title} editor={editor} />
+      )}
+      <span className="grow" />
+      {session && <Branch directory={resolveSessionDirectory(session)} />}
+      {hasTabs && (
+        <SessionSwitcher align="end">
+          <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" />
+        </SessionSwitcher>
+      )}
+      {!hasTabs && session && !editor && <SessionMenu session={session} commands={commands} findFocus={findOwnFocus} />}
+      <MoveChatToProjectDialog
+        open={movingChat !== null}
+        onOpenChange={(open) => !open && setMovingChat(null)}
+        onPick={(projectDirectory) => movingChat && void startSessionTreeMove({ kind: 'project', root: movingChat, projectDirectory })}
+      />
+    </header>
+  )
+}
+
+function Title({ title, editor }: { title: string; editor: ReactNode }) {
+  const { t } = useI18n()
+  if (editor) return <span className="flex min-w-0 grow-100 ps-2">{editor}</span>
+  return (
+    <SessionSwitcher>
+      <Button
+        variant="ghost"
+        size="sm"
+        title={t('sessions.switcher.openAria')}
+        className="min-w-0 shrink px-2 text-foreground pointer-coarse:h-9"
+      >
+        <bdi className="truncate">{title}</bdi>
+        <Icon name="arrow-down-s" className="text-muted-foreground" />
+      </Button>
+    </SessionSwitcher>
+  )
+}
+
+function SessionMenu(props: ComponentProps<typeof SessionTabMenuItems>) {
+  const { t } = useI18n()
+  const [place, setPlace] = useState<MenuPlace | null>(null)
+  return (
+    <ActionMenu
+      label={t('sessions.sidebar.session.menu.label')}
+      place={place}
+      onPlaceChange={setPlace}
+      align="end"
+      className="pointer-coarse:size-9"
+    >
+      <SessionTabMenuItems {...props} />
+    </ActionMenu>
+  )
+}
+
+function Branch({ directory }: { directory: string | null }) {
+  const branch = useDirectoryBranch(isInChatDirectory(directory) ? null : directory)
+  if (!branch || branch === 'HEAD') return null
+  return (
+    <span title={branch} className="flex max-w-44 shrink-0 items-center gap-1.5 px-2 text-meta text-muted-foreground @max-xl:hidden">
+      <Icon name="git-branch" className="size-3.5" />
+      <bdi className="truncate">{branch}</bdi>
+    </span>
+  )
+}

@@ -1,0 +1,46 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../lib/paths'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { projectDisplayLabel } from '../../sessions/list-labels'
+import { ProjectIcon } from '../../sessions/project-icon'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog'
+
+type MoveChatToProjectDialogProps = { open: boolean; onOpenChange(open: boolean): void; onPick(path: string): void }
+
+const choice = 'flex h-8 w-full items-center gap-2 rounded-md px-2 -outline-offset-2 hover:bg-hover active:bg-active pointer-coarse:h-touch'
+
+export function MoveChatToProjectDialog({ open, onOpenChange, onPick }: MoveChatToProjectDialogProps) {
+  const { t } = useI18n()
+  const projects = useProjectsStore((state) => state.projects)
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  return (
+    <Dialog open={open} onOpenChange={(isOpen) => onOpenChange(isOpen)}>
+      <DialogContent className="max-w-md">
+        <DialogHeader>
+          <DialogTitle>{t('sessions.moveChatToProject.title')}</DialogTitle>
+          <DialogDescription>{t('sessions.moveChatToProject.description')}</DialogDescription>
+        </DialogHeader>
+        <div className="-mx-2 max-h-[50dvh] overflow-y-auto">
+          {projects.map((project) => (
+            <button
+              key={project.id}
+              type="button"
+              className={choice}
+              onClick={() => {
+                onOpenChange(false)
+                onPick(project.path)
+              }}
+            >
+              <ProjectIcon project={project} />
+              <bdi className="me-auto truncate">{projectDisplayLabel(project, home)}</bdi>
+              <span dir="ltr" className="max-w-[45%] truncate text-meta text-muted-foreground">
+                {formatPathForDisplay(project.path, home)}
+              </span>
+            </button>
+          ))}
+        </div>
+      </DialogContent>
+    </Dialog>
+  )
+}

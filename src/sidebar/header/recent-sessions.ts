@@ -1,0 +1,59 @@
+import { useMemo } from 'react'
+import { useCurrentBranchByDirectory } from '../../git/use-git-state'
+import { normalizePath } from '../../lib/paths'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { findProjectForDirectory } from '../../sessions/find-project'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { projectDisplayLabel } from '../../sessions/list-labels'
+import { isSessionPinned, isUnpinnableSession, usePinnedSessionsStore } from '../../sessions/pinned-sessions-store'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSidebarOrderStore } from '../../sync/sidebar-order-store'
+import { compareSidebarSessions } from '../../sync/sidebar-session-order'
+import { foldTree, type SessionNode } from '../model/session-node'
+
+type Compare = (one: SessionRecord, other: SessionRecord) => number
+
+/** The first roots in the given order. The one that the current session belongs to is always among them. */
+export function selectRecentRootSessions(
+  activeSessions: readonly SessionRecord[],
+  compare: Compare,
+  currentSessionId: string | null,
+  most = 7,
+): SessionRecord[] {
+  const roots = activeSessions.filter((session) => !isUnpinnableSession(session)).sort(compare)
+  const parents = new Map(activeSessions.map(({ id, parentID }) => [id, parentID]))
+  const line = new Set(currentSessionId ? [currentSessionId] : [])
+  // Grows while it is walked, and a loop adds nothing.
+  for (const id of line) line.add(parents.get(id) ?? id)
+  const place = roots.findIndex(({ id }) => line.has(id))
+  return place < most ? roots.slice(0, most) : [...roots.slice(0, most - 1), roots[place]!]
+}
+
+export type RecentSession = { node: SessionNode; projectLabel?: string; branchLabel?: string }
+
+export function useRecentSessions(): RecentSession[] {
+  const sessions = useGlobalSessions((state) => state.activeSessions)
+  const pins = usePinnedSessionsStore((state) => state.ids)
+  const ranks = useSidebarOrderStore((state) => state.rankById)
+  const projects = useProjectsStore((state) => state.projects)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
+  const branches = useCurrentBranchByDirectory()
+  return useMemo(() => {
+    const isPinned = ({ id, directory }: SessionRecord) => isSessionPinned(pins, directory, id)
+    const compare: Compare = (one, other) => compareSidebarSessions(one, other, isPinned, ranks)
+    const childrenOf = ({ id }: SessionRecord) => sessions.filter(({ parentID }) => parentID === id).sort(compare)
+    return selectRecentRootSessions(sessions, compare, currentSessionId).map((root) => {
+      const directory = resolveSessionDirectory(root) ?? ''
+      const projectLabel = projectDisplayLabel(findProjectForDirectory(projects, worktrees, directory)?.project)
+      const branch = branches.get(directory) ?? [...worktrees.values()].flat().find(({ path }) => normalizePath(path) === directory)?.branch
+      return {
+        node: foldTree<SessionRecord, SessionNode>(root, childrenOf, (session, children) => ({ session, children, worktree: null })),
+        projectLabel,
+        branchLabel: branch === projectLabel || branch === 'HEAD' ? undefined : branch,
+      }
+    })
+  }, [sessions, pins, ranks, projects, worktrees, currentSessionId, branches])
+}

@@ -1,0 +1,136 @@
+import { memo, useRef, useState, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { isChatDirectoryPath } from '../../sessions/chat-directories'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { findProjectForDirectory } from '../../sessions/find-project'
+import { ProjectIcon } from '../../sessions/project-icon'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionTabsStore } from '../../sessions/session-tabs-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
+import { ActionMenu, ownEvents, placeOfContextMenu, type MenuPlace } from '../rows/action-menu'
+import { recoverFocus, type FindFocus } from '../rows/row-focus'
+import { showSession, useShownTitle } from '../rows/session-actions'
+import { StatusGlyph, useSessionStatusMarks } from '../rows/session-status'
+import { SessionTabMenuItems, type HeaderCommands } from './tab-menu-items'
+import { closeSessionTab } from './tab-navigation'
+
+export const findActiveTab: FindFocus = () => document.querySelector<HTMLElement>('.session-tabs-scroll [role="tab"][tabindex="0"]')
+
+type TabShapeProps = ComponentProps<'div'> & { isActive: boolean }
+
+export function TabShape({ isActive, className, ...props }: TabShapeProps) {
+  const colors = isActive
+    ? 'bg-selection text-selection-foreground'
+    : 'text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active'
+  return <div data-active={isActive} className={mergeClassNames('session-tab app-region-no-drag', colors, className)} {...props} />
+}
+
+export function CloseTabButton({ isActive, onClose }: { isActive: boolean; onClose(): void }) {
+  const { t } = useI18n()
+  const close = () => {
+    onClose()
+    recoverFocus(findActiveTab)
+  }
+  const label = t('header.sessionTabs.closeTab')
+  return (
+    <IconButton icon="close" label={label} tooltipSide="bottom" tabIndex={isActive ? 0 : -1} className="mv-row-action" onClick={close} />
+  )
+}
+
+type SessionTabProps = {
+  session: SessionRecord
+  /** The Tab key stops at one tab of the strip; arrows lead to the others. */
+  isTabStop: boolean
+  hasOtherTabs: boolean
+  commands: HeaderCommands
+  /** The field, while the title is edited. */
+  editor: ReactNode
+}
+
+export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOtherTabs, commands, editor }: SessionTabProps) {
+  const { t } = useI18n()
+  const title = useShownTitle(session)
+  const { mark, isCurrent } = useSessionStatusMarks(session)
+  const isPreview = useSessionTabsStore((state) => state.previewTabId === session.id)
+  const [menuPlace, setMenuPlace] = useState<MenuPlace | null>(null)
+  const tabRef = useRef<HTMLDivElement>(null)
+  const findFocus = () => tabRef.current ?? findActiveTab()
+  if (editor && menuPlace) setMenuPlace(null)
+
+  const pin = () => useSessionTabsStore.getState().pinTab(session.id)
+  const handleKey = (event: KeyboardEvent) => {
+    const { key } = event
+    if (event.ctrlKey || event.metaKey || event.altKey || isImeComposing(event)) return
+    if (key === 'Enter' || key === ' ' || key === 'F2') {
+      // What a double click does: a second press keeps the tab.
+      if (key === 'Enter' && isCurrent) pin()
+      showSession(session)
+      if (key === 'F2') commands.startRename(session.id)
+    } else if (key === 'ContextMenu' || (key === 'F10' && event.shiftKey)) setMenuPlace('button')
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <TabShape
+      isActive={isCurrent}
+      data-controls-open={menuPlace !== null}
+      onClick={() => showSession(session)}
+      onDoubleClick={pin}
+      // The middle button would begin to scroll, or paste.
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+      onAuxClick={(event) => event.button === 1 && closeSessionTab(session.id)}
+      onContextMenu={(event) => setMenuPlace(placeOfContextMenu(event))}
+    >
+      {editor && <span className="flex grow ps-2.5">{editor}</span>}
+      <div
+        ref={tabRef}
+        hidden={Boolean(editor)}
+        role="tab"
+        aria-selected={isCurrent}
+        tabIndex={isTabStop ? 0 : -1}
+        title={title}
+        className="session-tab-title"
+        onKeyDown={handleKey}
+      >
+        <span className="grid w-4 shrink-0 place-items-center">
+          {mark ? <StatusGlyph mark={mark} /> : <SessionTabDirectoryIcon directory={resolveSessionDirectory(session)} />}
+        </span>
+        <bdi
+          className={mergeClassNames('truncate', isPreview && 'pe-0.5 italic', (mark === 'unread' || mark === 'asking') && 'text-foreground')}
+        >
+          {title}
+        </bdi>
+      </div>
+      {!editor && (
+        <div className="session-tab-controls" {...ownEvents}>
+          <ActionMenu
+            label={t('header.sessionTabs.tabMenuAria')}
+            place={menuPlace}
+            onPlaceChange={setMenuPlace}
+            findFocus={findFocus}
+            tabIndex={isCurrent ? 0 : -1}
+            className="mv-row-action session-tab-menu"
+          >
+            <SessionTabMenuItems session={session} commands={commands} findFocus={findFocus} hasOtherTabs={hasOtherTabs} />
+          </ActionMenu>
+          <CloseTabButton isActive={isCurrent} onClose={() => closeSessionTab(session.id)} />
+        </div>
+      )}
+    </TabShape>
+  )
+})
+
+function SessionTabDirectoryIcon({ directory }: { directory: string | null }) {
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const project = useProjectsStore(({ projects }) => findProjectForDirectory(projects, worktrees, directory)?.project)
+  if (project && !isChatDirectoryPath(directory, home)) return <ProjectIcon project={project} />
+  return <Icon name={isChatDirectoryPath(directory, home) ? 'chat-4' : 'folder'} className="size-3.5 text-muted-foreground" />
+}

@@ -1,0 +1,71 @@
+import { useGitStore } from '../../git/git-store'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { isInChatDirectory } from '../../sessions/chat-directories'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { isArchived } from '../../sessions/session-lists'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { DropdownMenuSeparator } from '../../ui/dropdown-menu'
+import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menu-items'
+import type { FindFocus } from '../rows/row-focus'
+import { showSession } from '../rows/session-actions'
+import { startSessionTreeMove } from '../rows/start-session-move'
+import { closeOtherSessionTabs } from './tab-navigation'
+
+/** What a menu asks the header for. */
+export type HeaderCommands = { startRename(sessionId: string): void; chooseProjectFor(session: SessionRecord): void }
+
+type SessionTabMenuItemsProps = { session: SessionRecord; commands: HeaderCommands; findFocus: FindFocus; hasOtherTabs?: boolean }
+
+export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs = false }: SessionTabMenuItemsProps) {
+  const isActive = useSessionUiStore((state) => state.currentSessionId === session.id)
+  const rename = () => {
+    showSession(session)
+    commands.startRename(session.id)
+  }
+  return (
+    <>
+      <NamingMenuItems session={session} onRename={rename} />
+      <DropdownMenuSeparator />
+      {isActive && (
+        <>
+          <ExportMenuItem session={session} findFocus={findFocus} />
+          {!session.parentID && !isArchived(session) && !isVSCodeWebView() && <MoveMenuItem session={session} commands={commands} />}
+          <DropdownMenuSeparator />
+        </>
+      )}
+      {hasOtherTabs && (
+        <>
+          <MenuAction
+            icon="close-circle"
+            label="header.sessionTabs.closeOtherTabs"
+            hint="sessions.sidebar.session.menuHint.closeOtherTabs"
+            onSelect={() => closeOtherSessionTabs(session)}
+          />
+          <DropdownMenuSeparator />
+        </>
+      )}
+      <RemovalMenuItems session={session} findFocus={findFocus} />
+    </>
+  )
+}
+
+/** A chat moves into a project; a session of a project into a worktree of its own. */
+function MoveMenuItem({ session, commands }: Pick<SessionTabMenuItemsProps, 'session' | 'commands'>) {
+  const directory = resolveSessionDirectory(session)
+  const obstacle = useMoveObstacle(session.id)
+  const hasProjects = useProjectsStore(({ projects }) => projects.length > 0)
+  const isOutsideGit = useGitStore(({ directories }) => directories.get(directory ?? '')?.isGitRepo === false)
+  const isChat = isInChatDirectory(directory)
+  if (!directory || !hasProjects || (isOutsideGit && !isChat)) return null
+  return (
+    <MenuAction
+      icon="folder-shared"
+      label={isChat ? 'sessions.moveChatToProject.menu' : 'sessions.sidebar.session.menu.moveToWorktree'}
+      hint={obstacle ?? (isChat ? 'sessions.moveChatToProject.hint' : 'sessions.sidebar.session.moveToWorktree.tooltip')}
+      disabled={obstacle !== undefined}
+      onSelect={() => (isChat ? commands.chooseProjectFor(session) : void startSessionTreeMove({ kind: 'quick', root: session }))}
+    />
+  )
+}

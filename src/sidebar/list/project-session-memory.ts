@@ -1,0 +1,69 @@
+import { useEffect, useLayoutEffect, useRef } from 'react'
+import { z } from 'zod'
+import { readJson, writeText } from '../../sessions/browser-storage'
+import { setCurrentSession } from '../../sessions/current-session'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { chooseProjectSwitchSelection } from '../model/project-switch'
+import { listInPreorder } from '../model/session-node'
+import type { ProjectSection } from '../model/sidebar-group'
+import { findOwningProject } from '../worktree-topology'
+import { openDraft } from './sidebar-actions'
+import type { SidebarSections } from './use-project-sections'
+
+const rememberedSessionStorageKey = 'mv.sessions.activeSessionByProject'
+
+function readRemembered(): Record<string, string> {
+  return z.record(z.string(), z.string()).catch({}).parse(readJson(rememberedSessionStorageKey))
+}
+
+const sessionsOf = ({ roots }: ProjectSection) => listInPreorder(roots).map(({ session }) => session)
+const holds = (section: ProjectSection, sessionId: string | null) => sessionsOf(section).some(({ id }) => id === sessionId)
+
+/** A chat belongs to no project. An archived session is in no section, and belongs to its project all the same. */
+function findOwnerId(currentSessionId: string | null, { chats, projectSections }: SidebarSections): string | null {
+  if (holds(chats, currentSessionId)) return null
+  const listedIn = projectSections.find((section) => holds(section, currentSessionId))
+  return (listedIn?.project ?? findOwningProject(useSessionUiStore.getState().currentSessionDirectory))?.id ?? null
+}
+
+/** When another project becomes the active one, the chat shows the session that was last open in it. Draws nothing. */
+export function ProjectSessionMemory({ chats, projectSections }: SidebarSections) {
+  const activeProjectId = useProjectsStore((state) => (state.hasServerSnapshot ? state.activeProjectId : null))
+  const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
+  const hasLoaded = useGlobalSessions((state) => state.hasLoaded)
+  const section = projectSections.find(({ project }) => project.id === activeProjectId)
+  const handledId = useRef<string | null>(null)
+
+  useLayoutEffect(() => {
+    // What is on screen at the start, and after a change of the server, is chosen elsewhere.
+    if (!hasLoaded) handledId.current = null
+    if (!section || !hasLoaded || handledId.current === section.project.id) return
+    const isFirst = handledId.current === null
+    const { id, normalizedPath } = section.project
+    handledId.current = id
+    if (isFirst || useSessionUiStore.getState().newSessionDraft.open || useUIStore.getState().isNewWorktreeDialogOpen) return
+
+    const sessions = sessionsOf(section)
+    const choice = chooseProjectSwitchSelection({
+      activeProjectId: id,
+      currentSessionId,
+      currentSessionOwnerProjectId: findOwnerId(currentSessionId, { chats, projectSections }),
+      projectSessionIds: sessions.map((session) => session.id),
+      rememberedSessionId: readRemembered()[id],
+    })
+    if (choice.kind === 'open-draft') openDraft({ selectedProjectId: id, directoryOverride: normalizedPath })
+    if (choice.kind !== 'select-session') return
+    setCurrentSession(choice.sessionId, resolveSessionDirectory(sessions.find((session) => session.id === choice.sessionId)!))
+  }, [section, hasLoaded, currentSessionId, chats, projectSections])
+
+  const shownId = section && currentSessionId && holds(section, currentSessionId) ? currentSessionId : null
+  useEffect(() => {
+    if (!activeProjectId || !shownId) return
+    writeText(rememberedSessionStorageKey, JSON.stringify({ ...readRemembered(), [activeProjectId]: shownId }))
+  }, [activeProjectId, shownId])
+  return null
+}

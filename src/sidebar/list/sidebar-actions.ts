@@ -1,0 +1,103 @@
+import { startQuickWorktree } from '../../git/quick-worktree'
+import type { Translate } from '../../i18n/translate'
+import { getRuntimeApis } from '../../runtime/apis'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { chatsProjectId } from '../../sessions/chat-directories'
+import { usePinnedSessionsStore } from '../../sessions/pinned-sessions-store'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { openNewSessionDraft, type DraftOptions } from '../../sessions/session-draft'
+import { useSessionFoldersStore } from '../../sessions/session-folders-store'
+import { archiveSessions } from '../../sessions/session-lifecycle'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { isSessionInWork } from '../../sessions/session-work'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionStatusStore } from '../../sync/session-status-store'
+import type { ConfirmDialogOptions } from '../../ui/confirm-dialog'
+import { toast } from '../../ui/toast'
+import { isPinnedIn } from '../model/project-sections'
+import { listInPreorder, type SessionNode } from '../model/session-node'
+import { activityContainerKey } from '../model/sidebar-group'
+import { expansionKey, type FolderRow, type SidebarRow } from '../model/sidebar-row'
+import { toggleActivity, toggleGroup, toggleProject } from '../project-view-store'
+import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
+import { setVisibleCount, toggleParent } from '../sidebar-view-store'
+
+// What the headers of the list do.
+
+/** Opens what is closed and closes what is open. */
+export function toggleRow(row: SidebarRow): void {
+  if ('forceExpanded' in row && row.forceExpanded) return
+  if (row.kind === 'project-header') toggleProject(row.section.project.id)
+  else if (row.kind === 'group-header') toggleGroup(row.groupKey)
+  else if (row.kind === 'folder-header') useSessionFoldersStore.getState().toggleFolderCollapse(row.folder.id)
+  else if (row.kind === 'session') toggleParent(expansionKey(row.renderContext, row.archived, row.node.session.id))
+  else if (row.kind === 'activity-header') {
+    if (!row.collapsed) setVisibleCount(activityContainerKey(row.activityKey), null)
+    toggleActivity(row.activityKey)
+  }
+}
+
+// ---- new sessions
+
+export function openDraft(options: DraftOptions): void {
+  const { closeMainSurfaces, setSessionSwitcherOpen } = useUIStore.getState()
+  closeMainSurfaces()
+  setSessionSwitcherOpen(false)
+  if (options.selectedProjectId) useProjectsStore.getState().setActiveProjectIdOnly(options.selectedProjectId)
+  openNewSessionDraft(options)
+  if (isVSCodeWebView()) window.dispatchEvent(new CustomEvent('morvalen:navigate', { detail: { view: 'chat' } }))
+}
+
+export function openChatDraft(targetFolderId?: string): void {
+  openDraft({ selectedProjectId: chatsProjectId, directoryOverride: null, targetFolderId })
+}
+
+export function openDraftInFolder({ projectId, scopeDirectory, folder }: FolderRow): void {
+  if (projectId) openDraft({ selectedProjectId: projectId, directoryOverride: scopeDirectory, targetFolderId: folder.id })
+  else openChatDraft(folder.id)
+}
+
+export async function openDraftInNewWorktree(project: { id: string; normalizedPath: string }): Promise<void> {
+  openDraft({ selectedProjectId: project.id, directoryOverride: project.normalizedPath })
+  await startQuickWorktree()
+}
+
+// ---- projects
+
+export async function revealProjectFolder(path: string, t: Translate): Promise<void> {
+  const answer = await getRuntimeApis()?.files?.revealPath?.(path).catch(() => null)
+  if (!answer?.success) toast.error(t('sessions.sidebar.project.actions.openFolderFailed'))
+}
+
+/** A tree stays as a whole when one of its sessions is pinned, in progress or at work. */
+function listArchivable(roots: readonly SessionNode[]): string[] {
+  const { ids: pins } = usePinnedSessionsStore.getState()
+  const { activeSessionIds } = useSessionStatusStore.getState()
+  return roots.flatMap((root) => {
+    const sessions = listInPreorder([root]).map(({ session }) => session)
+    const stays = sessions.some((session) => isPinnedIn(pins, session) || isSessionInWork(session) || activeSessionIds.has(session.id))
+    return stays ? [] : sessions.map(({ id }) => id)
+  })
+}
+
+export type Confirm = (options: ConfirmDialogOptions) => Promise<boolean>
+
+/** Always asks first. */
+export async function archiveAllInProject(project: string, roots: readonly SessionNode[], confirm: Confirm, t: Translate): Promise<void> {
+  const { runtimeKey } = captureRuntime()
+  const asked = new Set(listArchivable(roots))
+  const count = asked.size
+  if (count === 0) return void toast.info(t('sessions.sidebar.project.archiveAll.nothing'))
+  const isConfirmed = await confirm({
+    title: t('sessions.sidebar.project.archiveAll.title', { project }),
+    message: t(`sessions.sidebar.project.archiveAll.description${count === 1 ? 'Single' : 'Plural'}`, { count }),
+    action: t('sessions.sidebar.bulkActions.archive'),
+  })
+  if (!isConfirmed) return
+  const { currentSessionId } = useSessionUiStore.getState()
+  // One may have begun to work while the question was open.
+  const sessionIds = listArchivable(roots).filter((id) => asked.has(id))
+  const { archivedIds, failedIds } = await archiveSessions(sessionIds, { expectedRuntimeKey: runtimeKey })
+  reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))
+}

@@ -1,0 +1,89 @@
+import { useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { isChatDirectoryPath, isInChatDirectory } from '../../sessions/chat-directories'
+import { useChatsRoot } from '../../sessions/chat-scope'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { usePinnedSessionsStore } from '../../sessions/pinned-sessions-store'
+import { useProjectsStore, type ProjectRecord } from '../../sessions/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreesByProject } from '../../sessions/worktree-records'
+import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
+import { useGlobalSyncState } from '../../sync/global-sync-state'
+import { useSidebarOrderStore } from '../../sync/sidebar-order-store'
+import { useLiveSessions } from '../../sync/sync-hooks'
+import { chatsAsProject, createSectionBuilder } from '../model/project-sections'
+import type { ProjectSection, SidebarProject } from '../model/sidebar-group'
+import { createStructureBuilder, mergeLiveSessions, type SidebarStructure } from '../model/sidebar-structure'
+import { useProjectViewStore } from '../project-view-store'
+import { worktreeSeenAt } from '../worktree-topology'
+
+const noWorktrees: WorktreesByProject = new Map()
+
+/** An editor has no archive page: there the archive of a project is one of its groups. */
+function useInlineArchive(): boolean {
+  return useSessionDisplayModeStore((state) => state.showArchivedSessions) && isVSCodeWebView()
+}
+
+export function useWorktreesByProject(): WorktreesByProject {
+  return useSessionUiStore((state) => (isVSCodeWebView() ? noWorktrees : state.availableWorktreesByProject))
+}
+
+function selectPathsById({ projects }: { projects: readonly ProjectRecord[] }): Record<string, string> {
+  return Object.fromEntries(projects.map(({ id, path }) => [id, path]))
+}
+
+function useSidebarSessionStructure(chatsRoot: string | null): SidebarStructure {
+  const worktreesByProject = useWorktreesByProject()
+  const openCodeProjects = useGlobalSyncState((state) => state.projects)
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  // Who owns a session does not change when a project is collapsed, renamed or opened.
+  const paths = useProjectsStore(useShallow(selectPathsById))
+  const build = useMemo(() => {
+    const projects = Object.entries(paths).map(([id, path]) => ({ id, normalizedPath: normalizePath(path) }))
+    const isChatDirectory = (directory: string | null) => (chatsRoot ? isInChatDirectory(directory) : isChatDirectoryPath(directory, home))
+    return createStructureBuilder({ projects, worktreesByProject, openCodeProjects, isVSCode: isVSCodeWebView(), isChatDirectory })
+  }, [paths, worktreesByProject, openCodeProjects, chatsRoot, home])
+
+  const showsArchive = useInlineArchive()
+  const active = useGlobalSessions((state) => state.activeSessions)
+  const archived = useGlobalSessions((state) => (showsArchive ? state.archivedSessions : null))
+  const knownById = useGlobalSessions((state) => state.entityById)
+  const live = useLiveSessions()
+  const sessions = useMemo(() => mergeLiveSessions(active, knownById, live), [active, knownById, live])
+  return useMemo(() => {
+    return build(archived ? [...sessions, ...archived.filter(({ parentID }) => !parentID)] : sessions)
+  }, [build, sessions, archived])
+}
+
+export type SidebarSections = {
+  chats: ProjectSection
+  projectSections: readonly ProjectSection[]
+}
+
+/** From the stores of sessions to ordered groups of trees. */
+export function useProjectSections(projects: readonly SidebarProject[], gitBranches: ReadonlyMap<string, string>): SidebarSections {
+  const { t } = useI18n()
+  const chatsRoot = useChatsRoot()
+  const structure = useSidebarSessionStructure(chatsRoot)
+  const chatsProject = useMemo(() => chatsAsProject(chatsRoot), [chatsRoot])
+  const [buildSections] = useState(createSectionBuilder)
+  const sections = buildSections({
+    t,
+    projects: [chatsProject, ...projects],
+    structure,
+    gitBranches,
+    worktreeSeenAt,
+    worktreesByProject: useWorktreesByProject(),
+    worktreeMetadata: useSessionUiStore((state) => state.worktreeMetadata),
+    worktreeSortOrder: useSessionDisplayModeStore((state) => state.worktreeSortOrder),
+    homeDirectory: useDirectoryStore((state) => state.homeDirectory),
+    sessionOrderRanks: useSidebarOrderStore((state) => state.rankById),
+    pinnedSessionIds: usePinnedSessionsStore((state) => state.ids),
+    groupOrderByProject: useProjectViewStore((state) => state.groupOrderByProject),
+  })
+  return useMemo(() => ({ chats: sections[0]!, projectSections: sections.slice(1) }), [sections])
+}

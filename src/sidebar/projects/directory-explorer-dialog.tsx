@@ -1,0 +1,189 @@
+import { useId, useMemo, useState, type FormEvent } from 'react'
+import { isValidGitRemoteUrl } from '../../contract/git-network'
+import { useI18n } from '../../i18n/i18n-provider'
+import { toggleSetMember } from '../../lib/collections'
+import { formatPathForDisplay, normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
+import { isDesktopLocalRuntime, pickDesktopDirectory } from '../../runtime/desktop-bridge'
+import { findChatInput } from '../../sessions/chat-scope'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useProjectsStore } from '../../sessions/projects-store'
+import { useDirectoryShowHidden } from '../../shell/file-listing-switches'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog'
+import { Input } from '../../ui/input'
+import { SettingsSegmentedControl } from '../../ui/settings-segmented-control'
+import { toast } from '../../ui/toast'
+import { addFolder, addFolders } from './add-folders'
+import type { AddProjectMode } from './add-project-request'
+import { CloneNotice } from './clone-notice'
+import { FolderBrowser } from './folder-browser'
+import { joinTypedPath, listFolderEntries, readTypedPath, repositoryNameOf } from './typed-path'
+import { useClone } from './use-clone'
+import { useFolderListing } from './use-folder-listing'
+
+type DirectoryExplorerDialogProps = { initialMode: AddProjectMode; onClosed(): void }
+
+/** Adds projects: folders that are there, a new one, or the clone of a repository. */
+export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExplorerDialogProps) {
+  const { t } = useI18n()
+  const urlId = useId()
+  const [isOpen, setOpen] = useState(true)
+  const [mode, setMode] = useState(initialMode)
+  const [remoteUrl, setRemoteUrl] = useState('')
+  const [urlProblem, setUrlProblem] = useState<string | null>(null)
+  const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set())
+  const [isAdding, setAdding] = useState(false)
+  const isClone = mode === 'clone'
+  const clone = useClone(isClone)
+  const isCloning = clone.state.step === 'running'
+  const isBusy = isAdding || isCloning
+  const { home, text, setText, open, typed, listing, entries, projectPaths } = useTypedFolder()
+
+  // A typed name is that of the folder to clone into; without one the repository gives it.
+  const target = joinTypedPath(isClone && !typed.name ? { ...typed, name: repositoryNameOf(remoteUrl) } : typed)
+  const hasCloneName = Boolean(typed.name || remoteUrl.trim())
+  const isListed = listing.entries.some(({ name, isDirectory }) => isDirectory && name === typed.name)
+  const isNew = listing.status === 'missing' || (listing.status === 'ready' && typed.name !== '' && !isListed)
+  const addsTicked = !isClone && ticked.size > 0
+  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !projectPaths.has(target)))))
+
+  async function finish(adding: Promise<boolean>): Promise<boolean> {
+    setAdding(true)
+    const isAdded = await adding
+    if (isAdded) setOpen(false)
+    else setAdding(false)
+    return isAdded
+  }
+
+  async function cloneAndAdd(): Promise<void> {
+    const url = remoteUrl.trim()
+    if (!isValidGitRemoteUrl(url)) {
+      setUrlProblem(t(url ? 'directoryExplorerDialog.clone.invalidUrl' : 'directoryExplorerDialog.toast.cloneUrlRequired'))
+      return document.getElementById(urlId)?.focus()
+    }
+    const status = await clone.start(url, target)
+    if (!status || status === 'cancelled') return
+    if ((await finish(addFolder(target))) && status === 'setup-required') toast.warning(t('directoryExplorerDialog.clone.setupRequired'))
+  }
+
+  async function pickInSystemDialog(): Promise<void> {
+    const picked = await pickDesktopDirectory(typed.folder)
+    if (picked.success) open(picked.path)
+  }
+
+  function onSubmit(event: FormEvent): void {
+    event.preventDefault()
+    if (!canConfirm) return
+    if (isClone) void cloneAndAdd()
+    else void finish(addsTicked ? addFolders([...ticked]) : addFolder(target, { create: isNew }))
+  }
+
+  const confirmLabel = isClone
+    ? t('directoryExplorerDialog.actions.clone')
+    : addsTicked
+      ? t('directoryExplorerDialog.actions.addSelected', { count: ticked.size })
+      : t(`directoryExplorerDialog.actions.${projectPaths.has(target) ? 'alreadyAdded' : isNew ? 'createAndAdd' : 'add'}`, {
+        name: pathBaseName(target) || target,
+      })
+
+  return (
+    <Dialog
+      open={isOpen}
+      disablePointerDismissal={isCloning}
+      onOpenChange={() => (isCloning ? clone.cancel() : setOpen(false))}
+      onOpenChangeComplete={(isShown) => isShown || onClosed()}
+    >
+      {/* Of one height: what comes and goes takes its room from the list, and the buttons stay where they are. */}
+      <DialogContent className="h-152 max-w-xl" finalFocus={() => !isAdding || findChatInput()}>
+        <DialogHeader>
+          <DialogTitle>{t('directoryExplorerDialog.title')}</DialogTitle>
+          <DialogDescription>{t(`directoryExplorerDialog.description.${mode}`)}</DialogDescription>
+        </DialogHeader>
+        <SettingsSegmentedControl
+          aria-label={t('directoryExplorerDialog.mode.label')}
+          className="shrink-0"
+          value={mode}
+          options={(['add', 'clone'] as const).map((value) => ({
+            value, label: t(`directoryExplorerDialog.mode.${value}`), disabled: isBusy,
+          }))}
+          onChange={setMode}
+        />
+        <form className="contents" onSubmit={onSubmit}>
+          {isClone && (
+            <div className="flex flex-col gap-1.5">
+              <label htmlFor={urlId} className="text-meta text-muted-foreground">{t('directoryExplorerDialog.clone.url')}</label>
+              <Input
+                id={urlId}
+                dir="ltr"
+                autoFocus
+                className="font-mono"
+                placeholder="https://example.com/team/project.git"
+                value={remoteUrl}
+                readOnly={isBusy}
+                aria-invalid={urlProblem !== null}
+                aria-describedby={urlProblem ? `${urlId}-problem` : undefined}
+                onChange={(event) => {
+                  setRemoteUrl(event.target.value)
+                  setUrlProblem(null)
+                }}
+              />
+              {urlProblem && <p id={`${urlId}-problem`} role="alert" className="text-meta text-error">{urlProblem}</p>}
+            </div>
+          )}
+          <FolderBrowser
+            label={t(isClone ? 'directoryExplorerDialog.clone.destination' : 'directoryExplorerDialog.browse.path')}
+            text={text}
+            onTextChange={setText}
+            listing={listing}
+            entries={entries}
+            suggestsFirst={!isClone && isNew && entries[0]?.type === 'directory'}
+            onOpen={open}
+            projectPaths={projectPaths}
+            ticks={isClone ? undefined : {
+              paths: ticked,
+              onToggle: (path) => setTicked(toggleSetMember(ticked, path)),
+              onQuickAdd: (path) => void finish(addFolder(path)),
+            }}
+            disabled={isBusy}
+          >
+            {isDesktopLocalRuntime() && (
+              <Button variant="outline" disabled={isBusy} onClick={() => void pickInSystemDialog()}>
+                {t('directoryExplorerDialog.actions.choose')}
+              </Button>
+            )}
+          </FolderBrowser>
+          {isClone && <CloneNotice state={clone.state} />}
+          <DialogFooter className="sm:items-center">
+            <p className="min-w-0 grow truncate text-meta text-muted-foreground max-sm:order-last">
+              {isClone
+                ? hasCloneName && t('directoryExplorerDialog.clone.target', { path: formatPathForDisplay(target, home) })
+                : <span className="pointer-coarse:hidden">{t('directoryExplorerDialog.browse.keys')}</span>}
+            </p>
+            <Button variant="ghost" onClick={() => (isCloning ? clone.cancel() : setOpen(false))}>
+              {t(isCloning ? 'directoryExplorerDialog.actions.cancelClone' : 'directoryExplorerDialog.actions.cancel')}
+            </Button>
+            <Button type="submit" aria-disabled={!canConfirm} className="sm:max-w-56">
+              <span className="truncate">{confirmLabel}</span>
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** It begins beside the active project: people keep theirs together. */
+function useTypedFolder() {
+  const home = normalizePath(useDirectoryStore((state) => state.homeDirectory))
+  const projects = useProjectsStore((state) => state.projects)
+  const projectPaths = useMemo(() => new Set(projects.map(({ path }) => normalizePath(path))), [projects])
+  const textOf = (path: string) => `${formatPathForDisplay(path, home).replace(/\/$/, '')}/`
+  const [text, setText] = useState(() => {
+    const parent = parentDirectory(useProjectsStore.getState().getActiveProject()?.path)
+    return parent ? textOf(parent) : '~/'
+  })
+  const typed = readTypedPath(text, home)
+  const listing = useFolderListing(typed.folder)
+  const entries = listFolderEntries(typed, listing.entries, useDirectoryShowHidden())
+  return { home, text, setText, open: (path: string) => setText(textOf(path)), typed, listing, entries, projectPaths }
+}

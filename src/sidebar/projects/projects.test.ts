@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { buildArchive, filterArchive } from './archive-list'
+import { joinTypedPath, listFolderEntries, readTypedPath } from './typed-path'
+
+test.each([
+  ['~', '/home/ada', ''],
+  ['~/code/har', '/home/ada/code', 'har'],
+  ['code', '/home/ada', 'code'],
+  ['~/code/..', '/home/ada', ''],
+  ['~/.con', '/home/ada', '.con'],
+  ['/', '/', ''],
+  ['/srv', '/', 'srv'],
+  ['C:\\work\\app', 'C:/work', 'app'],
+])('%s looks into %s for "%s"', (text, folder, name) => {
+  const typed = readTypedPath(text, '/home/ada')
+  expect([typed, joinTypedPath(typed)]).toEqual([{ folder, name }, name ? `${folder.replace(/\/$/, '')}/${name}` : folder])
+})
+
+test.each([
+  ['', ['..', 'my-app', 'Apple', 'app']],
+  ['app', ['app', 'Apple', 'my-app']],
+  ['.', ['.apps']],
+])('folders offered for "%s"', (name, offered) => {
+  const listed = ['.apps', 'my-app', 'Apple', 'app', 'app.txt'].map((entry) => ({
+    name: entry, path: `/a/${entry}`, isDirectory: entry !== 'app.txt',
+  }))
+  expect(listFolderEntries({ folder: '/a', name }, listed, false).map((entry) => entry.name)).toEqual(offered)
+})
+
+test('the archive holds root sessions, and a search looks beyond the chosen folder', () => {
+  const session = (id: string, directory: string, archived: number, more = {}) => {
+    return { id, title: id, directory, time: { archived }, ...more }
+  }
+  const archive = buildArchive([
+    session('ses_A', '/a', 3), session('ses_B', '/b', 1, { title: 'About ses_a' }), session('ses_C', '/b/', 2),
+    session('ses_D', '/a', 4, { parentID: 'ses_A' }),
+  ] as SessionRecord[])
+  const found = (search: string, directory: string | null) => filterArchive(archive, search, directory).map(({ id }) => id)
+  expect(archive.groups.map(({ directory }) => directory)).toEqual(['/b', '/a'])
+  expect([found('', null), found('', '/b'), found(' SES_a', '/b'), found('about', '/a'), found('', '/gone')]).toEqual([
+    ['ses_A', 'ses_C', 'ses_B'], ['ses_C', 'ses_B'], ['ses_A'], ['ses_B'], [],
+  ])
+})

@@ -1,0 +1,45 @@
+import { isAbsolutePath, normalizePath, parentDirectory, resolvePath } from '../../lib/paths'
+import type { DirectoryEntry } from '../../runtime/files/files-api'
+
+// What is typed into the folder chooser names a folder to look into, up to its last slash, and the beginning of a name in it.
+
+export type TypedPath = {
+  /** Absolute. Empty while it can't be known. */
+  folder: string
+  name: string
+}
+
+/** What begins with "~", or is no absolute path, counts from the home folder. */
+export function readTypedPath(text: string, home: string): TypedPath {
+  const typed = text.trim().replaceAll('\\', '/').replace(/(^~|(^|\/)\.\.?)$/, '$1/')
+  const cut = typed.lastIndexOf('/') + 1
+  const written = typed.slice(0, cut)
+  const name = typed.slice(cut)
+  if (isAbsolutePath(written)) return { folder: resolvePath(written, '.'), name }
+  return { folder: home ? resolvePath(home, `./${written.replace(/^~\//, '')}`) : '', name }
+}
+
+export function joinTypedPath({ folder, name }: TypedPath): string {
+  return folder && name ? resolvePath(folder, `./${name}`) : folder
+}
+
+export type FolderEntry = { type: 'up' | 'directory'; name: string; path: string }
+
+/** Names that begin like the typed one come first, hidden folders last. Those show at the latest when their dot is typed. */
+export function listFolderEntries({ folder, name }: TypedPath, listed: readonly DirectoryEntry[], showHidden: boolean): FolderEntry[] {
+  const wanted = name.toLowerCase()
+  const rank = (entry: DirectoryEntry) => (entry.name === name ? 0 : entry.name.toLowerCase().startsWith(wanted) ? 1 : 2)
+  const isHidden = (entry: DirectoryEntry) => entry.name.startsWith('.')
+  const folders = listed
+    .filter((entry) => entry.isDirectory && entry.name !== '.git' && entry.name.toLowerCase().includes(wanted))
+    .filter((entry) => showHidden || name.startsWith('.') || !isHidden(entry))
+    .sort((one, other) => rank(one) - rank(other) || Number(isHidden(one)) - Number(isHidden(other)))
+    .map((entry): FolderEntry => ({ type: 'directory', name: entry.name, path: normalizePath(entry.path) }))
+  const parent = name ? null : parentDirectory(folder)
+  return parent && parent !== folder ? [{ type: 'up', name: '..', path: parent }, ...folders] : folders
+}
+
+/** The folder that git would make for this address. */
+export function repositoryNameOf(remoteUrl: string): string {
+  return remoteUrl.trim().split(/[/:]/).findLast(Boolean)?.replace(/\.git$/, '') ?? ''
+}

@@ -1,0 +1,72 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { hasOperationEnded, type NetworkOperation } from '../../contract/git-network'
+import {
+  cloneRepository, findUnfinishedClone, followClone, NetworkOperationError, type CloneStatus, type CloneWatch,
+} from '../../git/clone-repository'
+import { NetworkOperationStoreError } from '../../git/network-operation-store'
+import { translateNow } from '../../i18n/translate-now'
+
+export type CloneState =
+  | { step: 'idle' }
+  | { step: 'running'; operation: NetworkOperation | null; isCancelling: boolean }
+  | { step: 'failed'; sentence: string; detail?: string }
+  /** One that was begun before this dialog opened. */
+  | { step: 'finished-earlier'; name: string }
+
+/** The clone of the dialog. While `isShown`, one that an earlier page left running is followed to its end. */
+export function useClone(isShown: boolean) {
+  const [state, setState] = useState<CloneState>({ step: 'idle' })
+  const stop = useRef<AbortController | null>(null)
+
+  async function run(work: (watch: CloneWatch) => Promise<CloneStatus>): Promise<CloneStatus | null> {
+    if (stop.current) return null
+    const { signal } = (stop.current = new AbortController())
+    const onOperation = (operation: NetworkOperation | null) => setState({ step: 'running', operation, isCancelling: signal.aborted })
+    onOperation(null)
+    try {
+      const status = await work({ signal, onOperation })
+      setState({ step: 'idle' })
+      return status
+    } catch (error) {
+      setState({ step: 'failed', ...describeFailure(error) })
+      return null
+    } finally {
+      stop.current = null
+    }
+  }
+
+  async function resume(operation: NetworkOperation): Promise<null> {
+    const status = await run((watch) => followClone(operation, watch))
+    if (status && status !== 'cancelled') setState({ step: 'finished-earlier', name: operation.target.destination.displayName })
+    return null
+  }
+
+  const onFound = useEffectEvent(resume)
+  useEffect(() => {
+    if (isShown) findUnfinishedClone().then((operation) => operation && onFound(operation), () => {})
+  }, [isShown])
+
+  return {
+    state,
+    /** Null: it failed, or an earlier one came first; the state says which. */
+    async start(remoteUrl: string, destinationPath: string): Promise<CloneStatus | null> {
+      const earlier = await findUnfinishedClone().catch(() => null)
+      return earlier ? resume(earlier) : run((watch) => cloneRepository({ remoteUrl, destinationPath }, watch))
+    },
+    cancel() {
+      stop.current?.abort()
+      setState((known) => (known.step === 'running' ? { ...known, isCancelling: true } : known))
+    },
+  }
+}
+
+function describeFailure(error: unknown): { sentence: string; detail?: string } {
+  if (error instanceof NetworkOperationStoreError) {
+    return { sentence: translateNow(`directoryExplorerDialog.clone.refused.${error.problem}`) }
+  }
+  const operation = error instanceof NetworkOperationError ? error.operation : null
+  if (operation && !hasOperationEnded(operation)) return { sentence: translateNow('directoryExplorerDialog.clone.unknown') }
+  const code = operation?.error?.code
+  const kind = code === 'AUTHENTICATION_REQUIRED' ? 'noAccess' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
+  return { sentence: translateNow(`directoryExplorerDialog.clone.${kind}`), detail: error instanceof Error ? error.message : undefined }
+}

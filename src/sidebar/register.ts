@@ -1,0 +1,26 @@
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { registerHeader, registerLayoutDialog, registerSidebar } from '../shell/layout-views'
+import { enterPaletteCommands } from '../shell/palette-commands'
+import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
+
+// What the sidebar and the header add to the main window.
+
+registerSidebar({ load: () => import('./session-sidebar').then((module) => module.WindowSidebar) })
+registerLayoutDialog({
+  isOpen: (state) => state.isMobile && state.isSessionSwitcherOpen,
+  load: () => import('./frame/sidebar-sheet').then((module) => module.SidebarSheet),
+})
+registerBackgroundWork(() => import('./follow-worktrees').then((module) => module.WorktreeFollower))
+
+registerHeader({ load: () => import('./header/main-header').then((module) => module.MainHeader) })
+registerWindowDialog(() => import('./dialogs/deletion-dialogs').then((module) => module.SessionDeletionDialogs))
+enterPaletteCommands('session-rows', [
+  {
+    id: 'pin-session',
+    title: (t) => t('commandPalette.item.pinSession'),
+    icon: 'pushpin',
+    isSecondary: true,
+    isOffered: () => useSessionUiStore.getState().currentSessionId !== null,
+    run: () => import('./rows/session-actions').then((module) => module.toggleCurrentSessionPin()),
+  },
+])

@@ -1,0 +1,88 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { mergeClassNames } from '../../ui/class-names'
+import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
+import { recoverFocus, type FindFocus } from './row-focus'
+
+/** Escape cancels. The keys that a row or a strip has a use for stay in the field; shortcuts go on. */
+function handleRenameKeyDown(event: KeyboardEvent, cancel: () => void): void {
+  if (!event.ctrlKey && !event.metaKey) event.stopPropagation()
+  if (event.key !== 'Escape' || isImeComposing(event)) return
+  event.preventDefault()
+  cancel()
+}
+
+type RenameFieldProps = Omit<ComponentProps<'form'>, 'name'> & {
+  name: string
+  /** Names the field, and stands in it while it is empty. */
+  label: string
+  /** Only for a name that is another one and not blank. */
+  onRename(name: string): void
+  onClose(): void
+  /** Where the focus goes when the field closes with it. */
+  findFocus: FindFocus
+}
+
+/** Takes the place of a name while it is edited. Enter saves, and so does a press anywhere else. */
+export function RenameField({ name, label, onRename, onClose, findFocus, className, ...props }: RenameFieldProps) {
+  const { t } = useI18n()
+  const formRef = useRef<HTMLFormElement>(null)
+  const inputRef = useRef<HTMLInputElement>(null)
+  // The name may change meanwhile: a field that nobody typed in must not bring the former one back.
+  const firstName = useRef(name)
+
+  const save = () => {
+    const typed = inputRef.current?.value.trim()
+    if (typed && typed !== firstName.current) onRename(typed)
+    onClose()
+  }
+  const saveFromOutside = useEffectEvent(({ target }: Event) => {
+    if (!(target instanceof Node && formRef.current?.contains(target))) save()
+  })
+  useEffect(() => {
+    const listener = (event: Event) => saveFromOutside(event)
+    document.addEventListener('pointerdown', listener, true)
+    return () => document.removeEventListener('pointerdown', listener, true)
+  }, [])
+
+  const handOnFocus = useEffectEvent(() => recoverFocus(findFocus))
+  useLayoutEffect(() => {
+    const form = formRef.current
+    inputRef.current?.focus()
+    inputRef.current?.select()
+    return () => {
+      if (form?.contains(document.activeElement)) handOnFocus()
+    }
+  }, [])
+
+  const keepInside = (event: { stopPropagation(): void }) => event.stopPropagation()
+  return (
+    <form
+      ref={formRef}
+      className={mergeClassNames('flex min-w-0 grow items-center', className)}
+      onSubmit={(event) => {
+        event.preventDefault()
+        save()
+      }}
+      onKeyDown={(event) => handleRenameKeyDown(event, onClose)}
+      onPointerDown={keepInside}
+      onTouchStart={keepInside}
+      onClick={keepInside}
+      onDoubleClick={keepInside}
+      onContextMenu={keepInside}
+      {...props}
+    >
+      <input
+        ref={inputRef}
+        dir="auto"
+        defaultValue={name}
+        aria-label={label}
+        placeholder={label}
+        className="-ms-1.5 me-1 h-6 w-0 grow rounded-sm bg-background px-1.5 text-foreground outline-1 outline-offset-0 outline-focus"
+      />
+      <IconButton type="submit" icon="check" label={t('sessions.sidebar.session.rename.save')} className="mv-row-action" />
+      <IconButton icon="close" label={t('sessions.sidebar.session.rename.cancel')} className="mv-row-action" onClick={onClose} />
+    </form>
+  )
+}

@@ -1,0 +1,83 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeApis } from '../../runtime/apis'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { isSessionInWork } from '../../sessions/session-work'
+import { mergeClassNames } from '../../ui/class-names'
+import { IconButton } from '../../ui/icon-button'
+import { useShiftHeld } from '../../ui/shift-held'
+import { requestSessionRemoval } from '../dialogs/session-questions'
+import type { SessionRow } from '../model/sidebar-row'
+import { useSidebarOptions } from '../sidebar-options'
+import { ActionMenu, ownEvents, type MenuPlace } from './action-menu'
+import { directoryOfRow, useWorkTracking } from './row-facts'
+import type { FindFocus } from './row-focus'
+import { RowMenuItems } from './row-menu-items'
+import { titleOf, toggleWorkState } from './session-actions'
+
+type RowActionsProps = {
+  row: SessionRow
+  menuPlace: MenuPlace | null
+  onMenuPlaceChange(place: MenuPlace | null): void
+  onRename(): void
+  findFocus: FindFocus
+}
+
+/** The buttons at the end of a row. */
+export function RowActions({ row, menuPlace, onMenuPlaceChange, onRename, findFocus }: RowActionsProps) {
+  const { t } = useI18n()
+  const { mobileVariant, alwaysShowActions } = useSidebarOptions()
+  const { session } = row.node
+  const canTrack = useWorkTracking(row) && !alwaysShowActions
+  const isTracked = isSessionInWork(session)
+  const editor = getRuntimeApis()?.vscode
+  return (
+    <div className="mv-row-actions" {...ownEvents}>
+      {canTrack && (
+        <IconButton
+          icon={isTracked ? 'check' : 'eye'}
+          label={t(`sessions.sidebar.session.work.${isTracked ? 'markDone' : 'track'}`)}
+          className={mergeClassNames('mv-row-action', isTracked && 'text-success')}
+          onClick={() => void toggleWorkState(session, directoryOfRow(row))}
+        />
+      )}
+      {!row.archived && !mobileVariant && <ArchiveOrDeleteButton session={session} findFocus={findFocus} />}
+      {editor && (
+        <IconButton
+          icon="external-link"
+          label={t('sessions.sidebar.session.actions.openInEditor')}
+          className="mv-row-action"
+          onClick={() => void editor.executeCommand('morvalen.openSessionInEditor', session.id, titleOf(session))}
+        />
+      )}
+      <ActionMenu
+        label={t('sessions.sidebar.session.menu.label')}
+        place={menuPlace}
+        onPlaceChange={onMenuPlaceChange}
+        findFocus={findFocus}
+        // Beside its button it has the whole height of a phone.
+        side={mobileVariant ? 'inline-start' : 'bottom'}
+        className="mv-row-action"
+      >
+        <RowMenuItems row={row} findFocus={findFocus} onRename={onRename} />
+      </ActionMenu>
+    </div>
+  )
+}
+
+/** With Shift it deletes, and doesn't ask. */
+function ArchiveOrDeleteButton({ session, findFocus }: { session: SessionRecord; findFocus: FindFocus }) {
+  const { t } = useI18n()
+  const deletes = useShiftHeld()
+  return (
+    <IconButton
+      icon={deletes ? 'delete-bin' : 'archive'}
+      label={t(`sessions.sidebar.bulkActions.${deletes ? 'delete' : 'archive'}`)}
+      className={mergeClassNames('mv-row-action', deletes && 'text-error hover:text-error')}
+      onClick={({ shiftKey, detail }) => {
+        // The second half of a double click meets the row that has moved up.
+        if (shiftKey && detail > 1) return
+        requestSessionRemoval(shiftKey ? 'delete' : 'archive', session, { skipConfirm: shiftKey, findFocus })
+      }}
+    />
+  )
+}

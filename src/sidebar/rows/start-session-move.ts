@@ -1,0 +1,63 @@
+import { createProjectWorktree } from '../../git/create-worktree'
+import { readCurrentBranchName } from '../../git/git-state'
+import { findProjectForPath } from '../../git/quick-worktree'
+import { removeWorktree } from '../../git/remove-worktree'
+import { generateWorktreeName } from '../../git/worktree-names'
+import { translateNow as t } from '../../i18n/translate-now'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { projectSetupCommandsFor } from '../../sessions/project-setup'
+import { resolveSessionDirectory } from '../../sessions/session-records'
+import { waitForWorktreeBootstrap } from '../../sessions/worktree-bootstrap'
+import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import { toast } from '../../ui/toast'
+import { listDescendants } from './descendants'
+import {
+  moveSessionTree, moveSessionTreeToWorktree, SessionMoveOutcomeUnknownError, type SessionMovePreparation, type SessionTree,
+} from './move-session-tree'
+
+export type SessionMoveRequest = { root: SessionRecord } & (
+  | { kind: 'existing'; destination: WorktreeMetadata }
+  | { kind: 'project'; projectDirectory: string }
+  | { kind: 'quick' }
+)
+
+/** Tells in a toast how it went. */
+export async function startSessionTreeMove(request: SessionMoveRequest): Promise<void> {
+  const { root, kind } = request
+  const sourceDirectory = resolveSessionDirectory(root)
+  if (!sourceDirectory) return
+  // One that was sent to work somewhere else stays there.
+  const descendants = listDescendants([root.id]).filter((session) => resolveSessionDirectory(session) === sourceDirectory)
+  try {
+    await move({ root, descendants, sourceDirectory }, request)
+    toast.success(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`))
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    toast.error(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'failed' : 'existingFailed'}`), {
+      description: error instanceof SessionMoveOutcomeUnknownError ? t('sessions.sidebar.session.moveToWorktree.outcomeUnknown') : reason,
+    })
+  }
+}
+
+function move(tree: SessionTree, request: SessionMoveRequest): Promise<string> {
+  if (request.kind === 'existing') return moveSessionTreeToWorktree(tree, request.destination)
+  if (request.kind === 'project') return moveSessionTree(tree, async () => ({ directory: request.projectDirectory, metadata: null }))
+  return moveSessionTree(tree, () => prepareNewWorktree(tree.sourceDirectory))
+}
+
+/** It begins at the branch that the session works on. */
+async function prepareNewWorktree(sourceDirectory: string): Promise<SessionMovePreparation> {
+  const project = findProjectForPath(sourceDirectory)
+  if (!project) throw new Error('Unable to resolve worktree project')
+  const [branch, setupCommands] = await Promise.all([readCurrentBranchName(sourceDirectory), projectSetupCommandsFor(project)])
+  const options = { preferredName: generateWorktreeName(), startRef: branch ?? undefined, setupCommands }
+  const worktree = await createProjectWorktree(project, options)
+  const remove = () => removeWorktree(project, worktree, { deleteLocalBranch: true })
+  try {
+    await waitForWorktreeBootstrap(worktree.path, 'checkout')
+  } catch (error) {
+    await remove().catch(() => {})
+    throw error
+  }
+  return { directory: worktree.path, metadata: { ...worktree, worktreeStatus: 'ready' }, onMoveFailure: remove }
+}

@@ -1,0 +1,77 @@
+import type { KeyboardEvent, MouseEvent, PointerEvent } from 'react'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionClickLoader } from '../../sync/sync-hooks'
+import { isImeComposing } from '../../ui/ime-composing'
+import { requestSessionRemoval } from '../dialogs/session-questions'
+import type { SessionRow } from '../model/sidebar-row'
+import { sessionPrefetch } from '../session-prefetch'
+import { useSidebarOptions } from '../sidebar-options'
+import { resetSessionSearch } from '../sidebar-view-store'
+import { anchorSelectedRowScroll } from './anchor-scroll'
+import { directoryOfRow } from './row-facts'
+import type { FindFocus } from './row-focus'
+import { useSelectionSource } from './selection-entries'
+import { pickRow } from './selection-rules'
+import { canOpenInSidePanel, openInSidePanel, showSession } from './session-actions'
+
+type RowCommands = { startRename(): void; openMenu(): void; findFocus: FindFocus }
+
+/** What pointer and keys do on a session's row. Stores are read when it happens, so that no row listens to them for this. */
+export function useRowGestures(row: SessionRow, { startRename, openMenu, findFocus }: RowCommands) {
+  const { mobileVariant, allowReselect, onSessionSelected } = useSidebarOptions()
+  const readSelectionSource = useSelectionSource()
+  const loadSession = useSessionClickLoader()
+  const { session } = row.node
+  const directory = directoryOfRow(row)
+
+  const isSelecting = () => useSidebarSelectionStore.getState().enabled
+  const isCurrent = () => useSessionUiStore.getState().currentSessionId === session.id
+  const mayOpenSoon = () => !isCurrent() && !isSelecting()
+
+  const activate = ({ shiftKey, ctrlKey, currentTarget }: MouseEvent<HTMLElement> | KeyboardEvent<HTMLElement>) => {
+    if (isSelecting()) return pickRow(readSelectionSource(), row.key, shiftKey)
+    // On a Mac that asks for the context menu.
+    if (ctrlKey) return
+    if (shiftKey && directory && canOpenInSidePanel()) return openInSidePanel(session, directory)
+    const isNews = allowReselect || !isCurrent()
+    anchorSelectedRowScroll(currentTarget)
+    if (mobileVariant) useUIStore.getState().setSessionSwitcherOpen(false)
+    showSession(session, directory)
+    if (isNews) onSessionSelected?.(session.id)
+    resetSessionSearch()
+  }
+
+  return {
+    onClick: activate,
+    onDoubleClick: () => !isSelecting() && startRename(),
+
+    onKeyDown(event: KeyboardEvent<HTMLElement>) {
+      const { key, shiftKey } = event
+      if (event.target !== event.currentTarget || event.ctrlKey || event.metaKey || event.altKey || isImeComposing(event)) return
+      if (key === 'Enter' || key === ' ') activate(event)
+      else if (key === 'F2') startRename()
+      else if (key === 'ContextMenu' || (key === 'F10' && shiftKey)) openMenu()
+      // A key that is held would go on to the next row.
+      else if (key === 'Delete' && !isSelecting() && !event.repeat) {
+        requestSessionRemoval(shiftKey || row.archived ? 'delete' : 'archive', session, { findFocus })
+      } else return
+      event.preventDefault()
+    },
+
+    /** The messages are on their way before the button is let go. */
+    loadAhead({ button }: PointerEvent) {
+      if (button === 0 && directory && mayOpenSoon() && !isVSCodeWebView()) {
+        loadSession({ directory, sessionID: session.id }).catch(() => {})
+      }
+    },
+    schedulePrefetch() {
+      if (directory && mayOpenSoon()) sessionPrefetch.schedule({ id: session.id, directory })
+    },
+    cancelPrefetch() {
+      if (directory) sessionPrefetch.cancel({ id: session.id, directory })
+    },
+  }
+}

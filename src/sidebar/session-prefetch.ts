@@ -1,0 +1,17 @@
+import { isVSCodeWebView } from '../runtime/platform'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { getChildStoreRegistry } from '../sync/child-store-registry'
+import { getMessageLoader } from '../sync/message-loader'
+import { getSessionRenderability } from '../sync/session-protection'
+import { PrefetchQueue } from './model/prefetch-queue'
+
+/** Loads the histories of sessions that are likely to be opened next, so that they show at once. */
+export const sessionPrefetch = new PrefetchQueue({
+  isNeeded({ id, directory }) {
+    if (isVSCodeWebView() || id === useSessionUiStore.getState().currentSessionId) return false
+    const state = getChildStoreRegistry()?.getState(directory)
+    const held = state && getSessionRenderability(state, id)
+    return !(held?.hasMessages && held.renderable)
+  },
+  load: async ({ id, directory }) => getMessageLoader()?.prefetch({ directory, sessionID: id }),
+})

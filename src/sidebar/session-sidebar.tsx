@@ -1,0 +1,46 @@
+import { useMemo, useRef } from 'react'
+import { countStreamMetric } from '../lib/stream-metrics'
+import { isVSCodeWebView, useDeviceInfo } from '../runtime/platform'
+import { useUIStore } from '../shell/ui-store'
+import { TooltipProvider } from '../ui/tooltip'
+import { SidebarFooter } from './frame/footer'
+import { ProjectEditDialog } from './frame/project-edit-dialog'
+import { SidebarToolbar } from './frame/toolbar'
+import { SessionSidebarBody } from './list/sidebar-body'
+import { SidebarOptionsContext, type SidebarOptions } from './sidebar-options'
+
+type SessionSidebarProps = Partial<Omit<SidebarOptions, 'alwaysShowActions'>> & {
+  /** While it is not, it asks git nothing, loads nothing ahead and leaves the search key alone. */
+  isVisible?: boolean
+  /** Only the main group of the active project shows. */
+  showOnlyMainWorkspace?: boolean
+}
+
+/** Every session of the server, by project. It fills the height that it is given. */
+export function SessionSidebar(props: SessionSidebarProps) {
+  const { isVisible = true, showOnlyMainWorkspace = false } = props
+  const { mobileVariant = false, allowReselect = false, hideDirectoryControls = false, onSessionSelected } = props
+  countStreamMetric('ui.session_sidebar.render')
+  const sidebarRef = useRef<HTMLDivElement>(null)
+  const alwaysShowActions = useDeviceInfo().isTablet || mobileVariant
+  const options = useMemo(() => {
+    return { mobileVariant, alwaysShowActions, allowReselect, hideDirectoryControls, onSessionSelected }
+  }, [mobileVariant, alwaysShowActions, allowReselect, hideDirectoryControls, onSessionSelected])
+  return (
+    <SidebarOptionsContext value={options}>
+      <TooltipProvider delay={400} closeDelay={0} timeout={300}>
+        <div ref={sidebarRef} className="flex h-full min-h-0 flex-col">
+          <SidebarToolbar {...{ isVisible, sidebarRef }} />
+          <SessionSidebarBody {...{ isVisible, showOnlyMainWorkspace }} />
+          {!isVSCodeWebView() && <SidebarFooter />}
+          <ProjectEditDialog />
+        </div>
+      </TooltipProvider>
+    </SidebarOptionsContext>
+  )
+}
+
+/** The sidebar at the side of the main window. */
+export function WindowSidebar() {
+  return <SessionSidebar isVisible={useUIStore((state) => state.isSidebarOpen)} />
+}

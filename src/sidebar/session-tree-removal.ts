@@ -1,0 +1,96 @@
+import type { Translate } from '../i18n/translate'
+import { getRuntimeKey } from '../runtime/endpoint'
+import { OpenCodeApiError } from '../runtime/opencode/errors'
+import { setCurrentSession } from '../sessions/current-session'
+import { useGlobalSessions } from '../sessions/global-sessions'
+import { getSessionActionFailure } from '../sessions/session-failures'
+import { archiveSession, archiveSessions, deleteSession, deleteSessions, restoreSessions } from '../sessions/session-lifecycle'
+import { resolveSessionDirectory } from '../sessions/session-records'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { toast, type ToastOptions } from '../ui/toast'
+
+// Archiving and deleting from the sidebar, and what the user is told about it.
+
+type Ids = readonly string[]
+export type RemovalResult = { succeededIds: Ids; failedIds: Ids }
+
+export async function deleteOrArchiveSessionTree(
+  mode: 'delete' | 'archive',
+  { id }: { id: string },
+  descendantIds: Ids,
+  t: Translate,
+): Promise<RemovalResult> {
+  const previousCurrentId = useSessionUiStore.getState().currentSessionId === id ? id : null
+  if (descendantIds.length === 0) {
+    if (!(await (mode === 'delete' ? deleteSession(id) : archiveSession(id)))) {
+      toast.error(t(`sessions.sidebar.session.${mode}.error`), { description: describeFailureOf([id], t) })
+      return { succeededIds: [], failedIds: [id] }
+    }
+    toast.success(t(`sessions.sidebar.session.${mode}.success`), mode === 'archive' ? offerArchiveUndo([id], previousCurrentId, t) : {})
+    return { succeededIds: [id], failedIds: [] }
+  }
+
+  if (mode === 'archive') {
+    const { archivedIds, failedIds } = await archiveSessions([id, ...descendantIds])
+    reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, previousCurrentId, t))
+    return { succeededIds: archivedIds, failedIds }
+  }
+  const { deletedIds, failedIds } = await deleteSessions([id, ...descendantIds])
+  if (failedIds.length === 0) reportBatch('delete', deletedIds, [], t)
+  else toast.error(t('sessions.sidebar.session.delete.error'), { description: describeFailureOf(failedIds, t) })
+  return { succeededIds: deletedIds, failedIds }
+}
+
+// ---- taking it back
+
+const undoTime = 8_000
+
+/** The action of a toast. `previousCurrentId`: the session that was on screen, and opens again. */
+export function offerArchiveUndo(sessionIds: Ids, previousCurrentId: string | null, t: Translate): ToastOptions {
+  const runtimeKey = getRuntimeKey()
+  const onClick = () => void restoreArchivedSessionsForUndo(sessionIds, previousCurrentId, runtimeKey, t)
+  return { duration: undoTime, action: { label: t('sessions.sidebar.session.archive.undo'), onClick } }
+}
+
+async function restoreArchivedSessionsForUndo(sessionIds: Ids, previousCurrentId: string | null, runtimeKey: string, t: Translate) {
+  const { restoredIds, failedIds } = await restoreSessions(sessionIds, { expectedRuntimeKey: runtimeKey, undo: true })
+  if (failedIds.length > 0) toast.error(t('sessions.sidebar.session.restore.error'), { description: describeFailureOf(failedIds, t) })
+  if (!previousCurrentId || !restoredIds.includes(previousCurrentId)) return
+  if (useSessionUiStore.getState().currentSessionId !== null || getRuntimeKey() !== runtimeKey) return
+  const session = useGlobalSessions.getState().entityById.get(previousCurrentId)
+  if (session) setCurrentSession(session.id, resolveSessionDirectory(session))
+}
+
+// ---- words
+
+const batchTexts = {
+  archive: { done: 'archived', failed: 'failedArchive' },
+  delete: { done: 'deleted', failed: 'failedDelete' },
+  restore: { done: 'restored', failed: 'failedRestore' },
+} as const
+
+type BatchAction = keyof typeof batchTexts
+
+/** One toast for what went well and one for what failed. `successOptions` go to the first. */
+export function reportBatch(action: BatchAction, succeededIds: Ids, failedIds: Ids, t: Translate, successOptions?: ToastOptions): void {
+  const text = (outcome: 'done' | 'failed', count: number) => {
+    return t(`sessions.sidebar.bulkActions.${batchTexts[action][outcome]}${count === 1 ? 'Single' : 'Plural'}`, { count })
+  }
+  if (succeededIds.length > 0) toast.success(text('done', succeededIds.length), successOptions)
+  if (failedIds.length > 0) toast.error(text('failed', failedIds.length), { description: describeFailureOf(failedIds, t) })
+}
+
+/** Nothing when no reason was recorded for these sessions. */
+export function describeFailureOf(sessionIds: Ids, t: Translate): string | undefined {
+  const failure = getSessionActionFailure(sessionIds)
+  return failure ? describeSessionActionError(failure, t) : undefined
+}
+
+export function describeSessionActionError(error: unknown, t: Translate): string {
+  const noDetails = t('sessions.sidebar.session.action.noDetails')
+  if (!(error instanceof OpenCodeApiError) || !error.status) return (error instanceof Error && error.message) || noDetails
+  const { status, ref, tag, detail } = error
+  return ref
+    ? t('sessions.sidebar.session.action.upstreamErrorWithRef', { status, name: tag || 'Error', ref })
+    : t('sessions.sidebar.session.action.upstreamError', { status, message: detail || tag || noDetails })
+}

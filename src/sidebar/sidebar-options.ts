@@ -1,0 +1,25 @@
+import { createContext, useContext } from 'react'
+
+/** How the place that holds the sidebar wants it to behave. */
+export type SidebarOptions = {
+  /** It lies in a sheet that closes when something is chosen. */
+  mobileVariant: boolean
+  /** There is no pointer that could hover. */
+  alwaysShowActions: boolean
+  /** `onSessionSelected` is also told of the session that is open already. */
+  allowReselect: boolean
+  onSessionSelected?: (sessionId: string) => void
+  /** Nothing that adds, changes or closes projects and worktrees shows. */
+  hideDirectoryControls: boolean
+}
+
+export const SidebarOptionsContext = createContext<SidebarOptions>({
+  mobileVariant: false,
+  alwaysShowActions: false,
+  allowReselect: false,
+  hideDirectoryControls: false,
+})
+
+export function useSidebarOptions(): SidebarOptions {
+  return useContext(SidebarOptionsContext)
+}

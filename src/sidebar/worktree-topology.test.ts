@@ -1,0 +1,62 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useProjectsStore } from '../sessions/projects-store'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import { discoverProjectWorktrees } from '../sessions/worktree-discovery'
+import type { WorktreeRecord } from '../sessions/worktree-records'
+import { worktree } from './model/test-sidebar'
+import { discoverAllWorktrees, refreshProjectWorktrees } from './worktree-topology'
+
+vi.mock('../sessions/worktree-discovery')
+vi.mock('../git/git-api', () => ({ checkIsGitRepository: async (path: string) => path !== '/plain' }))
+
+const project = { id: 'a', path: '/a' }
+const [old, fresh] = [worktree('/trees/old', 'old'), worktree('/trees/fresh', 'fresh')]
+const list = vi.mocked(discoverProjectWorktrees)
+const published = () => useSessionUiStore.getState().availableWorktrees.map(({ name, worktreeStatus }) => `${name} ${worktreeStatus}`)
+
+/** The next listing waits until the test answers it. */
+function holdListing(): (worktrees: WorktreeRecord[]) => void {
+  let answer: (worktrees: WorktreeRecord[]) => void
+  const listing = new Promise<WorktreeRecord[]>((resolve) => (answer = resolve))
+  list.mockReturnValueOnce(listing)
+  return answer!
+}
+
+beforeEach(() => {
+  list.mockReset().mockResolvedValue([fresh])
+  useProjectsStore.setState({ projects: [project, { id: 'plain', path: '/plain' }] })
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [old]]]))
+})
+
+test('a project that cannot be read keeps its worktrees, and a plain folder is ready without any', async () => {
+  list.mockRejectedValue(new Error('offline'))
+  await discoverAllWorktrees(() => true)
+  expect(published()).toEqual(['old ready'])
+  expect([...useSessionUiStore.getState().worktreeDiscoveryByProject]).toEqual([['/a', 'error'], ['/plain', 'ready']])
+})
+
+test.each([
+  ['discovery', () => discoverAllWorktrees(() => true)],
+  ['refresh', () => refreshProjectWorktrees(project, null)],
+])('a slow %s does not take back what a later refresh found', async (_name, begin) => {
+  const answer = holdListing()
+  const slow = begin()
+  await vi.waitFor(() => expect(list).toHaveBeenCalled())
+  await refreshProjectWorktrees(project, null)
+  answer([old])
+  await slow
+  expect(published()).toEqual(['fresh ready'])
+})
+
+test('a worktree that is being set up stays so through a refresh', async () => {
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [{ ...fresh, worktreeStatus: 'pending' }]]]))
+  await refreshProjectWorktrees(project, null)
+  expect(published()).toEqual(['fresh pending'])
+})
+
+test('nothing is published for a project that was closed meanwhile', async () => {
+  const refresh = refreshProjectWorktrees(project, null)
+  useProjectsStore.setState({ projects: [] })
+  await expect(refresh).rejects.toThrow('Project removed during worktree refresh')
+  expect(published()).toEqual(['old ready'])
+})
