@@ -232,7 +232,8 @@ test('a text that was scrolled away comes back with its elements, unless somebod
       }
       return rendered.querySelector('strong') === word
     }, pressed)
-  expect(await comesBackTheSame(null)).toBe(true)
+  // Its elements are kept only once it is wholly drawn, which may be a moment after its colours.
+  await expect.poll(() => comesBackTheSame(null), { timeout: 5_000 }).toBe(true)
   expect(await comesBackTheSame('Copy code')).toBe(false)
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('npm test\n')
 })
