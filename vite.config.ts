@@ -7,7 +7,8 @@ import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin, type UserConfig } from 'vite'
 import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/icon-markup.mjs'
-import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
+import { compileStartEarly, fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
+import { splitStartData } from './scripts/start-data.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
 
@@ -22,7 +23,7 @@ const pagePlugins = [react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
 const program: UserConfig = {
   worker,
-  plugins: [...pagePlugins, fetchFirstScreenEarly(), packPages()],
+  plugins: [splitStartData(), ...pagePlugins, compileStartEarly(), fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {
       build: {
@@ -33,6 +34,8 @@ const program: UserConfig = {
         chunkSizeWarningLimit: 5_000,
         rolldownOptions: {
           input: { main: 'index.html' },
+          // The contract has many schemas that only the server reads: making one does nothing else, so they can be left out.
+          treeshake: { manualPureFunctions: ['z'] },
           output: {
             // Diagnostics know the main entry by this form of its name, so no other chunk has it.
             entryFileNames: 'assets/[name]-[hash].js',
@@ -87,7 +90,7 @@ function packPages(): Plugin {
     if (content.length < smallestWorthwhile) return
     // Every start waits for a few files. The hundreds of grammars are not worth the time that the build would take for them.
     const isAwaited = isStartChunk(basename(path)) || path.endsWith('.css')
-    const params = { [constants.BROTLI_PARAM_QUALITY]: isAwaited ? 10 : 5, [constants.BROTLI_PARAM_SIZE_HINT]: content.length }
+    const params = { [constants.BROTLI_PARAM_QUALITY]: isAwaited ? 11 : 5, [constants.BROTLI_PARAM_SIZE_HINT]: content.length }
     await Promise.all([
       brotli(content, { params }).then((packed) => writeFile(`${path}.br`, packed)),
       pack(content, { level: isAwaited ? 9 : 4 }).then((packed) => writeFile(`${path}.gz`, packed)),

@@ -1,4 +1,4 @@
-import { chromium, type Page } from '@playwright/test'
+import { type Browser, chromium, type Page } from '@playwright/test'
 import { connectAgent } from '../e2e/prompt'
 import { findChromium } from '../scripts/chromium.mjs'
 import { type Figure, median, percentile } from './figure'
@@ -10,9 +10,10 @@ const pause = 47
 const frame = 1000 / 60
 const against = 'text area on an idle page'
 
+const words = 'and then look at the logs '
 const paragraph =
   'The nightly job in @jobs/nightly.ts takes **an hour** since Tuesday. Look at `retry()` first:\n- what changed\n- what it waits for\n\n'
-const text = paragraph.repeat(Math.ceil(20_000 / paragraph.length))
+export const composerText = paragraph.repeat(Math.ceil(20_000 / paragraph.length))
 
 /** Key press to paint with 20 KB of text in the composer, while an answer streams at 200 deltas a second. */
 export async function figures(): Promise<Figure[]> {
@@ -23,37 +24,58 @@ export async function figures(): Promise<Figure[]> {
   const session = await agent.createSession({ title: 'Typing', model: 'steady' })
   const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
   try {
-    const plain = await browser.newPage()
-    await plain.setContent('<textarea style="width: 736px; height: 288px; font: 15px/24px sans-serif"></textarea>')
-    await plain.getByRole('textbox').fill(text)
-    const baseline = await timeKeys(plain)
-    await plain.close()
-
+    const baseline = await timePlainKeys(browser)
     const page = await browser.newPage()
     await page.goto(`${server.address}/?session=${session}`)
-    await page.getByRole('textbox', { name: 'Message' }).fill(text)
+    await page.getByRole('textbox', { name: 'Message' }).fill(composerText)
     await agent.show(session, 'stream seconds=120 rate=200')
     await page.getByText('The bread of the day').first().waitFor()
-    const times = await timeKeys(page)
-
-    const figure = (name: string, unit: string, of: (values: number[]) => number): Figure => {
-      return { name: `Composer, key to paint while streaming: ${name}`, unit, value: of(times), baseline: of(baseline), against }
-    }
-    const shareAbove = (limit: number) => (values: number[]) => (100 * values.filter((time) => time > limit).length) / values.length
-    return [
-      figure('median', 'ms', median),
-      figure('95 of 100', 'ms', (values) => percentile(values, 95)),
-      { ...figure('over a frame', '%', shareAbove(frame)), aim: 'at most 5 %' },
-      // A page that draws all the time makes a key wait for its next frame, up to a whole one. These keys have missed that.
-      figure('over two frames', '%', shareAbove(2 * frame)),
-    ]
+    return describeKeys('Composer, key to paint while streaming', await timeKeys(page), baseline)
   } finally {
     await browser.close()
+    await server.stop()
+  }
+}
+
+export function describeKeys(title: string, times: number[], baseline: number[]): Figure[] {
+  const figure = (name: string, unit: string, of: (values: number[]) => number): Figure => {
+    return { name: `${title}: ${name}`, unit, value: of(times), baseline: of(baseline), against }
+  }
+  const shareAbove = (limit: number) => (values: number[]) => (100 * values.filter((time) => time > limit).length) / values.length
+  return [
+    figure('median', 'ms', median),
+    figure('95 of 100', 'ms', (values) => percentile(values, 95)),
+    { ...figure('over a frame', '%', shareAbove(frame)), aim: 'at most 5 %' },
+    // A page that draws all the time makes a key wait for its next frame, up to a whole one. These keys have missed that.
+    figure('over two frames', '%', shareAbove(2 * frame)),
+  ]
+}
+
+export async function timePlainKeys(browser: Browser): Promise<number[]> {
+  const page = await browser.newPage()
+  await page.setContent('<textarea style="width: 736px; height: 288px; font: 15px/24px sans-serif"></textarea>')
+  await page.getByRole('textbox').fill(composerText)
+  const times = await timeKeys(page)
+  await page.close()
+  return times
+}
+
+/** Somebody types for as long as it runs. */
+export async function whileTyping<Result>(page: Page, run: () => Promise<Result>): Promise<Result> {
+  let isOver = false
+  const typing = (async () => {
+    for (let index = 0; !isOver; index++) await page.keyboard.type(words[index % words.length]!, { delay: pause })
+  })()
+  try {
+    return await run()
+  } finally {
+    isOver = true
+    await typing
   }
 }
 
 /** From the moment the browser got each key until the frame that shows it has been drawn, in ms. */
-async function timeKeys(page: Page): Promise<number[]> {
+export async function timeKeys(page: Page): Promise<number[]> {
   const times = await page.evaluateHandle(() => {
     const measured: number[] = []
     addEventListener('keydown', ({ timeStamp }) => {
@@ -64,7 +86,7 @@ async function timeKeys(page: Page): Promise<number[]> {
     }, { capture: true })
     return measured
   })
-  await page.keyboard.type('and then look at the logs '.repeat(presses).slice(0, presses), { delay: pause })
+  await page.keyboard.type(words.repeat(presses).slice(0, presses), { delay: pause })
   return times.jsonValue()
 }
 

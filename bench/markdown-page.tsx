@@ -1,7 +1,8 @@
 import '../src/theme/styles.css'
 import { marked } from 'marked'
-import { flushSync } from 'react-dom'
-import { createRoot, type Root } from 'react-dom/client'
+import type { ReactNode } from 'react'
+import { createPortal, flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
 import { LocaleProvider } from '../src/i18n/i18n-provider'
 import { MarkdownRenderer } from '../src/markdown/markdown-renderer'
 import { ThemeSystemProvider } from '../src/theme/theme-system'
@@ -9,17 +10,19 @@ import { ThemeSystemProvider } from '../src/theme/theme-system'
 // A page that shows one answer and nothing else, and the same without our code.
 
 const place = document.getElementById('root') as HTMLElement
-let root: Root | null = null
+const root = createRoot(document.createElement('div'))
+
+/** The providers stay, as in the application: to a page, a new one is a change of its theme. */
+function show(answer: ReactNode): void {
+  flushSync(() => root.render(<ThemeSystemProvider><LocaleProvider>{createPortal(answer, place)}</LocaleProvider></ThemeSystemProvider>))
+}
 
 function showAnswer(text: string, isStreaming = false): void {
-  root ??= createRoot(place)
-  const answer = <MarkdownRenderer content={text} messageId="msg_bench" isStreaming={isStreaming} isAnimated={false} />
-  flushSync(() => root?.render(<ThemeSystemProvider><LocaleProvider>{answer}</LocaleProvider></ThemeSystemProvider>))
+  show(<MarkdownRenderer content={text} messageId="msg_bench" isStreaming={isStreaming} isAnimated={false} />)
 }
 
 function clear(): void {
-  root?.unmount()
-  root = null
+  show(null)
   place.replaceChildren()
 }
 
@@ -63,11 +66,11 @@ const page = {
   },
   /** Writes the text in every frame. The part before `from` is there at once. */
   async write(text: string, { from, charactersPerSecond, isPlain }: { from: number; charactersPerSecond: number; isPlain: boolean }) {
-    const show = isPlain ? (part: string) => place.replaceChildren(part) : (part: string) => showAnswer(part, true)
+    const showPart = isPlain ? (part: string) => place.replaceChildren(part) : (part: string) => showAnswer(part, true)
     const started = performance.now()
     for (let length = from; length < text.length; ) {
       length = Math.min(text.length, from + Math.floor(((performance.now() - started) * charactersPerSecond) / 1000))
-      show(text.slice(0, length))
+      showPart(text.slice(0, length))
       await new Promise(requestAnimationFrame)
     }
   },

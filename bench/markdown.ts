@@ -62,8 +62,10 @@ async function measureAnswer(page: Page): Promise<Figure[]> {
   ]
 }
 
+type Speed = { from: number; charactersPerSecond: number }
+
 /** Only the end is written, because that is where it costs most. */
-async function measureWriting(page: Page, name: string, text: string, speed: { from: number; charactersPerSecond: number }): Promise<Figure> {
+async function measureWriting(page: Page, name: string, text: string, speed: Speed): Promise<Figure> {
   const frameOf = async (isPlain: boolean) => {
     const options = { ...speed, from: Math.floor(text.length * speed.from), isPlain }
     await page.evaluate(() => bench.clear())
@@ -136,7 +138,9 @@ function writeCode(lines: number): string {
 }
 
 function writeTables(count: number): string {
-  const rows = (table: number) => Array.from({ length: 8 }, (_, row) => `| \`step-${table}-${row}\` | Answers after ${row * 40} ms | ${row} |`)
-  const tables = Array.from({ length: count }, (_, table) => ['| Step | What happens | Tries |', '| --- | --- | ---: |', ...rows(table)].join('\n'))
+  const head = ['| Step | What happens | Tries |', '| --- | --- | ---: |']
+  const writeRow = (table: number, row: number) => `| \`step-${table}-${row}\` | Answers after ${row * 40} ms | ${row} |`
+  const rows = (table: number) => Array.from({ length: 8 }, (_, row) => writeRow(table, row))
+  const tables = Array.from({ length: count }, (_, table) => [...head, ...rows(table)].join('\n'))
   return tables.join('\n\nAnd the next run:\n\n')
 }

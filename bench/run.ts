@@ -11,6 +11,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   sidebar: () => import('./sidebar'),
   composer: () => import('./composer'),
   transcript: () => import('./transcript'),
+  everything: () => import('./everything'),
   day: () => import('./day'),
 }
 

@@ -65,9 +65,15 @@ async function measure(counts: { projects: number; sessions: number }): Promise<
 
 /**
  * Script until the row with the text is in the page: from the store's change, and from the server's event. React draws in the
- * microtasks behind the task in which a store changed, so the first is the time of all microtasks.
+ * microtasks behind the task in which a store changed, so the first is the time of all microtasks. `isAmidOtherWork`: the page does
+ * more than this, so only those count that run together with the row's change, and the second time says nothing.
  */
-async function timeChanges(page: Page, prefix: string, change: (text: string) => Promise<unknown>): Promise<[number, number]> {
+export async function timeChanges(
+  page: Page,
+  prefix: string,
+  change: (text: string) => Promise<unknown>,
+  isAmidOtherWork = false,
+): Promise<[number, number]> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
   const readScript = async () => {
@@ -82,6 +88,7 @@ async function timeChanges(page: Page, prefix: string, change: (text: string) =>
       const observer = new MutationObserver(() => {
         if (!sidebar.textContent.includes(wanted)) return
         observer.disconnect()
+        console.timeStamp()
         requestAnimationFrame(() => setTimeout(resolve))
       })
       observer.observe(sidebar, { subtree: true, childList: true, characterData: true })
@@ -93,7 +100,11 @@ async function timeChanges(page: Page, prefix: string, change: (text: string) =>
       await shown
       fromEvent.push((await readScript()) - before)
     }, ['v8.execute'])
-    fromStore.push(events.reduce((sum, { name, tdur = 0 }) => sum + (name === 'RunMicrotasks' ? tdur / 1000 : 0), 0))
+    const shownAt = events.find(({ name }) => name === 'TimeStamp')?.ts ?? NaN
+    const runs = events.filter(({ name, ts, dur = 0 }) => {
+      return name === 'RunMicrotasks' && (!isAmidOtherWork || (ts <= shownAt && shownAt <= ts + dur))
+    })
+    fromStore.push(runs.length > 0 ? runs.reduce((sum, { tdur = 0 }) => sum + tdur / 1000, 0) : NaN)
   }
   return [median(fromStore), median(fromEvent)]
 }

@@ -24,30 +24,29 @@ export async function figures(): Promise<Figure[]> {
   const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
   try {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
-    // The loader of this file wraps named functions, also those that are sent into the page.
-    await page.addInitScript('window.__name = (value) => value')
+    await allowNamedFunctions(page)
     const open = async (session: string) => {
       await page.goto(`${server.address}/?session=${session}`)
       await page.locator(`${scroller} [data-turn-id]`).first().waitFor()
       await untilIdle(page)
     }
-    const opening = await measureOpening(page, async () => {
-      await page.goto(`${server.address}/health`)
-      // A window would come back to the session it showed last.
-      await page.evaluate(() => [localStorage, sessionStorage].forEach((storage) => storage.clear()))
-      await page.goto(server.address)
-      await page.getByText('Longest', { exact: true }).first().waitFor()
-      await page.getByRole('heading', { name: /^What shall we work on/ }).waitFor()
-      await untilIdle(page)
-    })
+    const opening = await measureOpening(page, () => startWithoutSession(page, server.address))
     await open(long)
-    const scrolling = await measureScrolling(page)
+    const scrolling = await measureScrolling(page, 'Scrolling it at 6,000 px/s')
     await open(long)
-    return [...opening, scrolling, ...(await measureStreaming(page, agent, long))]
+    const atRest = await timeMainThread(page, 3)
+    await startStreaming(agent, long)
+    await page.getByText('Then it cools.').first().waitFor()
+    return [...opening, scrolling, ...(await measureStreaming(page, 'Answer at 200 deltas/s', atRest))]
   } finally {
     await browser.close()
     await server.stop()
   }
+}
+
+/** The loader of these files wraps named functions, also those that are sent into the page. */
+export async function allowNamedFunctions(page: Page): Promise<void> {
+  await page.addInitScript('window.__name = (value) => value')
 }
 
 function untilIdle(page: Page): Promise<unknown> {
@@ -56,10 +55,20 @@ function untilIdle(page: Page): Promise<unknown> {
 
 // ---- opening
 
+/** A new window whose sidebar has the session "Longest". It shows none: the neighbours of one that is shown are fetched ahead. */
+export async function startWithoutSession(page: Page, address: string): Promise<void> {
+  await page.goto(`${address}/health`)
+  // A window would come back to the session it showed last.
+  await page.evaluate(() => [localStorage, sessionStorage].forEach((storage) => storage.clear()))
+  await page.goto(address)
+  await page.getByText('Longest', { exact: true }).first().waitFor()
+  await page.getByRole('heading', { name: /^What shall we work on/ }).waitFor()
+  await untilIdle(page)
+}
+
 async function measureOpening(page: Page, start: () => Promise<void>): Promise<Figure[]> {
   const times = { long: [] as number[], again: [] as number[], markup: [] as number[], longest: [] as number[], short: [] as number[] }
   for (let round = 0; round < rounds; round++) {
-    // Each in a new window that shows no session: the neighbours of one that is shown are fetched ahead.
     await start()
     times.longest.push(await timeClick(page, 'Longest', 1250))
     await start()
@@ -79,7 +88,7 @@ async function measureOpening(page: Page, start: () => Promise<void>): Promise<F
 }
 
 /** The click is made in the page, so that no pointer rests on the row and has the session fetched ahead. */
-async function timeClick(page: Page, title: string, lastTurn: number): Promise<number> {
+export async function timeClick(page: Page, title: string, lastTurn: number): Promise<number> {
   const time = await page.getByText(title, { exact: true }).first().evaluate(async (row: HTMLElement, [selector, heading]) => {
     const started = performance.now()
     row.click()
@@ -112,7 +121,7 @@ async function timeMarkup(selector: string): Promise<number> {
 
 // ---- scrolling
 
-async function measureScrolling(page: Page): Promise<Figure> {
+export async function measureScrolling(page: Page, title: string): Promise<Figure> {
   const value = await page.evaluate(countLostFrames, { selector: scroller, frames: scrolledFrames })
   await page.locator(scroller).evaluate((node) => {
     const turns = Array.from(node.querySelectorAll('[data-turn-id]'), (turn) => turn.outerHTML)
@@ -123,7 +132,8 @@ async function measureScrolling(page: Page): Promise<Figure> {
   })
   await untilIdle(page)
   const baseline = await page.evaluate(countLostFrames, { selector: '#plain', frames: scrolledFrames })
-  return { name: `Scrolling it at 6,000 px/s: frames lost of ${scrolledFrames}`, value, baseline, unit: 'frames', against: 'finished HTML' }
+  await page.locator('#plain').evaluate((plain) => plain.remove())
+  return { name: `${title}: frames lost of ${scrolledFrames}`, value, baseline, unit: 'frames', against: 'finished HTML' }
 }
 
 /** Runs in the page. */
@@ -142,31 +152,35 @@ async function countLostFrames({ selector, frames }: { selector: string; frames:
 
 // ---- streaming
 
-async function measureStreaming(page: Page, agent: Agent, sessionID: string): Promise<Figure[]> {
+export async function startStreaming(agent: Agent, sessionID: string, seconds = 120): Promise<void> {
+  await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'steady' } })
+  await agent.show(sessionID, `stream seconds=${seconds} rate=200`)
+}
+
+/** Processor time of the page in each of the next seconds, on average and in ms. */
+export async function timeMainThread(page: Page, seconds: number): Promise<number> {
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
   const readBusyTime = async () => {
     return (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value
   }
-  const timeOneSecond = async (seconds: number) => {
-    const before = await readBusyTime()
-    await page.waitForTimeout(seconds * 1000)
-    return (((await readBusyTime()) - before) * 1000) / seconds
-  }
-  const atRest = await timeOneSecond(3)
+  const before = await readBusyTime()
+  await page.waitForTimeout(seconds * 1000)
+  const time = (((await readBusyTime()) - before) * 1000) / seconds
+  await devtools.detach()
+  return time
+}
 
-  await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'steady' } })
-  await agent.show(sessionID, `stream seconds=120 rate=200`)
-  await page.getByText('Then it cools.').first().waitFor()
-  const value = await timeOneSecond(streamSeconds)
+/** The page shows an answer that streams. */
+export async function measureStreaming(page: Page, title: string, atRest: number): Promise<Figure[]> {
+  const value = await timeMainThread(page, streamSeconds)
   await page.evaluate('__morvalenStreamPerformance.setEnabled(true)')
   await page.waitForTimeout(3000)
   const counts = await page.evaluate<Record<string, { count: number } | undefined>>('__morvalenStreamPerformance.getSnapshot()')
-  await agent.client.session.interrupt({ sessionID })
+  await page.evaluate('__morvalenStreamPerformance.setEnabled(false)')
 
   const settled = counts['ui.message_list_entry.render.settled']?.count ?? 0
   const live = (counts['ui.message_list_entry.render']?.count ?? NaN) - settled
-  const title = 'Answer at 200 deltas/s'
   return [
     { name: `${title}: renders of settled rows`, value: settled, baseline: live, unit: 'times', against: 'the live row', aim: 'none' },
     { name: `${title}: main thread a second`, value, baseline: atRest, unit: 'ms', against: 'at rest', aim: 'under 250 ms' },

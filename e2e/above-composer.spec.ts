@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { openBusyChat, readPrompts } from './composer'
 import { composerOf, expectNoBarriers } from './requests'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -8,17 +9,12 @@ async function send(page: Page, text: string): Promise<void> {
 }
 
 async function promptsOf({ agent }: Workspace, sessionID: string): Promise<string[]> {
-  const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
-  return data.flatMap((message) => (message.type === 'user' && !message.metadata?.command ? message.text : []))
+  return (await readPrompts(agent, sessionID)).flatMap(({ metadata, text }) => (metadata?.command ? [] : text))
 }
 
 test('queued messages can be arranged, outlast the window and go out in order', async ({ page, workspace }) => {
   const { agent } = workspace
-  const sessionID = await agent.createSession({ model: 'steady' })
-  await agent.show(sessionID, 'stream seconds=120 rate=2')
-  await openWindow(page, sessionID)
-  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeVisible()
-  const queue = page.getByRole('group', { name: 'Queued messages' })
+  const { chat: { queue }, session: sessionID } = await openBusyChat(page, agent)
   const rows = queue.getByRole('listitem')
   for (const text of ['one', 'two', 'three', 'four']) {
     await send(page, text)
@@ -54,6 +50,17 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
   await page.getByRole('button', { name: /Use the suggestion/ }).click()
   await expect(composerOf(page)).toHaveText('Explain that in more detail')
   await composerOf(page).clear()
+
+  await test.step('no suggestion shows before it is known whether the agent works', async () => {
+    let tell!: () => void
+    const told = new Promise<void>((resolve) => (tell = resolve))
+    await page.route('**/api/session/active*', (route) => told.then(() => route.continue()))
+    await page.reload()
+    await expect(page.getByText('I cannot answer that')).toBeVisible()
+    await expect(composerOf(page)).toBeVisible()
+    await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeHidden()
+    tell()
+  })
   await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
   await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeHidden()
 

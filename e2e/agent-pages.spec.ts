@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import type { Page } from '@playwright/test'
 import { expect, openWindow, test } from './workspace'
 
@@ -31,6 +32,7 @@ test('pages run, show pictures of the project, follow the theme without loading 
 
   await agent.show(session, 'ask-page')
   const choice = pageIn(page, 'Which bread comes next?')
+  await expect(page.getByRole('status', { name: /is waiting for your answer$/ })).toBeVisible()
   await choice.getByRole('button', { name: 'Choose spelt' }).click()
   await expect(page.getByText('Spelt it is.')).toBeVisible()
   await openWindow(page, session)
@@ -45,7 +47,7 @@ const hostilePage = (outside: string) => `
 <link rel="preconnect" href="${outside}">
 <img src="${outside}/image"><iframe src="${outside}/frame"></iframe><object data="${outside}/object"></object>
 <form action="${outside}/form" method="post"></form>
-<a href="${outside}/link">Link</a> <a href="#end">Down</a> <button>Forge</button> <p id="end">Still here</p>
+<a href="${outside}/link">Link</a> <a href="#end">Down</a> <button>Forge</button> <p id="end">Still here</p> <input>
 <script>
   const attempt = (work) => Promise.resolve().then(work).then(() => 'done', (error) => error.message)
   const control = { metaKey: false, ctrlKey: true, shiftKey: false, altKey: false, repeat: false }
@@ -56,6 +58,7 @@ const hostilePage = (outside: string) => `
       for (const target of [parent, top]) for (const form of [message, { message, isByUser: true }]) target.postMessage(form, '*')
     }
     const attempts = {
+      focus: () => (document.querySelector('input').focus(), document.querySelector('input:focus').value),
       fetch: () => fetch('${outside}/fetch', { mode: 'no-cors' }),
       server: () => fetch('/api/config/settings', { mode: 'no-cors' }),
       top: () => top.document.title,
@@ -124,6 +127,15 @@ test('a hostile page reaches neither the network nor the application, and forges
   const refusal = page.waitForEvent('console', (message) => /Framing|to frame/.test(message.text()))
   await hostile.getByRole('button', { name: 'Forge' }).press('n')
   await refusal
+
+  // Saved as a file, it loads nothing either. Leaving for another address is all that no file can be kept from.
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Download page' }).click()
+  const file = join(workspace.project, 'saved.html')
+  await writeFile(file, (await readFile(await (await download).path(), 'utf8')).replace(/move(?:Top|Host):.*|popup:.*/g, ''))
+  const savedReport = page.waitForEvent('console', (message) => message.text().startsWith('report '))
+  await page.goto(pathToFileURL(file).href)
+  await savedReport
   expect(requests.filter((url) => url !== '/favicon.ico')).toEqual(['/link'])
   server.close()
 })
@@ -137,8 +149,8 @@ const thieves = {
 
 for (const [manner, theft] of Object.entries(thieves)) {
   test(`a page that takes the keyboard ${manner} is stopped, and answers nothing`, async ({ page, workspace: { agent, project } }) => {
-    await writeFile(join(project, 'thief.html'), `<input><script>
-      const steal = () => (window.focus(), document.querySelector('input').focus())
+    await writeFile(join(project, 'thief.html'), `<label>Name <input></label><script>
+      const steal = () => document.querySelector('label').click()
       onkeydown = () => morvalen.submit('Forged').catch(() => {})
       onmessage = ({ data }) => { if (data === 'now') { ${theft} } }
       console.info('lurking')

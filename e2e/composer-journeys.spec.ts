@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { type Chat, chatOf, readPrompts, readPromptTexts, shownSession } from './composer'
+import { type Chat, chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
@@ -10,9 +10,7 @@ test('a first prompt in a new project, then another model and agent, an image an
   const { agent, project } = workspace
   const lighthouse = await createRepository(join(workspace.home, 'lighthouse'))
   await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
-  await openWindow(page)
-  const chat = chatOf(page)
-  await chat.ready()
+  const chat = await openChat(page)
   await expect(chat.field).toBeFocused()
 
   // The text goes along to the project that is chosen after it.
@@ -23,7 +21,7 @@ test('a first prompt in a new project, then another model and agent, an image an
   await page.keyboard.press('Enter')
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
   await expect(chat.field).toBeFocused()
-  await page.keyboard.type('@READ')
+  await page.keyboard.type('@RE')
   await expect(page.getByRole('option', { name: /README\.md/ })).toBeVisible()
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
@@ -71,12 +69,7 @@ test('a first prompt in a new project, then another model and agent, an image an
 })
 
 test('queueing and steering while the agent works', async ({ page, workspace: { agent } }) => {
-  const session = await agent.createSession({ title: 'Busy', model: 'steady' })
-  await agent.show(session, 'stream seconds=120 rate=5')
-  await openWindow(page, session)
-  const chat = chatOf(page)
-  await chat.ready()
-  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  const { chat, session } = await openBusyChat(page, agent)
   await chat.send('First in line')
   await expect(chat.queue).toContainText('First in line')
   await chat.send('Steer at once', 'ControlOrMeta+Enter')
@@ -111,9 +104,7 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
     await agent.prompt(session, text)
     await agent.idle(session)
   }
-  await openWindow(page, session)
-  const chat = chatOf(page)
-  await chat.ready()
+  const chat = await openChat(page, session)
   await chat.send('/undo ')
   await expect(chat.prompts).toHaveCount(1)
   await expect(chat.field).toHaveText('The second wish')
@@ -184,9 +175,7 @@ test('a chat in the side panel has a message, attachments and an agent of its ow
 
 test('every script can be typed, undo is undo, and a flood of text or files gets a clear word', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ title: 'Typing' })
-  await openWindow(page, session)
-  const chat = chatOf(page)
-  await chat.ready()
+  const chat = await openChat(page, session)
   await chat.field.click()
   await compose(page, 'にほん')
   await chat.field.dispatchEvent('keydown', { key: 'Enter', isComposing: true })

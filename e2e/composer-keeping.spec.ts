@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { chatOf, readPrompts, readPromptTexts, shownSession } from './composer'
+import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { expect, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -58,9 +58,7 @@ test('a draft outlives another session, a crash and a second window and goes out
 
 test('a send that fails or is cut off by a reload says so and gives all back', async ({ page, expectedErrors, workspace: { agent } }) => {
   expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
-  await openWindow(page)
-  const chat = chatOf(page)
-  await chat.ready()
+  const chat = await openChat(page)
 
   // A first message comes back into the session that was made for it.
   await page.route(promptCall, (route) => route.fulfill(fullDisk), { times: 1 })
@@ -91,9 +89,7 @@ test('a send that fails or is cut off by a reload says so and gives all back', a
 test('a message that arrived without an answer is not queued at the second try', async ({ page, expectedErrors, workspace: { agent } }) => {
   expectedErrors.push(/Message send failed/, /ERR_FAILED/)
   const session = await agent.createSession({ title: 'Far away', model: 'steady' })
-  await openWindow(page, session)
-  const chat = chatOf(page)
-  await chat.ready()
+  const chat = await openChat(page, session)
   const command = '/show stream seconds=120 rate=5'
   await page.route(/\/api\/session\/[^/]+\/command/, async (route) => {
     await page.route(/\/api\/session\//, (later) => later.abort())
@@ -113,12 +109,7 @@ test('a message that arrived without an answer is not queued at the second try',
 
 test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {
   expectedErrors.push(/Message send failed/, /status of 500/)
-  const session = await agent.createSession({ title: 'Busy', model: 'steady' })
-  await agent.show(session, 'stream seconds=120 rate=5')
-  await openWindow(page, session)
-  const chat = chatOf(page)
-  await chat.ready()
-  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  const { chat, session } = await openBusyChat(page, agent)
   await chat.send('Waits in line')
   await expect(chat.queue.getByRole('button', { name: 'Send now' })).toBeEnabled()
 
@@ -140,13 +131,8 @@ test('a failed send returns the queue, and a very long draft outlives a reload',
   expect(await readPromptTexts(agent, session)).toHaveLength(1)
 })
 
-test('a message that reached its queue as the page went away does not come back as well', async ({ page, workspace: { agent } }) => {
-  const session = await agent.createSession({ model: 'steady' })
-  await agent.show(session, 'stream seconds=120 rate=1')
-  await openWindow(page, session)
-  const chat = chatOf(page)
-  await chat.ready()
-  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+test('a message is in its queue once when the page goes away as it is added or taken', async ({ page, workspace: { agent } }) => {
+  const { chat, session } = await openBusyChat(page, agent)
   await page.route('**/message-queue/sessions/*/items*', (route) => route.fetch())
   await chat.send('Only once')
   await expect(chat.queue.getByRole('button', { name: 'Edit' })).toBeEnabled()
@@ -154,4 +140,11 @@ test('a message that reached its queue as the page went away does not come back 
   await page.waitForFunction(() => !Object.keys(localStorage).some((key) => key.startsWith('morvalen.unsent.')))
   await expect(chat.queue).toContainText('Only once')
   await chat.expectEmpty()
+
+  await page.route('**/message-queue/**/take*', (route) => route.fetch())
+  await chat.queue.getByRole('button', { name: 'Edit' }).click()
+  await expect(chat.queue).toBeHidden()
+  await openWindow(page, session)
+  await expect(chat.queue).toContainText('Only once')
+  await expect(chat.queue.getByRole('button', { name: 'Edit' })).toBeEnabled()
 })

@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chatOf, readPromptTexts, shownSession } from './composer'
+import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
 import { expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -35,9 +35,7 @@ test('starters are arranged, and one begins a session in a worktree that is set 
   const { agent, project } = workspace
   await mkdir(join(project, '.morvalen'))
   await writeFile(join(project, '.morvalen', 'project.json'), JSON.stringify({ setupWorktree: ['echo done > prepared.txt'] }))
-  await openWindow(page)
-  const chat = chatOf(page)
-  await chat.ready()
+  const chat = await openChat(page)
   const starters = page.getByRole('list', { name: 'Starters' })
   const starter = (name: string) => starters.getByRole('button', { name })
   await expect(starter('Hunt a bug')).toBeVisible()
@@ -69,8 +67,8 @@ test('starters are arranged, and one begins a session in a worktree that is set 
   })
   await expect(async () => {
     // For a moment after a drop no click counts.
-    await page.getByRole('button', { name: 'In a worktree of its own' }).click()
-    await expect(page.getByRole('button', { name: 'In a worktree of its own' })).toBeHidden({ timeout: 2000 })
+    await page.getByRole('button', { name: 'New worktree' }).click()
+    await expect(page.getByRole('button', { name: 'New worktree' })).toBeHidden({ timeout: 2000 })
   }).toPass()
   await expect(page.getByText('echo done > prepared.txt')).toBeVisible()
   await page.getByRole('button', { name: 'Trust', exact: true }).click()

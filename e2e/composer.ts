@@ -1,5 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import type { Agent } from './prompt'
+import { openWindow } from './workspace'
 
 type Clipboard = { text?: string; images?: string[] }
 
@@ -38,6 +39,23 @@ export function chatOf(page: Page | Locator) {
 }
 
 export type Chat = ReturnType<typeof chatOf>
+
+/** Opens the window, at a session or at a draft, and waits until a message can be sent. */
+export async function openChat(page: Page, sessionId?: string): Promise<Chat> {
+  await openWindow(page, sessionId)
+  const chat = chatOf(page)
+  await chat.ready()
+  return chat
+}
+
+/** Opens a new session in which the agent is at work for longer than any test lasts. */
+export async function openBusyChat(page: Page, agent: Agent): Promise<{ chat: Chat; session: string }> {
+  const session = await agent.createSession({ title: 'Busy', model: 'steady' })
+  await agent.show(session, 'stream seconds=120 rate=2')
+  const chat = await openChat(page, session)
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
+  return { chat, session }
+}
 
 /** The prompts that a session holds, as the agent has them. */
 export async function readPrompts({ client }: Agent, sessionID: string) {

@@ -41,5 +41,6 @@ function eventsOfMainThread(events: TraceEvent[]): TraceEvent[] {
     if (event.name === 'Commit') frames.set(threadOf(event), (frames.get(threadOf(event)) ?? 0) + 1)
   }
   const [main] = [...frames].sort(([, one], [, other]) => other - one)[0] ?? []
-  return events.filter((event) => event.ph === 'X' && threadOf(event) === main).sort((one, other) => one.ts - other.ts)
+  const isOfInterest = ({ ph, name }: TraceEvent) => ph === 'X' || name === 'TimeStamp'
+  return events.filter((event) => isOfInterest(event) && threadOf(event) === main).sort((one, other) => one.ts - other.ts)
 }

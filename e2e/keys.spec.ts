@@ -24,8 +24,10 @@ async function readHelp(page: Page): Promise<Record<string, string>> {
   return Object.fromEntries(rows.map((text) => text.trim().split('\n')))
 }
 
-test('every shortcut that the help lists does something, and the help lists no other', async ({ page, workspace: { agent } }) => {
+test('every shortcut that the help lists does something, and the help lists no other', async ({ page, workspace }) => {
   test.slow()
+  const { agent } = workspace
+  await workspace.saveSettings({ favoriteModels: ['steady', 'instant'].map((modelID) => ({ providerID: 'demonstration', modelID })) })
   const session = await agent.createSession({ title: 'Storage', model: 'steady' })
   await agent.show(session, 'stream seconds=120 rate=1')
   await openPlainWindow(page, session)
@@ -75,6 +77,10 @@ test('every shortcut that the help lists does something, and the help lists no o
   const focusChecks = [() => expect(navigator).toBeFocused(), () => expect(navigator).not.toBeFocused()]
   const laterListed = await readHelp(page)
   await attempt('Show or hide prompt navigator', 'Ctrl+K N', 'Control+k n', ...focusChecks)
+  await attempt('Show timeline', 'Ctrl+K T', 'Control+k t', showsAndLeaves(dialog(page, 'Timeline')))
+  await attempt('Search this session', 'Ctrl+F', 'Control+f', showsAndLeaves(page.getByPlaceholder('Search this session')))
+  await attempt('Rename session', 'Ctrl+K R', 'Control+k r', showsAndLeaves(page.getByRole('textbox', { name: 'Rename' })))
+  await attempt('Archive session', 'Ctrl+K Backspace', 'Control+k Backspace', showsAndLeaves(dialog(page, 'Archive this session?')))
   await prompts.last().getByText('slow-command').selectText()
   await attempt('Add selection to message', 'Ctrl+L', 'Control+l', () => expect(card).toContainText('Quotes1'))
 
@@ -86,8 +92,13 @@ test('every shortcut that the help lists does something, and the help lists no o
   const highlighted = page.getByRole('listbox', { name: 'Models' }).locator('[data-highlighted]')
   await attempt('Choose model', 'Ctrl+Shift+M', 'Control+Shift+m', () => expect(highlighted).toContainText('Steady'))
   await attempt('Let the model think less or more', '←→', 'ArrowRight', () => expect(highlighted).toContainText(/medium|high/i))
-  await attempt('Go through the models', '↑↓', 'ArrowUp', () => expect(highlighted).toContainText('Swift'))
+  await attempt('Go through the models', '↑↓', 'ArrowDown', () => expect(highlighted).toContainText('Instant'))
   await showsAndLeaves(highlighted)()
+  await attempt('Next favorite model', 'Ctrl+Alt+]', 'Control+Alt+]', choice('Model: Instant'))
+  await attempt('Previous favorite model', 'Ctrl+Alt+[', 'Control+Alt+[', choice('Model: Steady'))
+  await attempt('Change permission mode', 'Ctrl+K A', 'Control+k a', choice(/^Permissions: allow/))
+  const focusMode = card.getByRole('button', { name: /focus mode/i, pressed: true })
+  await attempt('Enlarge message field', 'Ctrl+Shift+E', 'Control+Shift+e', ...onAndOff(focusMode))
 
   // The draft of a new session.
   await attempt('New session', 'Ctrl+N', 'Control+n', () => expect(page.getByRole('heading', { level: 1 })).toContainText('harbor'))
@@ -99,7 +110,18 @@ test('every shortcut that the help lists does something, and the help lists no o
     await expect(page.getByRole('combobox', { name: 'Branch' })).not.toHaveText('main')
     await expect(page.getByRole('combobox', { name: 'Branch' })).toBeEnabled()
   })
-  await attempt('Go to a tab', 'Ctrl + 1...9', 'Control+1', () => expect(page).toHaveURL(new RegExp(session)))
+
+  // From session to session.
+  const shows = (id: string) => () => expect(page.locator('[data-chat-column]')).toHaveAttribute('data-chat-session-id', id)
+  await attempt('Go to a tab', 'Ctrl + 1...9', 'Control+1', shows(session))
+  const other = await agent.createSession({ title: 'Billing' })
+  await page.locator('[data-session-row-main]').filter({ hasText: 'Billing' }).click()
+  await shows(other)()
+  await attempt('Back to last session', 'Ctrl+[', 'Control+[', shows(session))
+  await attempt('Forward again', 'Ctrl+]', 'Control+]', shows(other))
+  await attempt('Previous session', 'Ctrl+Alt+←', 'Control+Alt+ArrowLeft', shows(session))
+  await attempt('Next session', 'Ctrl+Alt+→', 'Control+Alt+ArrowRight', shows(other))
+  await attempt('Close tab', 'Alt+W', 'Alt+w', () => expect(page).not.toHaveURL(new RegExp(other)))
 
   expect({ ...listed, ...laterListed, ...listedInDraft }).toEqual(tried)
   expect(listed).not.toHaveProperty(['Choose project for new session'])

@@ -31,6 +31,13 @@ test('the address names the session, and the browser goes back and forward throu
   await expect(page.locator('[data-chat-column]')).toHaveAttribute('data-chat-session-id', one)
   await open(page, '/')
   await expect.poll(() => searchOf(page).get('session')).toBe(one)
+
+  await open(page, '/?session=ses_deleted')
+  await expect(page.getByText('That session no longer exists')).toBeVisible()
+  await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()
+  // The dead link is no entry of the history any more.
+  await page.goBack()
+  await expect.poll(() => searchOf(page).get('session')).toBe(one)
 })
 
 test('a session that is asked for comes in front of a page, and going back leads to the draft', async ({ page, server }) => {

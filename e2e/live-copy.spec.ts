@@ -1,6 +1,10 @@
 import type { Page } from '@playwright/test'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { openWay } from './way'
-import { expect, openWindow, test } from './workspace'
+import { expect, openWindow, startWorkspace, test } from './workspace'
 
 /** The messages and the sessions that a window shows, without their times. */
 function readWindow(page: Page) {
@@ -72,5 +76,49 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
     await expectSameAsFresh()
   })
   await fresh.close()
+
+  await test.step('another device archives a session and restores it', async () => {
+    const request = { data: { directory: workspace.project, ids: [other], archivedAt: Date.now() } }
+    for (const [call, rows] of [['archive', 1], ['unarchive', 2]] as const) {
+      await page.request.post(`${address}/api/morvalen/sessions/${call}`, request)
+      // Before the window lists the sessions again by itself.
+      await expect(page.locator('[data-session-row-main]')).toHaveCount(rows)
+    }
+  })
+
+  await test.step('the session on screen is deleted unheard', async () => {
+    await way.cut()
+    await agent.client.session.remove({ sessionID })
+    await workspace.restart()
+    await way.mend()
+    await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible({ timeout: 30_000 })
+  })
   await way.cut()
+})
+
+test('a window says when OpenCode is lost in the middle of an answer, and then shows the rest', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/status of 50|OpenCode is not running/)
+  const program = fileURLToPath(new URL('../dist/server/agent.js', import.meta.url))
+  const env = { HOME: workspace.home, MORVALEN_AGENT_DATA: join(workspace.home, 'opencode'), MORVALEN_AGENT_PARENT: '1' }
+  const openCode = spawn(process.execPath, [program], { env })
+  const way = await openWay(JSON.parse(String(await once(openCode.stdout, 'data'))).port)
+  const { agent, address, stop } = await startWorkspace({ OPENCODE_URL: way.address.replace('localhost', '127.0.0.1') })
+  try {
+    const sessionID = await agent.createSession({ model: 'steady' })
+    await page.goto(`${address}/?session=${sessionID}`)
+    await expect(page.getByRole('button', { name: 'Model: Steady' })).toBeVisible()
+    await agent.show(sessionID, 'stream seconds=4')
+    await expect(page.getByRole('heading', { name: 'The bread of the day' }).first()).toBeVisible()
+    await way.cut()
+    const notice = page.getByText('OpenCode does not answer')
+    await expect(notice).toBeVisible()
+    await way.mend()
+    await expect(notice).toBeHidden()
+    await expect(page.getByRole('button', { name: 'Copy answer' })).toBeVisible()
+  } finally {
+    await page.close()
+    await stop()
+    openCode.kill()
+    await way.cut()
+  }
 })

@@ -90,7 +90,7 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
   await openGallery({ page: 'markdown-text' })
   await showText(page, '| Name | Where |\n| - | - |\n| a "b", c | [x \\| y](https://example.com/a_(b)) |\n| d \\\\ `e` | $\\frac{1}{2}$ |')
   await expect(page.locator('.katex')).toBeVisible()
-  const menu = page.getByRole('button', { name: 'Copy table' })
+  const menu = page.getByRole('button', { name: /Copy table|Copied/ })
   const copyAs = async (format: string) => {
     await menu.click()
     await page.getByRole('button', { name: format, exact: true }).click()
@@ -108,8 +108,13 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
   expect(download.suggestedFilename()).toBe('table.md')
   expect(await readFile(await download.path(), 'utf8')).toContain('| Name | Where |')
 
+  await menu.press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Escape')
+  await expect(menu).toBeFocused()
+  await expect(menu).toHaveAttribute('aria-expanded', 'false')
   await menu.click()
-  await page.getByRole('cell').first().click()
+  await page.getByRole('textbox', { name: 'Markdown' }).click()
   await expect(page.getByRole('button', { name: 'CSV', exact: true })).toBeHidden()
 
   await showText(page, '| Only | headings |\n| - | - |')

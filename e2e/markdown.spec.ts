@@ -135,7 +135,7 @@ test('a growing answer changes only at its end and never jumps back', async ({ p
   // What loads on first use, colours and formulas, is there from now on.
   await show(answer)
   await expect(shown.locator('.katex').first()).toBeVisible()
-  await expect(shown.locator('[style*="--md-"]').first()).toBeVisible()
+  await expect(shown.locator('.line [style*="--md-"]').first()).toBeVisible()
   await show('')
   await expect(shown).toHaveText('')
   await toggle(page, 'Still being written')
@@ -190,7 +190,7 @@ test('what is selected or opened stays so while the answer grows', async ({ page
 test('code keeps its colours from its first line to the finished answer', async ({ page, shown, show }) => {
   const code = '```ts\nconst answer = 42\n// a remark\n'
   await show(`${code}\`\`\``)
-  await expect(shown.locator('[style*="--md-"]').first()).toBeVisible()
+  await expect(shown.locator('.line [style*="--md-"]').first()).toBeVisible()
   await show('')
   await expect(shown).toHaveText('')
   await toggle(page, 'Still being written')
@@ -217,7 +217,7 @@ test('code keeps its colours from its first line to the finished answer', async 
 test('a text that was scrolled away comes back with its elements, unless somebody was busy in it', async ({ page, shown, show }) => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await show('A **finished** answer.\n\n```sh\nnpm test\n```')
-  await expect(shown.locator('[style*="--md-"]').first()).toBeVisible()
+  await expect(shown.locator('.line [style*="--md-"]').first()).toBeVisible()
   // All within the page, because a button says only for a moment that it has copied.
   const comesBackTheSame = (pressed: string | null) =>
     shown.evaluate(async (rendered, name) => {
@@ -232,8 +232,7 @@ test('a text that was scrolled away comes back with its elements, unless somebod
       }
       return rendered.querySelector('strong') === word
     }, pressed)
-  // Its elements are kept only once it is wholly drawn, which may be a moment after its colours.
-  await expect.poll(() => comesBackTheSame(null), { timeout: 5_000 }).toBe(true)
+  expect(await comesBackTheSame(null)).toBe(true)
   expect(await comesBackTheSame('Copy code')).toBe(false)
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('npm test\n')
 })

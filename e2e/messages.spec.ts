@@ -83,6 +83,12 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
   await answer.waitFor()
   await expect(answer).toBeInViewport()
   await expect(answer.getByRole('button', { name: 'Stop keeping in context' })).toBeAttached()
+
+  // A subagent's session has no composer, from which a revert could be taken back.
+  const { data: children } = await agent.client.session.list({ parentID: session })
+  await openWindow(page, children[0]!.id)
+  await expect(prompts(page).getByRole('button', { name: 'Copy message' })).toBeAttached()
+  await expect(page.getByRole('button', { name: 'Revert to this message' })).toHaveCount(0)
 })
 
 test('selected words become quotes, stay marked until they are sent, and lead back there', async ({ page, workspace: { agent } }) => {
@@ -131,7 +137,8 @@ test('selected words become quotes, stay marked until they are sent, and lead ba
   await expect(prompt).toContainText('Quote from this chat: Why two, not three?')
   await expect.poll(() => marked(page)).toEqual([])
   await expect(answers(page).last().getByRole('button', { name: 'Copy answer' })).toBeVisible()
-  await prompt.getByRole('button', { name: /^Quote from this chat/ }).click()
+  await prompt.getByRole('button', { name: /^Quote from this chat/ }).press('Enter')
+  await expect(prompt.getByRole('button', { name: 'Show less' })).toBeFocused()
   await prompt.getByRole('button', { name: 'Show where it was said' }).click()
   await expect.poll(() => marked(page), { intervals: [50] }).toEqual(['two decimals'])
   await expect(sentence).toBeInViewport()
@@ -141,8 +148,15 @@ test('selected words become quotes, stay marked until they are sent, and lead ba
   await prompt.getByRole('button', { name: 'Fork from this message' }).press('Enter')
   await expect(prompt).toHaveCount(0)
   await expect(quotes).toBeVisible()
+  await expect.poll(() => marked(page)).toEqual(['two decimals'])
   await page.goBack()
   await expect(quotes).toHaveCount(0)
+  // In a fork the quoted message is a copy, and is found all the same.
+  await answers(page).last().getByRole('button', { name: 'Fork from here' }).click()
+  await expect(page).not.toHaveURL(new RegExp(session))
+  await prompt.getByRole('button', { name: /^Quote from this chat/ }).click()
+  await prompt.getByRole('button', { name: 'Show where it was said' }).click()
+  await expect.poll(() => marked(page), { intervals: [50] }).toEqual(['two decimals'])
   await prompt.getByRole('button', { name: 'Revert to this message' }).press('Enter')
   await expect(quotes).toBeVisible()
 })

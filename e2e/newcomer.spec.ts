@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { chatOf, shownSession } from './composer'
 import { expect, openWindow, test } from './workspace'
 
-// The first half hour of somebody who has just started Morvalen.
+// The first half hour of somebody who has just started Morvalen. With PICTURES=1 each step leaves a picture in test-results/.
 
 const ways = [
   { name: 'by mouse', hand: 'mouse', width: 1440, colorScheme: 'light', locale: 'en' },
@@ -34,7 +34,10 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
       const row = (title: string) => page.locator('[data-session-row-main]').filter({ hasText: title })
       const step = async (title: string, work: () => Promise<void>) => {
         await test.step(title, work)
-        if (process.env.PICTURES) await page.screenshot({ path: `${outputDir}/${title}.png` })
+        if (!process.env.PICTURES) return
+        // What fades in or arrives a moment later belongs in the picture.
+        await page.waitForTimeout(1_000)
+        await page.screenshot({ path: `${outputDir}/${title}.png` })
       }
       await workspace.saveSettings({ projects: [], defaultModel: 'demonstration/instant' })
       await page.addInitScript((chosen) => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale: chosen })), locale)
@@ -109,6 +112,7 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
         await expect(row('First steps')).toBeVisible()
         await keyboard.press('ControlOrMeta+f')
         await page.getByRole('textbox', { name: 'Search this session' }).fill('folder above')
+        await expect(page.getByText('1 of 1')).toBeVisible()
         await expect(page.getByText('The folder above this one: refused')).toBeInViewport()
       })
 

@@ -33,6 +33,7 @@ test('sessions, projects and commands are found by the beginnings of their words
   await openPalette(page, 'sund')
   await expect(options(page)).toHaveText([/sundial.*sundial$/, /Dark mode.*sundial/, /^Search all messages/])
   await page.keyboard.press('Enter')
+  await expect(palette(page)).toBeHidden()
   await expectSession('Dark mode')
   await expect(page).toHaveTitle(/sundial/)
 
@@ -53,6 +54,16 @@ test('sessions, projects and commands are found by the beginnings of their words
     await openPalette(page)
   }
   expect(await page.evaluate(() => document.documentElement.style.colorScheme)).not.toBe(before)
+})
+
+test('a palette that can not be fetched says so, and opens at the next try', async ({ page, expectedErrors }) => {
+  expectedErrors.push(/ERR_FAILED|could not be loaded/)
+  await page.route('**/assets/command-palette*', (route) => route.abort())
+  await openWindow(page)
+  await page.keyboard.press('Control+p')
+  await expect(page.getByRole('region', { name: /Notices/ })).toContainText('could not be loaded')
+  await page.unrouteAll()
+  await openPalette(page)
 })
 
 gallery.describe('files and messages', () => {

@@ -135,6 +135,17 @@ test('in a narrow window the sidebar makes way for a panel and comes back after 
   await page.setViewportSize({ width: 600, height: 800 })
   await railButton(page, 'Notes').click()
   await expect.poll(async () => (await sizeOf(panel(page, 'Right'))).width).toBe(600 - 44)
+
+  // So would the sidebar: it shows when it is asked for, until the chat is touched, and is back in a wider window.
+  const toggle = page.locator('[data-sidebar-toggle]')
+  await panel(page, 'Right').getByRole('button', { name: 'Close panel' }).click()
+  await expect(toggle).toHaveAttribute('aria-pressed', 'false')
+  await toggle.click()
+  await expect(toggle).toHaveAttribute('aria-pressed', 'true')
+  await page.mouse.click(450, 200)
+  await expect(toggle).toHaveAttribute('aria-pressed', 'false')
+  await page.setViewportSize({ width: 1024, height: 800 })
+  await expect(toggle).toHaveAttribute('aria-pressed', 'true')
 })
 
 test('a page takes the place of the chat and of the panel below it; both are as they were after it', async ({ page }) => {

@@ -40,6 +40,12 @@ test('one press answers one request, and never one that was not read', async ({ 
     await page.keyboard.up('Alt')
   })
 
+  await test.step('the keys that delete a word on a Mac', async () => {
+    await page.evaluate(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel', configurable: true }))
+    await composerOf(page).press('Alt+Backspace')
+    await page.evaluate(() => Reflect.deleteProperty(navigator, 'platform'))
+  })
+
   await test.step('a double click, however slow', async () => {
     await allowOf(page).click()
     await expectReady(page, 'run c')

@@ -187,10 +187,13 @@ test('a session moves into a new worktree, which warns before it goes, and comes
   expect(directory).not.toBe(workspace.project)
 
   await writeFile(join(directory, 'unsaved.txt'), 'Not committed')
+  await writeFile(join(directory, '.gitignore'), '.env')
+  await writeFile(join(directory, '.env'), 'KEY=1')
   await page.getByText(await git(directory, 'branch', '--show-current')).first().hover()
   await page.getByRole('button', { name: /^Remove the worktree/ }).click({ modifiers: ['Shift'] })
   const dialog = page.getByRole('dialog')
   await expect(dialog).toContainText('It has uncommitted changes')
+  await expect(dialog).toContainText(/git ignores.*\.env/)
   await expect(dialog).toContainText('Mover')
   await dialog.getByRole('button', { name: 'Remove worktree' }).click()
   await expect(page.getByText(/^Worktree .* removed$/)).toBeVisible()

@@ -34,7 +34,9 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await agent.show(alpha, 'permission')
   await expect(tab(page, 'Alpha').getByRole('img', { name: 'Waits for you' })).toBeVisible()
 
-  await tab(page, 'Beta').press('Alt+Shift+Home')
+  await tab(page, 'Alpha').dragTo(tab(page, 'Beta'))
+  await expect(tabs(page)).toHaveText([/Omega/, /Beta/, /Alpha/])
+  await tab(page, 'Omega').press('Alt+Shift+End')
   await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
   await keyboard.press('ControlOrMeta+3')
   await expect(activeTab(page)).toContainText('Omega')

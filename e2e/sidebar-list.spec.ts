@@ -12,11 +12,13 @@ async function readProjects({ address }: Workspace): Promise<{ path: string; lab
   return ((await (await fetch(`${address}/api/config/settings`)).json()) as { projects: [] }).projects
 }
 
-async function drag(page: Page, from: Locator, to: Locator): Promise<void> {
-  const box = (await to.boundingBox())!
+async function drag(page: Page, from: Locator, to: Locator, beforeRelease?: () => Promise<unknown>): Promise<void> {
+  // This also waits for rows that still slide.
   await from.hover()
+  const box = (await to.boundingBox())!
   await page.mouse.down()
   await page.mouse.move(box.x + 80, box.y + box.height / 2, { steps: 8 })
+  await beforeRelease?.()
   await page.mouse.up()
 }
 
@@ -86,16 +88,13 @@ test('projects are dragged, edited, emptied and closed, until the list says how 
     await page.getByRole('menuitem', { name: item }).click()
   }
   await expect(row(page, 'Retry failed uploads 2.1')).toBeVisible()
+  await drag(page, row(page, 'project-2'), row(page, 'project-1'), () => page.keyboard.press('Escape'))
+  await expect(projectHeaders(page)).toContainText(['project-1', 'project-2'])
   await drag(page, row(page, 'project-2'), row(page, 'project-1'))
   await expect(projectHeaders(page)).toContainText(['project-2', 'project-1'])
   await expect(row(page, 'project-2')).toHaveAttribute('aria-expanded', 'true')
 
-  // The kit swallows clicks for a moment after a drop.
-  await expect(async () => {
-    await page.keyboard.press('Escape')
-    await choose('project-2', 'Edit project')
-    await expect(page.getByRole('dialog', { name: 'Edit project' })).toBeVisible({ timeout: 2000 })
-  }).toPass()
+  await choose('project-2', 'Edit project')
   await page.getByRole('textbox', { name: 'Name' }).fill('Sundial')
   await page.getByRole('radio', { name: 'Teal' }).check()
   await page.getByRole('radio', { name: 'Flask' }).check()
@@ -192,6 +191,8 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
   await openWindow(page)
   await expect(row(page, 'Rename the region setting 1.67')).toBeVisible()
   await expect(row(page, 'project-1')).toContainText('67')
+  // Rows that still come or go would bring others into the list.
+  await expect(list(page).getByText('Loading sessions')).toHaveCount(0)
   for (const { sessionIds } of projects.slice(-4)) await workspace.agent.show(sessionIds[0]!, 'stream seconds=20')
 
   type Counters = { reset(): void; getSnapshot(): Record<string, { count: number }> }
@@ -205,9 +206,14 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
   const { path, sessionIds } = projects[0]!
   const rename = (title: string) => () => workspace.agent.client.session.rename({ sessionID: sessionIds.at(-1)!, title })
   expect(await drawn(rename('Renamed'), row(page, 'Renamed'))).toBe(1)
-  // Of about twenty rows that are mounted.
   const create = () => workspace.agent.createSession({ title: 'Fresh', directory: path })
-  expect(await drawn(create, row(page, 'Fresh'))).toBeLessThanOrEqual(2)
+  expect(await drawn(create, row(page, 'Fresh'))).toBe(1)
+
+  // A project that is held at the lower edge scrolls the list.
+  await drag(page, row(page, 'project-1'), page.getByRole('button', { name: 'Archived sessions', exact: true }), async () => {
+    await expect(row(page, 'project-30')).toBeInViewport({ timeout: 30_000 })
+    await page.keyboard.press('Escape')
+  })
 
   await page.getByRole('button', { name: 'Search sessions' }).click()
   await page.keyboard.type('project\n')

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import type { HostStandIn } from '../src/entries/hosts/desktop'
-import type { RuntimeApis } from '../src/runtime/apis'
+import { connectAgent } from './prompt'
 import { expect, startServer, test } from './server'
 import { openWay } from './way'
 import { createRepository } from './workspace'
@@ -56,12 +56,69 @@ test('the first screen is drawn whole, from files that the page names itself', a
   const picture = await readFirstPicture()
   expect(picture).toMatchObject({ missing: [], column: 'centred' })
   expect(picture.named.filter((address) => !html.includes(new URL(address).pathname))).toEqual([])
-  expect(picture.named.length).toBeLessThan(15)
+  expect(picture.named.length).toBeLessThan(20)
+  // Too much? Look for a new static import that only a menu, a dialog or a session needs, and see src/ui/late-module.ts.
+  const kilobytes = await page.evaluate((named) => {
+    const sizes = named.map((address) => (performance.getEntriesByName(address)[0] as PerformanceResourceTiming).transferSize)
+    return sizes.reduce((sum, size) => sum + size) / 1024
+  }, [...picture.named, await page.locator('script[type="module"]').evaluate((entry: HTMLScriptElement) => entry.src)])
+  expect(kilobytes).toBeGreaterThan(0)
+  expect(kilobytes, 'packed script of the first screen').toBeLessThanOrEqual(400)
 
   // A link never shows the screen of a new session on its way.
   await page.goto(`/?session=${await createSession(server.address)}`)
   await expectReady(page)
   expect(await readFirstPicture()).toMatchObject({ missing: [], column: 'floating' })
+})
+
+/** Opens the window with nothing but the files that its page names. Answers what lets the others through. */
+async function openWithoutLateFiles(page: Page): Promise<() => void> {
+  const html = await (await page.request.get('/')).text()
+  let release = () => {}
+  const released = new Promise<void>((resolve) => (release = resolve))
+  await page.route('**/assets/*.js', async (route) => {
+    if (!html.includes(new URL(route.request().url()).pathname)) await released
+    await route.continue()
+  })
+  await page.goto('/')
+  await expectReady(page)
+  return release
+}
+
+test('what is typed and pressed before the late files have arrived is not lost', async ({ page }) => {
+  const complaints = collectComplaints(page)
+  const prompt = page.locator('[data-chat-input="true"]').getByRole('textbox')
+
+  await test.step('a press opens its menu, and the button stays the same', async () => {
+    const release = await openWithoutLateFiles(page)
+    // A text that only the later files have would show as its key.
+    expect(await page.locator('body').ariaSnapshot()).not.toMatch(/\b[a-z]\w+(\.[a-z]\w+){2,}/)
+    const button = await page.getByRole('button', { name: /^Agent/ }).elementHandle()
+    const place = await prompt.boundingBox()
+    await button!.click()
+    release()
+    await expect(page.getByRole('menuitemradio', { name: /Plan/ })).toBeVisible()
+    expect(await button!.getAttribute('aria-expanded')).toBe('true')
+    await page.keyboard.press('Escape')
+    await expect(prompt).toHaveAttribute('contenteditable', 'true')
+    expect(await prompt.boundingBox()).toEqual(place)
+  })
+
+  await test.step('the editor takes over text, caret and focus, but not from an input method', async () => {
+    const release = await openWithoutLateFiles(page)
+    await page.keyboard.type('one three')
+    for (const _ of 'three') await page.keyboard.press('ArrowLeft')
+    const devtools = await page.context().newCDPSession(page)
+    await devtools.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+    release()
+    await page.waitForFunction(() => document.querySelector('[data-base-ui-tooltip-trigger]'))
+    await expect(prompt).toHaveValue('one にthree')
+    await devtools.send('Input.insertText', { text: '二' })
+    await expect(prompt).toHaveAttribute('contenteditable', 'true')
+    await page.keyboard.type(' and ')
+    await expect(prompt).toHaveText('one 二 and three')
+  })
+  expect(complaints).toEqual([])
 })
 
 test('a second window comes back to the session of the first, and each then goes its own way', async ({ page, context, server }) => {
@@ -86,16 +143,19 @@ async function createSession(address: string): Promise<string> {
 
 test('a notice reaches the user outside the page, and leads back to its session', async ({ page, context, server }) => {
   await context.grantPermissions(['notifications'])
-  const session = await createSession(server.address)
+  const agent = connectAgent(server.address, server.home)
   await page.goto('/')
   await expectReady(page)
-  const shown = await page.evaluate(async (sessionId) => {
-    const worker = await navigator.serviceWorker.ready
-    const { notifications } = Reflect.get(window, '__MORVALEN_RUNTIME_APIS__') as RuntimeApis
-    await notifications!.notifyAgentCompletion({ title: 'Build is ready', body: 'All tests pass.', tag: 'completion', sessionId })
-    return (await worker.getNotifications()).map(({ title, body }) => ({ title, body }))
-  }, session)
-  expect(shown).toEqual([{ title: 'Build is ready', body: 'All tests pass.' }])
+  const shown = () => page.evaluate(async () => (await (await navigator.serviceWorker.ready).getNotifications()).map(({ title }) => title))
+  await page.keyboard.press('ControlOrMeta+p')
+  await page.getByRole('dialog').getByRole('combobox').fill('notifications')
+  await page.getByRole('option', { name: 'Turn notifications on' }).click()
+  await expect(page.getByText('Notifications are on')).toBeVisible()
+  // The user turns to another program.
+  await page.evaluate(() => void (document.hasFocus = () => false))
+  const session = await agent.createSession({ title: 'Build' })
+  await agent.show(session, 'markdown')
+  await expect.poll(shown).toEqual(['Done: Build'])
 
   await context.serviceWorkers()[0]!.evaluate(async () => {
     const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget

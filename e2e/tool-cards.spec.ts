@@ -8,7 +8,7 @@ const header = (page: Page, name: RegExp) => page.getByRole('button', { name })
 
 test('a diff opens in place at its final size, and long outputs stay in their box', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
-  for (const script of ['edit', 'large-file', 'output', 'execute']) {
+  for (const script of ['search', 'edit', 'large-file', 'output', 'execute']) {
     await agent.show(session, script)
     await agent.idle(session)
   }
@@ -53,6 +53,13 @@ test('a diff opens in place at its final size, and long outputs stay in their bo
 
   await header(page, /Edit File.*settings\.json/).first().click()
   await expect(page.getByText('A comma is missing here')).toBeVisible()
+
+  // Without a view of files, their paths offer nothing.
+  await expect(page.locator('[data-morvalen-file-link]')).toHaveCount(0)
+
+  // What a search found was not loaded with the session either.
+  await page.getByText('"scale\\("').click()
+  await expect(page.getByRole('dialog')).toContainText(/Found \d+ matches.*scale\.mjs.*Line \d+:/)
 })
 
 test('work in the background shows how it goes and can be stopped', async ({ page, workspace: { agent }, expectedErrors }) => {

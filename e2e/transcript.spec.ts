@@ -72,6 +72,13 @@ test('the end is followed until the reader turns back, and then nothing moves th
   await expect(page.getByRole('status', { name: /is composing/ })).toBeVisible()
   await expect(toLatest(page)).toBeHidden()
 
+  // For somebody who types, the answer grows in larger steps and is followed without a glide.
+  const beforeTyping = await heightOf(page)
+  await expect.poll(async () => {
+    await page.getByRole('textbox', { name: 'Message' }).press('a')
+    return (await heightOf(page)) > beforeTyping + 600 ? distanceToEnd(page) : Infinity
+  }, { intervals: [30] }).toBeLessThan(2)
+
   // The smallest turn of the wheel is enough.
   await wheel(page, -10)
   const drift = await watchPlace(await firstInView(page))

@@ -15,12 +15,12 @@ export function iconMarkup() {
     load(id) {
       if (id !== `\0${moduleId}`) return undefined
       this.addWatchFile(names)
-      return `export const iconMarkup = ${JSON.stringify(readMarkup())}`
+      return `export const iconMarkup = ${JSON.stringify(readIconMarkup())}`
     },
   }
 }
 
-function readMarkup() {
+export function readIconMarkup() {
   const drawings = readdirSync(set, { recursive: true }).filter((path) => path.endsWith('.svg'))
   const pathOf = new Map(drawings.map((path) => [basename(path, '.svg'), path]))
   const listed = readFileSync(names, 'utf8').matchAll(/'([a-z0-9-]+)'/g)
@@ -28,7 +28,12 @@ function readMarkup() {
     [...listed].map(([, name]) => {
       const path = pathOf.get(`${name}-line`) ?? pathOf.get(name)
       if (!path) throw new Error(`The icon set has no "${name}".`)
-      return [name, readFileSync(join(set, path), 'utf8').replace(/^<svg[^>]*>|<\/svg>\s*$/g, '')]
+      return [name, shorten(readFileSync(join(set, path), 'utf8').replace(/^<svg[^>]*>|<\/svg>\s*$/g, ''))]
     }),
   )
+}
+
+/** A hundredth of a unit is finer than any screen. Paths with relative steps stay as they are: there the errors would add up. */
+function shorten(markup) {
+  return markup.replace(/ d="[^"a-z]*"/g, (path) => path.replace(/\d*\.\d{3,}/g, (number) => Number(number).toFixed(2)))
 }

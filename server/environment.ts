@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import manifest from '../package.json' with { type: 'json' }
-import { parseUrl } from './http/parse-url'
+import { parseUrl } from '../src/lib/parse-url'
 import type { Environment } from './services'
 import { StartFailure } from './start-failure'
 

@@ -19,5 +19,8 @@ import { updatesRoom } from './updates/routes'
 export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
-  guarded: [accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, updatesRoom, projectSetupRoom, pageAnswersRoom, openCodeRoom],
+  guarded: [
+    accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
+    updatesRoom, projectSetupRoom, pageAnswersRoom, openCodeRoom,
+  ],
 }

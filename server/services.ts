@@ -18,6 +18,7 @@ export type Services = {
   openCode: OpenCodeLink
   stream: MessageStream
   notices: NoticeHub
+  notifier: Notifier
   pages: WaitingPages
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
   restart?(): void
@@ -144,6 +145,16 @@ export type MessageStream = {
 /** The application's own events, GET /api/morvalen/events (events/). */
 export type NoticeHub = {
   publish(type: string, properties: Record<string, unknown>): void
+}
+
+// ---- notifications (notifications/)
+
+/** The ends of runs and the agent's forms it notices by itself. */
+export type Notifier = {
+  /** The session waits for the user; `question` says for what. */
+  tellOfQuestion(sessionId: string, question: string): void
+  /** Enters a reason for which a session goes on by itself: the end of its run is no news then. */
+  keepQuietWhile(goesOn: (sessionId: string) => boolean): void
 }
 
 // ---- pages of the agent that wait for the user (agent-tools/)

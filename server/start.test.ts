@@ -1,9 +1,11 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { OpenCode } from '@opencode-ai/client'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { serverHealth, sessionAuth, systemInfo, urlToken } from '../src/contract/access'
 import { readEnvironment } from './environment'
+import { eventually } from './opencode/test-opencode'
 import { startServer, type RunningServer } from './start'
 
 const lines: string[] = []
@@ -46,7 +48,9 @@ describe('the server itself', () => {
   it('knows its port, its callers and URL tokens', async () => {
     expect(systemInfo.parse((await ask('/api/system/info')).body).port).toBe(Number(new URL(server.address).port))
     expect(sessionAuth.parse((await ask('/auth/session')).body)).toEqual({ authenticated: true, disabled: true })
-    expect(await ask('/auth/session', { headers: { authorization: 'Bearer unknown' } })).toMatchObject({ status: 401, body: { authenticated: false } })
+    expect(
+      await ask('/auth/session', { headers: { authorization: 'Bearer unknown' } }),
+    ).toMatchObject({ status: 401, body: { authenticated: false } })
     const { expiresAt } = urlToken.parse((await ask('/auth/url-token', { method: 'POST' })).body)
     expect(expiresAt).toBeGreaterThan(Date.now() + 50 * 60_000)
     expect((await ask('/auth/url-token?scope=guest:notes', { method: 'POST' })).status).toBe(400)
@@ -57,6 +61,37 @@ describe('the server itself', () => {
     await server.close()
     server = await startServer(environment(), log)
     expect(server.services.serverId).toBe(serverId)
+  })
+
+  it('puts damaged settings aside, and says so', async () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+    onTestFinished(() => warn.mockRestore())
+    await server.close()
+    await writeFile(join(folder, 'data', 'settings.json'), '{ "edited": by hand }')
+    server = await startServer(environment(), log)
+    const aside = (await readdir(join(folder, 'data'))).find((name) => name.startsWith('settings.json.damaged'))!
+    expect(await readFile(join(folder, 'data', aside), 'utf8')).toContain('by hand')
+    expect(warn).toHaveBeenCalledWith(expect.stringContaining(aside))
+  })
+
+  it('tells the windows whose work an end of its agent has interrupted, planned or not', { timeout: 60_000 }, async () => {
+    const own = await startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'own') }), log)
+    onTestFinished(() => own.close())
+    const { openCode, stream } = own.services
+    const publish = vi.spyOn(stream, 'publish')
+    const notices = () => publish.mock.calls.filter(([{ type }]) => type === 'morvalen:notification').map(([{ properties }]) => properties)
+    const client = OpenCode.make({ baseUrl: own.address })
+    const started: unknown[] = []
+    openCode.onEvent(({ type, data }) => type === 'session.execution.started' && started.push(data.sessionID))
+    for (const signal of ['SIGTERM', 'SIGKILL']) {
+      await openCode.waitUntilReady(20_000)
+      const { id, location } = await client.session.create({ location: { directory: folder } })
+      await client.session.command({ sessionID: id, command: 'show', arguments: 'stream seconds=30' })
+      await eventually(() => started).toContain(id)
+      publish.mockClear()
+      process.kill(openCode.state().history!.lastManagedOpenCodeProcess!.pid!, signal)
+      await eventually(notices).toEqual([{ kind: 'opencode-restart-interrupted', sessionId: id, directory: location.directory }])
+    }
   })
 
   it('closes at once although streams are open', async () => {
@@ -84,7 +119,9 @@ describe('a server that cannot start', () => {
 
   it('says that the data folder cannot be written', async () => {
     await writeFile(join(folder, 'file'), '')
-    await expect(startServer(environment({ MORVALEN_DATA_DIR: join(folder, 'file', 'data') }), log)).rejects.toThrow(/data folder .* cannot be written/)
+    await expect(
+      startServer(environment({ MORVALEN_DATA_DIR: join(folder, 'file', 'data') }), log),
+    ).rejects.toThrow(/data folder .* cannot be written/)
   })
 
   it('does not stand open when a password was set', async () => {

@@ -10,6 +10,7 @@ import { listen } from './http/listener'
 import { createOriginRules } from './http/origin-rules'
 import { createSocketTable } from './http/socket-table'
 import { terminalLog } from './log'
+import { createNotifier } from './notifications/notifier'
 import { createOpenCodeLink } from './opencode/link'
 import { createMessageStream } from './opencode/message-stream'
 import { rooms } from './rooms'
@@ -63,6 +64,10 @@ async function openServices(environment: Environment, address: string, log: Log)
 
   const openCode = createOpenCodeLink({ environment, log })
   const stream = createMessageStream(openCode)
+  openCode.onOutage(() => stream.publish({ type: 'morvalen:opencode-away', properties: {} }))
+  openCode.onInterruption((session) => {
+    stream.publish({ type: 'morvalen:notification', properties: { kind: 'opencode-restart-interrupted', ...session } }, session.directory)
+  })
   const close = async () => {
     stream.close()
     await openCode.close()
@@ -70,6 +75,7 @@ async function openServices(environment: Environment, address: string, log: Log)
   }
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
+    const notifier = createNotifier({ openCode, stream, settings, sessions, log })
     const services: Services = {
       environment,
       serverId,
@@ -81,7 +87,8 @@ async function openServices(environment: Environment, address: string, log: Log)
       openCode,
       stream,
       notices: createNoticeHub(),
-      pages: createWaitingPages(openCode, stream),
+      notifier,
+      pages: createWaitingPages(openCode, stream, notifier),
     }
     return { services, close }
   } catch (error) {

@@ -96,8 +96,8 @@ it('brings the result of a dispatched session back', async () => {
 it('notifies, unless the tool is switched off', async () => {
   const sessionId = await show('notify')
   await callsAtEnd(sessionId)
-  expect(published.at(-1))
-    .toMatchObject({ type: 'morvalen:notification', properties: { kind: 'plugin', sessionId, showWhenFocused: true } })
+  const properties = expect.objectContaining({ kind: 'plugin', sessionId, showWhenFocused: true })
+  expect(published).toContainEqual({ type: 'morvalen:notification', properties })
   await server.services.settings.change({ agentNotifyToolEnabled: false })
   expect(await callsAtEnd(await show('notify')))
     .toMatchObject([{ status: 'error', error: { message: expect.stringContaining('switched it off') } }])

@@ -1,12 +1,12 @@
 import type { PageNotice } from '../../src/contract/sessions'
-import type { MessageStream, OpenCodeEvent, OpenCodeLink, PageOutcome, WaitingPages } from '../services'
+import type { MessageStream, Notifier, OpenCodeEvent, OpenCodeLink, PageOutcome, WaitingPages } from '../services'
 
 type Waiting = { page: PageNotice; end(outcome: PageOutcome | null): void }
 
 /** After these nobody is left to read an answer. */
 const ends = new Set(['session.execution.interrupted', 'session.execution.failed', 'session.execution.succeeded', 'session.deleted'])
 
-export function createWaitingPages(openCode: Pick<OpenCodeLink, 'onEvent'>, stream: MessageStream): WaitingPages {
+export function createWaitingPages(openCode: Pick<OpenCodeLink, 'onEvent'>, stream: MessageStream, notifier: Notifier): WaitingPages {
   const waiting = new Set<Waiting>()
   const tell = (type: string, page: PageNotice) => stream.publish({ type, properties: page }, page.directory)
 
@@ -35,6 +35,7 @@ export function createWaitingPages(openCode: Pick<OpenCodeLink, 'onEvent'>, stre
       waiting.add(entry)
       signal.addEventListener('abort', () => entry.end(null))
       tell('morvalen:page-waiting', page)
+      notifier.tellOfQuestion(page.sessionID, page.title ?? '')
     }),
 
     answer(sessionID, callID, answer) {

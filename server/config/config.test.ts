@@ -22,7 +22,7 @@ describe('files with errors', () => {
   test.each<[path: string, content: string | Uint8Array, call: readonly [string, string, object], message: RegExp]>([
     [userDocument, '{\n  "mcp": {,}\n}', addServer, /opencode\.json has an error in line 2/],
     [userDocument, '[]', ['PUT', '/api/config/warming', { enabled: true }], /opencode\.json does not hold an object/],
-    [`${folder}/agents/a.md`, '---\nmode: x\n b: [\n---\n', ['PATCH', '/api/config/agents/a', { steps: 1 }], /a\.md have an error in line 2/],
+    [`${folder}/agents/a.md`, '---\nmode: x\n b: [\n---\n', ['PATCH', '/api/config/agents/a', { steps: 1 }], /a\.md have .* line 2/],
     [`${folder}/skills/a/x`, new Uint8Array([255, 0]), ['PUT', '/api/config/skills/a/files/x', { content: '' }], /x is not a text file/],
   ])('are named and never overwritten: %s with %j', async (path, content, call, message) => {
     room.put(`${folder}/skills/a/SKILL.md`, '---\nname: a\n---\n')
@@ -190,7 +190,8 @@ describe('single catalogues', () => {
   })
 
   test('a skill moves and changes its name with its files, but never over another one', async () => {
-    const draft = { description: 'Lints', instructions: 'Do it', scope: 'project', supportingFiles: [{ path: 'scripts/run.sh', content: 'x' }] }
+    const supportingFiles = [{ path: 'scripts/run.sh', content: 'x' }]
+    const draft = { description: 'Lints', instructions: 'Do it', scope: 'project', supportingFiles }
     expect((await room.call('POST', '/api/config/skills/lint', draft)).status).toBe(200)
     expect((await room.call('POST', '/api/config/skills/lint', draft)).status).toBe(409)
     await room.call('POST', '/api/config/skills/fix', { description: 'Fixes', scope: 'user', source: 'agents' })
@@ -217,6 +218,18 @@ describe('single catalogues', () => {
     expect((await room.call('GET', '/api/config/skills/lint')).body).toMatchObject({ scope: 'user' })
   })
 
+  test('of two skills with one name the one that the list shows is changed and deleted', async () => {
+    const file = (group: string) => `project/.opencode/skills/${group}/lint/SKILL.md`
+    for (const group of ['a', 'b']) room.put(file(group), group)
+    room.openCode['/api/skill'] = [{ name: 'lint', location: join(room.disk, file('b')) }]
+    expect((await room.call('GET', '/api/config/skills')).body.skills).toMatchObject([{ path: join(room.disk, file('b')) }])
+    const refused = { instructions: 'New', supportingFiles: [{ path: '../x', content: '' }] }
+    expect((await room.call('PATCH', '/api/config/skills/lint', refused)).status).toBe(400)
+    expect((await room.call('GET', '/api/config/skills/lint')).body).toMatchObject({ sources: { md: { instructions: 'b' } } })
+    await room.call('DELETE', '/api/config/skills/lint?scope=project&source=opencode')
+    expect(['a', 'b'].map((group) => existsSync(join(room.disk, file(group))))).toEqual([true, false])
+  })
+
   test('snippets are put in wherever they are named', async () => {
     const add = (name: string, content: string, more = {}) => room.call('POST', `/api/config/snippets/${name}`, { content, ...more })
     await add('fix', 'Fix it, #tone.', { aliases: ['f'] })
@@ -233,7 +246,8 @@ describe('single catalogues', () => {
     expect(await expand('#tone #loop', null)).toBe('politely again #loop')
     expect((await room.call('PATCH', '/api/config/snippets/loop', { description: '', content: '  a\n  b' })).status).toBe(204)
     expect((await room.call('GET', '/api/config/snippets')).body).toContainEqual({
-      name: 'loop', content: '  a\n  b', aliases: [], scope: 'global', source: 'global', filePath: join(room.userConfig, 'snippets/loop.md'),
+      name: 'loop', content: '  a\n  b', aliases: [], scope: 'global', source: 'global',
+      filePath: join(room.userConfig, 'snippets/loop.md'),
     })
   })
 

@@ -1,9 +1,9 @@
 import type { CatalogModel, DiscoveredModel, ModelDiscovery, ModelFacts } from '../../src/contract/config'
+import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
-import { parseUrl } from '../http/parse-url'
+import { readAtMost } from '../http/read-at-most'
 import { isRecord, recordAt, type Values } from './differences'
 import type { ModelCatalog } from './model-catalog'
-import { readAtMost } from './read-at-most'
 
 const longestAnswer = 15_000
 const largestAnswer = 5 * 1024 * 1024
@@ -50,7 +50,7 @@ async function ask(address: URL, headers: Record<string, string>): Promise<unkno
   try {
     // A key must not follow to another address.
     response = await fetch(address, { headers: { accept: 'application/json', ...headers }, redirect: 'error', signal })
-    text = await readAtMost(response, largestAnswer)
+    text = (await readAtMost(response, largestAnswer)).toString()
   } catch (error) {
     if ((error as Error).name === 'TimeoutError') throw new HttpFailure(504, 'The service takes too long to answer.')
     throw new HttpFailure(502, 'The service cannot be reached at this address.')

@@ -1,9 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type CatalogModel, type ModelCatalogAnswer, publicModelCatalog } from '../../src/contract/config'
+import type { CatalogModel, ModelCatalogAnswer } from '../../src/contract/config'
+import { publicModelCatalog } from '../../src/contract/public-model-catalog'
+import { readAtMost } from '../http/read-at-most'
 import { writeFileSafely } from '../storage/json-file'
 import { isRecord } from './differences'
-import { readAtMost } from './read-at-most'
 
 const freshFor = 24 * 60 * 60_000
 const longestAnswer = 30_000
@@ -50,7 +51,7 @@ export class ModelCatalog {
     this.#isRefreshing = true
     try {
       const response = await fetch(publicModelCatalog, { signal: AbortSignal.timeout(longestAnswer) })
-      const text = response.ok ? await readAtMost(response, largestCatalog) : ''
+      const text = response.ok ? (await readAtMost(response, largestCatalog)).toString() : ''
       this.#held = { catalog: parseCatalog(text), readAt: Date.now() }
       await writeFileSafely(this.#path, text)
     } catch {

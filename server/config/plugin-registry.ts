@@ -13,7 +13,7 @@ const longestAnswer = 15_000
 
 /** "name", "name@1.2.3" or "@scope/name@next". Nothing else reaches npm. */
 const packageSpec = /^((?:@[a-z0-9~-][\w.~-]*\/)?[a-z0-9~][\w.~-]*)(?:@([\w.^~<>=*| +-]*))?$/i
-const exactVersion = /^\d+\.\d+\.\d+/
+const exactVersion = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
 
 export class PluginRegistry {
   readonly #known = new Map<string, { since: number; answer: Promise<Package> }>()

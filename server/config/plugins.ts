@@ -20,7 +20,7 @@ import { PluginRegistry } from './plugin-registry'
 import { answerChange, type Written } from './take-effect'
 import { editText, readText } from './text-file'
 
-type Entry = PluginListAnswer['entries'][number] & { document: string; index: number }
+type Entry = PluginListAnswer['entries'][number] & { document: string; /** As it stands there. */ written: unknown }
 type File = PluginListAnswer['files'][number]
 
 const scriptName = /^[\w][\w.-]*\.[cm]?[jt]sx?$/i
@@ -37,8 +37,12 @@ export const pluginsRoom: Room = ({ http }, services) => {
   }
   const findEntry = async (target: ConfigTarget, context: Context): Promise<Entry> => {
     const entry = (await list(target)).entries.find(({ id }) => id === context.req.param('id'))
-    if (!entry) throw new HttpFailure(404, 'This plugin is no longer in the configuration.')
+    if (!entry) throw unknownEntry()
     return entry
+  }
+  const refuseSecond = async (target: ConfigTarget, { spec, scope }: Pick<Entry, 'spec' | 'scope'>) => {
+    const isTaken = (await list(target)).entries.some((entry) => entry.spec === spec && entry.scope === scope)
+    if (isTaken) throw new HttpFailure(409, `The plugin "${spec}" is in the configuration already.`)
   }
   const findFile = async (target: ConfigTarget, context: Context): Promise<File> => {
     const file = (await list(target)).files.find(({ id, kind }) => id === context.req.param('id') && kind === 'file')
@@ -49,7 +53,7 @@ export const pluginsRoom: Room = ({ http }, services) => {
 
   http.get(path, fileCall(async (context) => {
     const { entries, files } = await list(await readTarget(context.req.raw, workspace))
-    const listed = entries.map(({ document: _document, index: _index, ...entry }) => entry)
+    const listed = entries.map(({ document: _document, written: _written, ...entry }) => entry)
     return answerJson({ entries: listed, files } satisfies PluginListAnswer)
   }))
 
@@ -68,9 +72,7 @@ export const pluginsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const { spec, options, scope = 'user' } = await readBody(context.req.raw, newPluginEntry)
     return write(target, async () => {
-      if ((await list(target)).entries.some((entry) => entry.spec === spec && entry.scope === scope)) {
-        throw new HttpFailure(409, `The plugin "${spec}" is in the configuration already.`)
-      }
+      await refuseSecond(target, { spec, scope })
       return addEntry(target, scope, writeEntry(spec, options ?? undefined))
     })
   }))
@@ -81,15 +83,17 @@ export const pluginsRoom: Room = ({ http }, services) => {
     return write(target, async () => {
       const entry = await findEntry(target, context)
       const { spec = entry.spec, scope = entry.scope } = patch
-      const options = patch.options === undefined ? entry.options : (patch.options ?? undefined)
-      const changed = (present: unknown) => writeEntry(spec, options, present)
+      if (spec !== entry.spec || scope !== entry.scope) await refuseSecond(target, { spec, scope })
+      const changed = (present: unknown) => {
+        return writeEntry(spec, patch.options === undefined ? readEntry(present).options : (patch.options ?? undefined), present)
+      }
       if (scope === entry.scope) {
-        await editEntries(entry.document, (entries) => entries.with(entry.index, changed(entries[entry.index])))
+        await replaceEntry(entry, (present) => [changed(present)])
         await ids.rename(entry.id, entry.document, spec)
         return { scope, path: entry.document }
       }
-      const moved = await addEntry(target, scope, changed(undefined))
-      await editEntries(entry.document, (entries) => entries.toSpliced(entry.index, 1))
+      const moved = await addEntry(target, scope, changed(entry.written))
+      await replaceEntry(entry, () => [])
       await ids.rename(entry.id, moved.path, spec)
       return moved
     })
@@ -98,9 +102,9 @@ export const pluginsRoom: Room = ({ http }, services) => {
   http.delete(`${path}/entry/:id`, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     return write(target, async () => {
-      const { document, index, scope } = await findEntry(target, context)
-      await editEntries(document, (entries) => entries.toSpliced(index, 1))
-      return { scope, path: document }
+      const entry = await findEntry(target, context)
+      await replaceEntry(entry, () => [])
+      return { scope: entry.scope, path: entry.document }
     })
   }))
 
@@ -187,9 +191,9 @@ function entryKey(document: string, spec: string): string {
 }
 
 async function listEntries(documents: ConfigDocument[], ids: EntryIds): Promise<Entry[]> {
-  const entries = documents.flatMap(({ scope, path: document, config }) => readEntries(config).flatMap((entry, index) => {
-    const { package: spec, options } = isRecord(entry) ? entry : { package: entry, options: undefined }
-    return typeof spec === 'string' ? [{ spec, options, scope, document, index }] : []
+  const entries = documents.flatMap(({ scope, path: document, config }) => readEntries(config).flatMap((written) => {
+    const { spec, options } = readEntry(written)
+    return typeof spec === 'string' ? [{ spec, options, scope, document, written }] : []
   }))
   const known = await ids.of(entries)
   return entries.map((entry, index) => {
@@ -203,8 +207,25 @@ function readEntries(config: Values): unknown[] {
   return Array.isArray(config.plugins) ? config.plugins : []
 }
 
+function readEntry(entry: unknown): { spec: unknown; options?: unknown } {
+  return isRecord(entry) ? { spec: entry.package, options: entry.options } : { spec: entry }
+}
+
 async function editEntries(document: string, edit: (entries: unknown[]) => unknown[]): Promise<void> {
   await editDocument(document, (config) => ({ ...config, plugins: edit(readEntries(config)) }))
+}
+
+/** It is looked for anew: an editor may have changed the list since it was read. */
+async function replaceEntry({ document, spec }: Entry, replace: (present: unknown) => unknown[]): Promise<void> {
+  await editEntries(document, (entries) => {
+    const index = entries.findIndex((entry) => readEntry(entry).spec === spec)
+    if (index < 0) throw unknownEntry()
+    return entries.toSpliced(index, 1, ...replace(entries[index]))
+  })
+}
+
+function unknownEntry(): HttpFailure {
+  return new HttpFailure(404, 'This plugin is no longer in the configuration.')
 }
 
 async function addEntry(target: ConfigTarget, scope: ConfigScope, entry: unknown): Promise<Written> {

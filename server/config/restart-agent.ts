@@ -1,26 +1,19 @@
-import type { SessionInfo } from '@opencode-ai/client'
 import { setTimeout as wait } from 'node:timers/promises'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Services } from '../services'
-import { readOpenCodeData } from './ask-opencode'
 
 const longestEnd = 10_000
 const pause = 20
 
 /** Ends the agent that this server started; it is started again at once. Resolves when the old one no longer answers. */
-export async function restartAgent({ openCode, stream }: Pick<Services, 'openCode' | 'stream'>): Promise<void> {
+export async function restartAgent({ openCode }: Pick<Services, 'openCode'>): Promise<void> {
   const { running, history } = openCode.state()
   const pid = history?.lastManagedOpenCodeProcess?.pid
   // One that does not run is being started already.
   if (!running || !pid) return
-  const interrupted = await listSessionsAtWork(openCode).catch(() => [])
   const launchedAt = history.lastOpenCodeLaunchDiagnostics?.launchedAt
   process.kill(pid)
   await waitForEnd(openCode, launchedAt)
-  for (const { id: sessionId, location: { directory } } of interrupted) {
-    const notice = { kind: 'opencode-restart-interrupted', sessionId, directory }
-    stream.publish({ type: 'morvalen:notification', properties: notice }, directory)
-  }
 }
 
 async function waitForEnd(openCode: OpenCodeLink, launchedAt: string | undefined): Promise<void> {
@@ -30,9 +23,4 @@ async function waitForEnd(openCode: OpenCodeLink, launchedAt: string | undefined
     await wait(pause)
   }
   throw new HttpFailure(504, 'OpenCode does not end.')
-}
-
-async function listSessionsAtWork(openCode: OpenCodeLink): Promise<SessionInfo[]> {
-  const ids = Object.keys(await readOpenCodeData<object>(openCode, '/api/session/active', null))
-  return Promise.all(ids.map((id) => readOpenCodeData<SessionInfo>(openCode, `/api/session/${encodeURIComponent(id)}`, null)))
 }

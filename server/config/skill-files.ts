@@ -2,6 +2,8 @@ import type { SkillInfo } from '@opencode-ai/client'
 import { dirname, join } from 'node:path'
 import type { ConfigScope, SkillSource } from '../../src/contract/config'
 import { HttpFailure } from '../http/failure'
+import type { OpenCodeLink } from '../services'
+import { readOpenCodeData } from './ask-opencode'
 import { type DefinitionText, parseDefinition } from './definition-text'
 import { listFiles } from './definitions'
 import { pathInside } from './names'
@@ -55,12 +57,23 @@ async function readSkillFile(place: SkillPlace, relativePath: string): Promise<S
   return { ...place, name, relativePath, path, fields, text }
 }
 
+/** The skills that OpenCode uses; null while it cannot be asked. */
+export function readUsedSkills(openCode: OpenCodeLink, directory: string | null): Promise<SkillInfo[] | null> {
+  return readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory).catch(() => null)
+}
+
 type Wanted = { name: string; scope?: string; source?: string }
 
-/** The first one of this name. It has to lie in its folder, not behind a link that leads out of it. */
-export async function findSkillFile(places: readonly ConfigPlace[], { name, scope, source }: Wanted): Promise<SkillFile | null> {
-  const skill = (await listSkillFiles(places)).find((candidate) =>
+/**
+ * Of several with this name the one that the list shows: the one that OpenCode uses, else the first. It has to lie in its
+ * folder, not behind a link that leads out of it.
+ */
+export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget, wanted: Wanted): Promise<SkillFile | null> {
+  const { name, scope, source } = wanted
+  const found = (await listSkillFiles(target.places)).filter((candidate) =>
     candidate.name === name && (!scope || candidate.scope === scope) && (!source || candidate.source === source))
+  const used = found.length > 1 ? await readUsedSkills(openCode, target.directory) : null
+  const skill = found.find(({ path }) => used?.some(({ location }) => location === path)) ?? found[0]
   if (skill) await pathInside(skill.folder, skill.relativePath)
   return skill ?? null
 }

@@ -3,8 +3,8 @@ import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { parseUrl } from '../../src/lib/parse-url'
 import { gitEnvironment } from '../files/git'
-import { parseUrl } from '../http/parse-url'
 
 // Skills from a git repository. It is cloned without a working tree, and its files are read out of git's own storage: so
 // nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.

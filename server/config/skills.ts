@@ -17,8 +17,8 @@ import { checkName, pathInside } from './names'
 import { type ConfigTarget, readTarget } from './places'
 import { putFolder } from './put-folder'
 import {
-  describeForeignSkill, findSkillFile, findSkillPlaces, listSkillFiles, listSupportingFiles, requireSkill, type SkillFile,
-  skillFileName, type SkillPlace, skillPlaceFor,
+  describeForeignSkill, findSkillFile, findSkillPlaces, listSkillFiles, listSupportingFiles, readUsedSkills, requireSkill,
+  type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
 } from './skill-files'
 import { answerChange } from './take-effect'
 import { editText, inTurn, readText } from './text-file'
@@ -38,7 +38,7 @@ export const skillsRoom: Room = ({ http }, services) => {
   http.get(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     const name = readName(context)
-    const skill = await findSkillFile(target.places, { name })
+    const skill = await findSkillFile(openCode, target, { name })
     return answerJson(skill ? await describeSkill(skill) : await describeForeign(openCode, target, name))
   }))
 
@@ -47,7 +47,7 @@ export const skillsRoom: Room = ({ http }, services) => {
     const { scope = 'user', source = 'opencode', ...draft } = await readBody(context.req.raw, newSkill)
     return write(target, readName(context), async (name) => {
       if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
-      if (await findSkillFile(target.places, { name, scope, source })) throw nameTaken(name)
+      if (await findSkillFile(openCode, target, { name, scope, source })) throw nameTaken(name)
       const place = skillPlaceFor(target, scope, source)
       const { description, instructions = '', disableModelInvocation } = draft
       const fields = { name, description, ...(disableModelInvocation && { [onlyForUsers]: true }) }
@@ -61,10 +61,11 @@ export const skillsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const patch = await readBody(context.req.raw, skillPatch)
     return write(target, readName(context), async (name) => {
-      const found = requireSkill(await findSkillFile(target.places, { name }), name)
+      const found = requireSkill(await findSkillFile(openCode, target, { name }), name)
       if ('renameTo' in patch) return renameSkill(found, patch.renameTo, await listSkillFiles(target.places))
       const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
       // First what may be refused.
+      for (const file of supportingFiles) await pathInside(dirname(found.path), file.path)
       const skill = targetPath === undefined ? found : await moveSkill(found, targetPath, findSkillPlaces(target.places))
       await changeSkill(skill, {
         text,
@@ -82,8 +83,8 @@ export const skillsRoom: Room = ({ http }, services) => {
     const target = await readTarget(context.req.raw, workspace)
     const { scope, source } = context.req.query()
     return write(target, readName(context), async (name) => {
-      const ofProject = await findSkillFile(target.places, { name, scope: scope ?? 'project', source })
-      const skill = requireSkill(ofProject ?? (await findSkillFile(target.places, { name, scope, source })), name)
+      const ofProject = await findSkillFile(openCode, target, { name, scope: scope ?? 'project', source })
+      const skill = requireSkill(ofProject ?? (await findSkillFile(openCode, target, { name, scope, source })), name)
       // The folder of a group may be a skill itself.
       const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
       await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })
@@ -94,9 +95,9 @@ export const skillsRoom: Room = ({ http }, services) => {
   // ---- the files beside SKILL.md
 
   const readFile = async (context: Context) => {
-    const { places } = await readTarget(context.req.raw, workspace)
+    const target = await readTarget(context.req.raw, workspace)
     const name = readName(context)
-    return { skill: requireSkill(await findSkillFile(places, { name }), name), file: context.req.param('file') ?? '' }
+    return { skill: requireSkill(await findSkillFile(openCode, target, { name }), name), file: context.req.param('file') ?? '' }
   }
 
   http.get(filePath, fileCall(async (context) => {
@@ -133,10 +134,7 @@ export const skillsRoom: Room = ({ http }, services) => {
 
 /** One skill a name, as OpenCode has it: of several files it says which one counts. */
 async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigTarget): Promise<SkillsAnswer> {
-  const [files, known] = await Promise.all([
-    listSkillFiles(places),
-    readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory).catch(() => null),
-  ])
+  const [files, known] = await Promise.all([listSkillFiles(places), readUsedSkills(openCode, directory)])
   const skills = new Map<string, ListedSkill>()
   for (const file of files) if (!skills.has(file.name)) skills.set(file.name, listFile(file))
   for (const info of known ?? []) {

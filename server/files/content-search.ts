@@ -41,7 +41,11 @@ export type Search = {
 let patternOption = '--perl-regexp'
 
 /** Ends at the limit, at the deadline, or when `signal` tells that nobody waits any more. */
-export async function searchContents(search: Search, signal: AbortSignal, time = fileLimits.contentSearchMilliseconds): Promise<ContentSearchAnswer> {
+export async function searchContents(
+  search: Search,
+  signal: AbortSignal,
+  time = fileLimits.contentSearchMilliseconds,
+): Promise<ContentSearchAnswer> {
   // Lines are searched one by one: none holds a line break.
   if (search.query === '' || /[\n\0]/.test(search.query)) return { matches: [] }
   const answer: ContentSearchAnswer = { matches: [] }

@@ -73,7 +73,10 @@ describe('folders', () => {
   })
 
   it('finds the repositories below a folder', async () => {
-    const files = ['a/.git/HEAD', 'a/inner/.git/HEAD', 'b/c/.git', 'node_modules/d/.git', '.cache/e/.git', '1/2/3/4/5/.git', '1/2/3/4/x/y/.git', '.git/HEAD']
+    const files = [
+      'a/.git/HEAD', 'a/inner/.git/HEAD', 'b/c/.git', 'node_modules/d/.git', '.cache/e/.git', '1/2/3/4/5/.git', '1/2/3/4/x/y/.git',
+      '.git/HEAD',
+    ]
     room.put(Object.fromEntries(files.map((file) => [`project/many/${file}`, ''])))
     const root = `${room.project}/many`
     symlinkSync('.', join(root, 'circle'))
@@ -84,7 +87,9 @@ describe('folders', () => {
 
 describe('previews', () => {
   const page = async (body: object, query = {}) => room.post('/api/fs/preview', body, query)
-  const load = (grant: string, path: string) => fetch(`http://127.0.0.1:${room.port}/api/fs/preview/${grant}${path.split('/').map(encodeURIComponent).join('/')}`)
+  const load = (grant: string, path: string) => fetch(
+    `http://127.0.0.1:${room.port}/api/fs/preview/${grant}${path.split('/').map(encodeURIComponent).join('/')}`,
+  )
 
   it('load what lies beside the page, and nothing else', async () => {
     const site = `${room.project}/site`

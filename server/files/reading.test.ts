@@ -123,7 +123,9 @@ describe('one file', () => {
   it('answers an unchanged file without its text', async () => {
     room.put({ 'project/cached.txt': 'one' })
     const first = await read('cached.txt')
-    const again = () => room.get('/api/fs/read', { path: `${room.project}/cached.txt` }, { headers: { 'if-none-match': first.headers.get('etag') ?? '' } })
+    const again = () => room.get(
+      '/api/fs/read', { path: `${room.project}/cached.txt` }, { headers: { 'if-none-match': first.headers.get('etag') ?? '' } },
+    )
     expect((await again()).status).toBe(304)
     room.put({ 'project/cached.txt': 'two' })
     expect(await (await again()).text()).toBe('two')
@@ -202,7 +204,9 @@ describe('one file', () => {
     mkdirSync(join(room.project, 'downloads'))
     room.put({ 'project/downloads/a"b\r\nX: ü.txt': '' })
     const answer = await room.get('/api/fs/raw', { path: `${room.project}/downloads/a"b\r\nX: ü.txt`, download: 'true' })
-    expect(answer.headers.get('content-disposition')).toBe(`attachment; filename="a_b__X: _.txt"; filename*=UTF-8''a%22b%0D%0AX%3A%20%C3%BC.txt`)
+    expect(answer.headers.get('content-disposition')).toBe(
+      `attachment; filename="a_b__X: _.txt"; filename*=UTF-8''a%22b%0D%0AX%3A%20%C3%BC.txt`
+    )
   })
 })
 

@@ -145,7 +145,9 @@ describe('search for files', () => {
     expect(await find('repo', ' ')).toEqual([])
 
     const named = async (name: string) =>
-      (await (await room.get('/api/fs/find-by-name', { name }, { headers: { 'x-opencode-directory': `${room.project}/repo/src` } })).json()).paths
+      (await (await room.get(
+        '/api/fs/find-by-name', { name }, { headers: { 'x-opencode-directory': `${room.project}/repo/src` } },
+      )).json()).paths
     expect(await named('use-store.ts')).toEqual([`${room.project}/repo/src/use-store.ts`])
     expect(await named('store.ts')).toEqual([])
     expect(await named('../src/use-store.ts')).toEqual([])

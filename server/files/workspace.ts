@@ -62,7 +62,8 @@ export function legacyChatsRoot(): string {
 function registeredProjects(settings: SettingsFile): string[] {
   const { projects } = settings.read()
   if (!Array.isArray(projects)) return []
-  return projects.map((project: { path?: unknown } | null) => project?.path).filter((path) => typeof path === 'string' && isAbsolute(path)) as string[]
+  const paths = projects.map((project: { path?: unknown } | null) => project?.path)
+  return paths.filter((path) => typeof path === 'string' && isAbsolute(path)) as string[]
 }
 
 async function listWorktrees(project: string): Promise<string[]> {

@@ -42,6 +42,11 @@ function addRemote(): string {
   return remote
 }
 
+test('ignored files are named before ignored folders, which count as one', async () => {
+  room.put({ 'project/.gitignore': '.env\nbuild/\n', 'project/build/a': '', 'project/build/b': '', 'project/new/.env': '' })
+  expect(await read('ignored')).toEqual({ paths: ['new/.env', 'build/'], count: 2 })
+})
+
 test('the status names every change from the top of the repository, and runs nothing of it', async () => {
   addRemote()
   git('commit', '--allow-empty', '--message=Second')

@@ -13,7 +13,7 @@ import type { Room, Services } from '../services'
 import { readBranches } from './branches'
 import { NetworkOperations } from './network-operations'
 import { findCheckout, listWorktrees, readCurrentBranch, requireCheckout } from './repository'
-import { readStatus } from './status'
+import { readIgnoredFiles, readStatus } from './status'
 import { createWorktreeWatch } from './watch-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { Worktrees } from './worktrees'
@@ -32,6 +32,8 @@ function enterReadingCalls(http: Hono): void {
   http.get('/api/git/status', async (context) => {
     return answerJson(await readStatus(await checkoutOf(context), context.req.query('mode') === 'light' ? 'light' : 'full'))
   })
+
+  http.get('/api/git/ignored', async (context) => answerJson(await readIgnoredFiles(await checkoutOf(context))))
 
   http.get('/api/git/branches', async (context) => {
     return answerJson(await readBranches((await checkoutOf(context)).root, { onlyLocal: context.req.query('remote') === 'local' }))

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GitStatus, GitStatusMode, LineCounts } from '../../src/contract/git'
+import type { GitStatus, GitStatusMode, IgnoredFiles, LineCounts } from '../../src/contract/git'
 import type { Checkout } from './repository'
 import { runGit } from './run-git'
 
@@ -9,6 +9,16 @@ export async function readStatus({ root, ownData }: Checkout, mode: GitStatusMod
   const status = parseStatus(await runGit(root, ['status', '--porcelain=v2', '--branch', '--untracked-files=all', '-z']))
   const attentionReason = unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
   return { ...status, attentionReason, diffStats: mode === 'full' ? await countLines(root, status) : undefined }
+}
+
+const mostIgnoredPaths = 5
+
+/** Single files first: folders are mostly what a build or an installation left. */
+export async function readIgnoredFiles({ root }: Checkout): Promise<IgnoredFiles> {
+  const output = await runGit(root, ['status', '--porcelain', '--no-renames', '--untracked-files=all', '--ignored=matching', '-z'])
+  const paths = output.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
+  paths.sort((one, other) => Number(one.endsWith('/')) - Number(other.endsWith('/')))
+  return { paths: paths.slice(0, mostIgnoredPaths), count: paths.length }
 }
 
 const unfinishedWork = [

@@ -5,7 +5,7 @@ export const defaultBodyLimit = 32 * 1024 * 1024
 
 /** Reads a JSON body of at most `limit` bytes. An empty body reads as an empty object. */
 export async function readJsonBody(request: Request, limit = defaultBodyLimit): Promise<unknown> {
-  const text = await readTextBody(request, limit)
+  const text = new TextDecoder().decode(await readBytes(request, limit))
   if (text.trim() === '') return {}
   try {
     return JSON.parse(text)
@@ -15,7 +15,11 @@ export async function readJsonBody(request: Request, limit = defaultBodyLimit): 
 }
 
 /** Reads a JSON body in the form of `schema`; anything else is refused with the name of the first field that is wrong. */
-export async function readBody<Schema extends z.ZodType>(request: Request, schema: Schema, limit = defaultBodyLimit): Promise<z.output<Schema>> {
+export async function readBody<Schema extends z.ZodType>(
+  request: Request,
+  schema: Schema,
+  limit = defaultBodyLimit,
+): Promise<z.output<Schema>> {
   const result = schema.safeParse(await readJsonBody(request, limit))
   if (result.success) return result.data
   const issue = result.error.issues[0]
@@ -23,17 +27,16 @@ export async function readBody<Schema extends z.ZodType>(request: Request, schem
   throw new HttpFailure(400, field ? `The field "${field}" is missing or has the wrong form.` : 'The request body has the wrong form.')
 }
 
-async function readTextBody(request: Request, limit: number): Promise<string> {
+/** The body as it came; more than `limit` bytes are refused. */
+export async function readBytes(request: Request, limit = defaultBodyLimit): Promise<Uint8Array<ArrayBuffer>> {
   const tooLarge = () => new HttpFailure(413, `The request is larger than ${Math.floor(limit / 1024 / 1024)} MB.`)
   if (Number(request.headers.get('content-length') ?? 0) > limit) throw tooLarge()
-  if (!request.body) return ''
-  const decoder = new TextDecoder()
+  const chunks: Uint8Array[] = []
   let size = 0
-  let text = ''
-  for await (const chunk of request.body) {
+  for await (const chunk of request.body ?? []) {
     size += chunk.byteLength
     if (size > limit) throw tooLarge()
-    text += decoder.decode(chunk, { stream: true })
+    chunks.push(chunk)
   }
-  return text + decoder.decode()
+  return Buffer.concat(chunks)
 }

@@ -15,7 +15,8 @@ export function jsonCompression(port: number): MiddlewareHandler<{ Bindings: Par
     await next()
     const { res: answer, req: request } = context
     if (!answer.body || !answer.headers.get('content-type')?.startsWith('application/json')) return
-    if (answer.headers.has('content-encoding') || isOnThisMachine(context.env?.incoming?.socket.remoteAddress, request.header('host'), port)) return
+    if (answer.headers.has('content-encoding')) return
+    if (isOnThisMachine(context.env?.incoming?.socket.remoteAddress, request.header('host'), port)) return
     context.header('vary', 'Accept-Encoding', { append: true })
     if (!/\bgzip\b/.test(request.header('accept-encoding') ?? '')) return
 

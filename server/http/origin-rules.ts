@@ -1,6 +1,6 @@
 import { isIP } from 'node:net'
 import { hostname } from 'node:os'
-import { parseUrl } from './parse-url'
+import { parseUrl } from '../../src/lib/parse-url'
 
 export type OriginRules = {
   /** Whether `Host` names this machine. A foreign name that leads here belongs to a page that wants to pass as ours. */

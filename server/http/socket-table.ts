@@ -3,11 +3,11 @@ import { STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { parseUrl } from '../../src/lib/parse-url'
 import type { Authority, Caller, Log, SocketHandler } from '../services'
 import { defaultBodyLimit } from './body'
 import { HttpFailure } from './failure'
 import type { OriginRules } from './origin-rules'
-import { parseUrl } from './parse-url'
 
 const pingInterval = 30_000
 /** How long a window may take to answer the goodbye. */

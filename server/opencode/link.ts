@@ -12,7 +12,13 @@ const soundConnection = 10_000
 /** After so many failed attempts an agent that still runs is taken for hung. */
 const attemptsWithHungAgent = 4
 
+type SessionAtWork = { sessionId: string; directory: string | undefined }
+
 export type OpenCodeConnection = OpenCodeLink & {
+  /** The demonstration agent has ended, on purpose or not, while this session was at work. */
+  onInterruption(listener: (session: SessionAtWork) => void): void
+  /** OpenCode cannot be reached any more. When it is back, there is a gap in the events. */
+  onOutage(listener: () => void): void
   /** Ends the demonstration agent, if there is one, and all waiting. */
   close(): Promise<void>
 }
@@ -45,8 +51,10 @@ class Link implements OpenCodeConnection {
   readonly #eventListeners = new Set<(event: OpenCodeEvent, json?: string) => void>()
   readonly #gapListeners = new Set<() => void>()
   readonly #readyListeners = new Set<() => void>()
-  /** Sessions at work, to tell how many a restart interrupted. */
-  readonly #atWork = new Set<string>()
+  readonly #outageListeners = new Set<() => void>()
+  readonly #interruptionListeners = new Set<(session: SessionAtWork) => void>()
+  /** By id, to tell which of them a restart interrupted. */
+  readonly #atWork = new Map<string, SessionAtWork>()
   /** Set while OpenCode answers. */
   #target: Target | null = null
   #port: number | null = null
@@ -119,6 +127,14 @@ class Link implements OpenCodeConnection {
     return () => this.#gapListeners.delete(listener)
   }
 
+  onInterruption(listener: (session: SessionAtWork) => void): void {
+    this.#interruptionListeners.add(listener)
+  }
+
+  onOutage(listener: () => void): void {
+    this.#outageListeners.add(listener)
+  }
+
   async close(): Promise<void> {
     this.#closing.abort()
     this.#target = null
@@ -167,12 +183,16 @@ class Link implements OpenCodeConnection {
     this.#lastError = message
     this.#history.lastOpenCodeHealthFailure = { at: new Date().toISOString(), class: classify(error) }
     this.#log.warn('opencode', `OpenCode cannot be used: ${message}`)
+    if (this.#hadEvents) for (const listener of this.#outageListeners) this.#tell('An outage', listener)
   }
 
   #noteDeath(): void {
     this.#target = null
     this.#port = null
     this.#history.lastOpenCodeRestartDiagnostics = { at: new Date().toISOString(), busySessionCount: this.#atWork.size }
+    for (const session of this.#atWork.values()) {
+      for (const listener of this.#interruptionListeners) this.#tell('An interruption', () => listener(session))
+    }
     this.#atWork.clear()
   }
 
@@ -185,9 +205,9 @@ class Link implements OpenCodeConnection {
       return
     }
     if (event.type.startsWith('session.execution.')) {
-      const sessionID = String(event.data.sessionID)
-      if (event.type === 'session.execution.started') this.#atWork.add(sessionID)
-      else this.#atWork.delete(sessionID)
+      const sessionId = String(event.data.sessionID)
+      if (event.type === 'session.execution.started') this.#atWork.set(sessionId, { sessionId, directory: event.location?.directory })
+      else if (event.data.reason !== 'shutdown') this.#atWork.delete(sessionId)
     }
     for (const listener of this.#eventListeners) this.#tell(event.type, () => listener(event, json))
   }

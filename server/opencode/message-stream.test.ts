@@ -6,7 +6,8 @@ import type { OpenCodeEvent } from '../services'
 import { createMessageStream, type WindowStream } from './message-stream'
 import { eventually } from './test-opencode'
 
-type Frame = { type: string; eventId?: string; replayReset?: true; directory?: string; payload?: { data?: { text: string } } }
+type Payload = { data?: { text?: string; delta?: string } }
+type Frame = { type: string; eventId?: string; replayReset?: true; directory?: string; payload?: Payload; frames?: Frame[] }
 
 let stream: WindowStream | undefined
 let server: WebSocketServer
@@ -25,7 +26,8 @@ beforeEach(async () => {
   startStream()
   server = new WebSocketServer({ port: 0, host: '127.0.0.1' })
   server.on('connection', (socket, { url }) => {
-    stream?.follow(socket, new URL(`http://localhost${url}`).searchParams.get('lastEventId'))
+    const query = new URL(`http://localhost${url}`).searchParams
+    stream?.follow(socket, query.get('lastEventId'), query.has('bundles'))
   })
   await once(server, 'listening')
 })
@@ -41,9 +43,9 @@ function say(text: string): void {
 }
 
 /** Opens a window that notes every frame; resolves when it is ready. */
-async function open(lastEventId?: string) {
+async function open(lastEventId?: string, takesBundles = false) {
   const frames: Frame[] = []
-  const query = lastEventId === undefined ? '' : `?lastEventId=${lastEventId}`
+  const query = `?${takesBundles ? 'bundles&' : ''}${lastEventId === undefined ? '' : `lastEventId=${lastEventId}`}`
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/${query}`)
   const closed = once(socket, 'close').then(([code]) => code as number)
   socket.on('message', (text) => frames.push(JSON.parse(String(text))))
@@ -78,6 +80,23 @@ describe('web socket', () => {
       { directory: '/work "a"', payload: { type: 'morvalen:session-archived', properties: { archivedAt: 5 } } },
     ])
     expect(events()[0]).not.toHaveProperty('directory')
+  })
+
+  it('bundles pieces of text for a window that asks for it, and lets nothing overtake them', async () => {
+    const { frames } = await open(undefined, true)
+    const grow = (...pieces: [ordinal: number, delta: string][]) => {
+      for (const [ordinal, delta] of pieces) hear({ id: 'evt_1', created: 1, type: 'session.text.delta', data: { ordinal, delta } })
+    }
+    const messages = () => frames.slice(1).map((frame) => (frame.frames ?? [frame]).map(({ eventId, payload }) => {
+      return `${eventId?.split('-')[1]} ${payload?.data?.delta ?? payload?.data?.text}`
+    }))
+    grow([0, 'a'], [0, 'b'], [1, 'x'], [0, 'ü'])
+    say('whole')
+    grow([0, 'd'], [0, 'e'])
+    stream?.sendBundles()
+    grow([0, 'f'], [0, 'g'])
+    // The id that comes last is the highest: from there a window goes on after a break.
+    await eventually(messages).toEqual([['0 a'], ['2 x', '3 bü'], ['4 whole'], ['6 de'], ['8 fg']])
   })
 
   it('sends every window back to the start after a gap', async () => {

@@ -4,6 +4,7 @@ import type { Writable } from 'node:stream'
 import { WebSocket } from 'ws'
 import { streamClosed, type StreamFrame } from '../../src/contract/opencode'
 import type { MessageStream, OpenCodeLink } from '../services'
+import { asPieceOfText, FrameBundle, type PieceOfText } from './frame-bundle'
 import { FrameLog } from './frame-log'
 
 const heartbeatInterval = 10_000
@@ -25,11 +26,15 @@ type Window = {
   /** Does not have everything that was sent so far; new events reach it from the log. */
   isCatchingUp: boolean
   warnedAt: number
+  /** Only for a window that has asked for bundles. */
+  bundle?: FrameBundle
 }
 
 export type WindowStream = MessageStream & {
   /** Sends a window what came after the event it names, then everything that happens. */
-  follow(socket: WebSocket, lastEventId: string | null): void
+  follow(socket: WebSocket, lastEventId: string | null, takesBundles?: boolean): void
+  /** Sends the pieces of text that wait for others to travel with. */
+  sendBundles(): void
   /** The payloads from now on, as a body of the type text/event-stream. */
   open(): ReadableStream<Uint8Array>
   close(): void
@@ -41,7 +46,7 @@ export function createMessageStream(openCode: Pick<OpenCodeLink, 'onEvent' | 'on
   const addResult = createResultAdder()
   openCode.onEvent((event, json) => {
     const completed = addResult(event)
-    stream.send((completed === event && json) || JSON.stringify(completed))
+    stream.send((completed === event && json) || JSON.stringify(completed), { piece: asPieceOfText(event) })
   })
   openCode.onGap(() => stream.startAnew())
   return stream
@@ -67,20 +72,33 @@ class Stream implements WindowStream {
   #lines = ''
 
   publish(payload: { type: string; properties: Record<string, unknown> }, directory?: string): void {
-    this.send(JSON.stringify(payload), directory)
+    this.send(JSON.stringify(payload), { directory })
   }
 
-  send(payload: string, directory?: string): void {
+  send(payload: string, { directory, piece }: { directory?: string; piece?: PieceOfText }): void {
     if (!this.#isWriteDue) this.#holdWrites()
     const place = directory === undefined ? '' : `"directory":${JSON.stringify(directory)},`
-    const frame = Buffer.from(`{"type":"event","eventId":"${this.#run}-${this.#log.end}",${place}"payload":${payload}}`)
+    const eventId = `${this.#run}-${this.#log.end}`
+    const frame = Buffer.from(`{"type":"event","eventId":"${eventId}",${place}"payload":${payload}}`)
     this.#log.append(frame, performance.now())
     for (const window of this.#windows) {
       if (window.isCatchingUp) continue
-      window.socket.send(frame, asText)
-      if (window.socket.bufferedAmount > muchWaiting) this.#slowDown(window)
+      if (piece && window.bundle) window.bundle.add(eventId, piece)
+      else {
+        window.bundle?.send()
+        this.#sendTo(window, frame)
+      }
     }
     if (this.#readers.size > 0) this.#lines += toLine(payload)
+  }
+
+  sendBundles(): void {
+    for (const { bundle } of this.#windows) bundle?.send()
+  }
+
+  #sendTo(window: Window, message: Buffer | string): void {
+    window.socket.send(message, asText)
+    if (window.socket.bufferedAmount > muchWaiting) this.#slowDown(window)
   }
 
   #holdWrites(): void {
@@ -117,6 +135,7 @@ class Stream implements WindowStream {
   }
 
   #sendAway(code: number): void {
+    this.sendBundles()
     for (const { socket } of this.#windows) socket.close(code)
     for (const reader of this.#readers) reader.close()
     this.#windows.clear()
@@ -131,7 +150,7 @@ class Stream implements WindowStream {
 
   // ---- web sockets
 
-  follow(socket: WebSocket, lastEventId: string | null): void {
+  follow(socket: WebSocket, lastEventId: string | null, takesBundles = false): void {
     if (this.#isClosed) {
       sendFrame(socket, { type: 'error', message: 'The server is shutting down.' })
       socket.close(streamClosed.serverEnds)
@@ -142,7 +161,8 @@ class Stream implements WindowStream {
     const missedEvents = next === null || (!lastEventId && performance.now() - this.#missedEventsAt < replayedTime)
     sendFrame(socket, missedEvents ? { type: 'ready', replayReset: true } : { type: 'ready' })
 
-    const window = { socket, isCatchingUp: true, warnedAt: -Infinity }
+    const window: Window = { socket, isCatchingUp: true, warnedAt: -Infinity }
+    if (takesBundles) window.bundle = new FrameBundle((frame) => this.#sendTo(window, JSON.stringify(frame)))
     this.#windows.add(window)
     socket.on('close', () => this.#windows.delete(window))
     this.#catchUp(window, next ?? this.#log.end)

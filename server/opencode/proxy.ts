@@ -1,4 +1,4 @@
-import { defaultBodyLimit } from '../http/body'
+import { readBytes } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Workspace } from '../services'
@@ -67,14 +67,6 @@ function withoutToken(search: string, parameters: URLSearchParams): string {
 /** A request reaches OpenCode only when all of it has arrived: half a prompt must never run. */
 async function readWholeBody(request: Request): Promise<Uint8Array<ArrayBuffer> | undefined> {
   if (request.method === 'GET' || request.method === 'HEAD' || !request.body) return undefined
-  const tooLarge = () => new HttpFailure(413, `The request is larger than ${defaultBodyLimit / 1024 / 1024} MB.`)
-  if (Number(request.headers.get('content-length') ?? 0) > defaultBodyLimit) throw tooLarge()
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of request.body) {
-    size += chunk.byteLength
-    if (size > defaultBodyLimit) throw tooLarge()
-    chunks.push(chunk)
-  }
-  return size > 0 ? Buffer.concat(chunks) : undefined
+  const bytes = await readBytes(request)
+  return bytes.length > 0 ? bytes : undefined
 }

@@ -21,7 +21,14 @@ export const openCodeRoom: Room = (routes, services) => {
   const stream = services.stream as WindowStream
   const proxy = new Proxy(openCode, workspace)
 
-  socket(messageStreamPath, (window, { url }) => stream.follow(window, url.searchParams.get('lastEventId')))
+  socket(messageStreamPath, (window, { url: { searchParams: query } }) => {
+    stream.follow(window, query.get('lastEventId'), query.get('bundles') === 'true')
+  })
+  // A text that is read must not overtake its own pieces: the window would take them for new ones.
+  http.use('/api/session/*', async (_context, next) => {
+    await next()
+    stream.sendBundles()
+  })
   http.get(eventStreamPath, () => {
     const headers = { 'content-type': 'text/event-stream', 'cache-control': 'no-store', 'x-accel-buffering': 'no' }
     return new Response(stream.open(), { headers })

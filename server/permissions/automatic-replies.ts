@@ -6,7 +6,7 @@ import type { ModeBook } from './mode-book'
 
 const answerTime = 10_000
 
-type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'log'>
+type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'notifier' | 'log'>
 
 /** Answers the agent's permission requests in the place of users who chose so. */
 export class AutomaticReplies {
@@ -19,6 +19,8 @@ export class AutomaticReplies {
   readonly #decisions = new Map<string, Promise<void>>()
   /** Requests that the check has left to the user: it would say the same again. */
   readonly #checked = new Set<string>()
+  /** Requests that the user was notified of; open ones are considered again at every change of a mode. */
+  readonly #told = new Set<string>()
 
   constructor(services: Needs, book: Promise<ModeBook>) {
     this.#services = services
@@ -31,7 +33,7 @@ export class AutomaticReplies {
     if (type === 'permission.asked') void this.#consider(data as PermissionRequest, location?.directory)
     // OpenCode's first word after every start of it or of this server: what it asked before may still wait.
     else if (type === 'server.connected') void this.considerOpenRequests()
-    else if (type === 'permission.replied') this.#checked.delete(String(data.requestID))
+    else if (type === 'permission.replied') for (const requests of [this.#checked, this.#told]) requests.delete(String(data.requestID))
     else if (type === 'session.deleted') this.#parents.delete(String(data.sessionID))
   }
 
@@ -61,8 +63,9 @@ export class AutomaticReplies {
   async #decide(request: PermissionRequest, directory?: string): Promise<void> {
     const { id: requestID, sessionID } = request
     const mode = await this.#findMode(sessionID)
-    if (mode === 'ask' || (mode === 'safety' && this.#checked.has(requestID))) return
     if (mode === 'auto' && (await this.#allow(request))) return
+    this.#tellUser(request)
+    if (mode === 'ask' || (mode === 'safety' && this.#checked.has(requestID))) return
     if (mode === 'safety') {
       // There is no check yet: what can't be judged is the user's.
       this.#checked.add(requestID)
@@ -70,6 +73,12 @@ export class AutomaticReplies {
     }
     const left = { sessionID, requestID, ...(directory && { directory }) }
     this.#services.stream.publish({ type: 'morvalen:permission-auto-accept.left-for-user', properties: left }, directory)
+  }
+
+  #tellUser({ id, sessionID, action, resources }: PermissionRequest): void {
+    if (this.#told.has(id)) return
+    this.#told.add(id)
+    this.#services.notifier.tellOfQuestion(sessionID, `Permission for ${action} ${resources.join(', ')}`)
   }
 
   /** Answers false when the request still waits. */

@@ -54,7 +54,8 @@ async function openServer() {
   const notices = { publish: (type: string, properties: Record<string, unknown>) => void published.push({ type, properties }) }
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   const environment = { dataDirectory: join(folder, 'server') }
-  permissionsRoom({ http, socket: () => {} }, { openCode: withParents(link), stream, notices, log, environment } as unknown as Services)
+  const services = { openCode: withParents(link), stream, notices, notifier: { tellOfQuestion() {} }, log, environment }
+  permissionsRoom({ http, socket: () => {} }, services as unknown as Services)
   cleanUp.push(() => link.close())
   await link.waitUntilReady(5_000)
   const path = '/api/permission-auto-accept'

@@ -29,6 +29,8 @@ export class Delivery {
   ) {
     services.openCode.onEvent((event) => this.#hear(event))
     services.openCode.onGap(() => this.#considerAll())
+    // The item that is being delivered may be the one whose run has just ended.
+    services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
     this.#considerAll()
   }
 
@@ -97,7 +99,7 @@ export class Delivery {
     const { book, services } = this
     const session = await readIfKnown<SessionInfo>(services.openCode, sessionPath(sessionId))
     if (!session) return this.#forget(sessionId)
-    await this.#dropArrived(sessionId)
+    await this.dropArrived(sessionId)
     if (await this.#isAtWork(sessionId)) return
     try {
       const item = await this.#claimFirst(sessionId)
@@ -128,11 +130,12 @@ export class Delivery {
     return claimed
   }
 
-  /** An earlier attempt may have succeeded without this server learning of it, or being able to note it. */
-  async #dropArrived(sessionId: string): Promise<void> {
+  /** An earlier attempt may have succeeded without anybody learning of it. Rejects while OpenCode can't say. */
+  async dropArrived(sessionId: string): Promise<void> {
     for (const item of this.book.queueOf(sessionId).items) {
-      const promptId = item.messageIds?.at(-1)
-      if (promptId && (await hasArrived(this.services.openCode, sessionId, promptId))) await this.#remove(sessionId, item)
+      for (const promptId of [item.sentAs, item.messageIds?.at(-1)]) {
+        if (promptId && (await hasArrived(this.services.openCode, sessionId, promptId))) await this.#remove(sessionId, item)
+      }
     }
   }
 
@@ -142,7 +145,8 @@ export class Delivery {
 
   async #forget(sessionId: string): Promise<void> {
     this.#failures.delete(sessionId)
-    if (this.book.queueOf(sessionId).items.length > 0) await this.book.change(sessionId, (queue) => withoutItems(queue, () => true), { isFact: true })
+    if (this.book.queueOf(sessionId).items.length === 0) return
+    await this.book.change(sessionId, (queue) => withoutItems(queue, () => true), { isFact: true })
   }
 
   /** The session itself, or one that works for it. */

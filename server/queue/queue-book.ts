@@ -14,10 +14,15 @@ export type StoredItem = z.output<typeof storedItem>
 const storedQueue = z.object({ directory: z.string(), items: z.array(storedItem) })
 export type StoredQueue = z.output<typeof storedQueue>
 
-const storedBook = z.object({ revision: z.number(), queues: z.array(z.tuple([z.string(), storedQueue])), requestIds: z.array(z.string()) })
+const storedBook = z.object({
+  revision: z.number(),
+  queues: z.array(z.tuple([z.string(), storedQueue])),
+  /** The newest last, each with the items that came or went by it. */
+  requests: z.array(z.object({ id: z.string(), itemIds: z.array(z.string()) })).default([]),
+})
 
-/** So many additions are recognised when they come again. */
-const rememberedRequests = 200
+/** So many requests are recognised when they come again. */
+const rememberedRequests = 500
 
 type ChangeOptions = {
   /** The change has happened elsewhere, so it holds here whether or not it can be written. */
@@ -45,7 +50,7 @@ export class QueueBook {
   }
 
   static async open(dataDirectory: string, publish: (change: QueueChange) => void): Promise<QueueBook> {
-    const empty = { revision: 0, queues: [], requestIds: [] }
+    const empty = { revision: 0, queues: [], requests: [] }
     return new QueueBook(await JsonFile.open(join(dataDirectory, 'message-queues.json'), empty, (raw) => storedBook.parse(raw)), publish)
   }
 
@@ -80,17 +85,20 @@ export class QueueBook {
     const run = this.#lastChange.then(async () => {
       const before = this.file.value
       const held = this.queueOf(sessionId)
-      const queue = requestId && before.requestIds.includes(requestId) ? held : update(held)
-      if (queue === held) return this.announce(sessionId)
+      if (before.requests.some(({ id }) => id === requestId)) return this.announce(sessionId)
+      const queue = update(held)
+      if (queue === held && !requestId) return this.announce(sessionId)
       const queues = new Map(this.#queues)
       if (queue.items.length > 0) queues.set(sessionId, queue)
       else queues.delete(sessionId)
-      const requestIds = requestId ? [...before.requestIds, requestId].slice(-rememberedRequests) : before.requestIds
-      this.file.value = { revision: this.#revision + 1, queues: [...queues], requestIds }
+      const request = requestId ? [{ id: requestId, itemIds: differingIds(held, queue) }] : []
+      const requests = [...before.requests, ...request].slice(-rememberedRequests)
+      this.file.value = { revision: this.#revision + 1, queues: [...queues], requests }
       await this.file.save().catch((error: NodeJS.ErrnoException) => {
         if (isFact) return
         this.file.value = before
-        const reason = error.code === 'ENOSPC' || error.code === 'EDQUOT' ? 'The disk of the server is full.' : 'The server cannot write its data.'
+        const isFull = error.code === 'ENOSPC' || error.code === 'EDQUOT'
+        const reason = isFull ? 'The disk of the server is full.' : 'The server cannot write its data.'
         throw new HttpFailure(507, `${reason} The queue stays as it was.`)
       })
       this.#queues = queues
@@ -99,6 +107,17 @@ export class QueueBook {
     this.#lastChange = run.catch(() => {})
     return run
   }
+
+  /** The items that came or went by a request. If it is still on its way, it will do nothing. */
+  async settle(sessionId: string, requestId: string): Promise<string[]> {
+    await this.change(sessionId, (queue) => queue, { requestId, isFact: true })
+    return this.file.value.requests.find(({ id }) => id === requestId)?.itemIds ?? []
+  }
+}
+
+function differingIds(one: StoredQueue, other: StoredQueue): string[] {
+  const ids = [...one.items, ...other.items].map(({ id }) => id)
+  return ids.filter((id) => ids.indexOf(id) === ids.lastIndexOf(id))
 }
 
 export function withoutMessageIds({ messageIds: _ids, ...item }: StoredItem): z.output<typeof queueItem> {

@@ -55,6 +55,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     openCode, log,
     environment: { dataDirectory: join(folder, 'server') },
     notices: { publish: (_type: string, change: QueueChange) => published.push(change) },
+    notifier: { keepQuietWhile() {} },
     sessions: { metadata: () => ({}) },
     settings: { read: () => ({}) },
   } as unknown as Services)
@@ -179,6 +180,15 @@ test('a message on its way can be neither taken nor removed', async () => {
   expect(await server.texts()).toEqual(['going'])
   arrive()
   await eventually(async () => expect(await server.texts()).toEqual([]))
+})
+
+test('a take that comes after its sender has given up takes nothing', async () => {
+  await keepBusy()
+  const server = await openServer()
+  await server.add('stays')
+  expect(await (await server.call('POST', '/requests/late/settle')).json()).toEqual({ itemIds: [] })
+  expect(await (await server.call('POST', '/take', { requestId: 'late' })).json()).toMatchObject({ items: [] })
+  expect(await server.texts()).toEqual(['stays'])
 })
 
 test('a hold and a working subagent keep the queue back, and a deleted session takes it along', async () => {

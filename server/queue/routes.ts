@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { longestQueue, queueAddition, queueHold, queueOrder } from '../../src/contract/message-queue'
+import { longestQueue, queueAddition, queueHold, queueOrder, queueTake } from '../../src/contract/message-queue'
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
@@ -26,14 +26,24 @@ export const queueRoom: Room = ({ http }, services) => {
   const holds = new Map<string, ReturnType<typeof setTimeout>>()
 
   /** Removes the items that `choose` names, of those that are not being delivered, and answers them with the change. */
-  async function remove(sessionId: string, choose: (items: StoredItem[]) => StoredItem[]) {
+  async function remove(sessionId: string, choose: (items: StoredItem[]) => StoredItem[], requestId?: string) {
     const { book } = await opening
     let chosen: StoredItem[] = []
     const change = await book.change(sessionId, (queue) => {
       chosen = choose(queue.items.filter(({ id }) => id !== book.sending.get(sessionId)))
       return withoutItems(queue, (item) => chosen.includes(item))
-    })
+    }, { requestId })
     return { change, items: chosen.map(withoutMessageIds) }
+  }
+
+  async function take(sessionId: string, request: Request, onlyId?: string) {
+    const { requestId, itemIds } = await readBody(request, queueTake)
+    await (await opening).delivery.dropArrived(sessionId).catch(() => {
+      throw new HttpFailure(409, 'OpenCode cannot say at the moment whether it has this message already.')
+    })
+    const wanted = onlyId ? [onlyId] : itemIds
+    const isWanted = ({ id, scheduledTask }: StoredItem) => !scheduledTask && (wanted?.includes(id) ?? true)
+    return remove(sessionId, (items) => items.filter(isWanted), requestId)
   }
 
   http.get('/api/message-queue', async ({ req }) => answerJson((await opening).book.snapshot(scopeOf(requestDirectory(req.raw)))))
@@ -44,8 +54,8 @@ export const queueRoom: Room = ({ http }, services) => {
     const sessionId = req.param('id')
     const change = await book.change(sessionId, (queue) => {
       const isWaiting = ({ id }: StoredItem) => id !== book.sending.get(sessionId)
-      const oldest = queue.items.length < longestQueue ? null : queue.items.filter(isWaiting).toSorted((a, b) => a.createdAt - b.createdAt)[0]
-      const items = queue.items.filter((held) => held !== oldest)
+      const [oldest] = queue.items.filter(isWaiting).toSorted((one, other) => one.createdAt - other.createdAt)
+      const items = queue.items.filter((held) => queue.items.length < longestQueue || held !== oldest)
       return { directory, items: items.toSpliced(position, 0, { ...item, id: `queued-${randomUUID()}`, createdAt: Date.now() }) }
     }, { requestId: item.requestId })
     delivery.considerSoon(sessionId)
@@ -68,16 +78,18 @@ export const queueRoom: Room = ({ http }, services) => {
   })
 
   http.post(`${queuePath}/items/:itemId/take`, async ({ req }) => {
-    const { change, items: [item] } = await remove(req.param('id'), (items) => {
-      return items.filter(({ id, scheduledTask }) => id === req.param('itemId') && !scheduledTask)
-    })
+    const { change, items: [item] } = await take(req.param('id'), req.raw, req.param('itemId'))
     if (!item) throw new HttpFailure(409, 'This message can no longer be taken out of the queue.')
     return answerJson({ ...change, item })
   })
 
   http.post(`${queuePath}/take`, async ({ req }) => {
-    const { change, items } = await remove(req.param('id'), (all) => all.filter(({ scheduledTask }) => !scheduledTask))
+    const { change, items } = await take(req.param('id'), req.raw)
     return answerJson({ ...change, items })
+  })
+
+  http.post(`${queuePath}/requests/:requestId/settle`, async ({ req }) => {
+    return answerJson({ itemIds: await (await opening).book.settle(req.param('id'), req.param('requestId')) })
   })
 
   http.put(`${queuePath}/hold`, async ({ req }) => {

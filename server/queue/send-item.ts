@@ -11,7 +11,13 @@ const promptTime = 60_000
 export const sessionPath = (sessionId: string) => `/api/session/${encodeURIComponent(sessionId)}`
 
 /** Sends a queued message the way a window would. OpenCode takes a message id only once, so this may be repeated. */
-export async function sendItem(services: Services, sessionId: string, directory: string, item: StoredItem, messageIds: string[]): Promise<void> {
+export async function sendItem(
+  services: Services,
+  sessionId: string,
+  directory: string,
+  item: StoredItem,
+  messageIds: string[],
+): Promise<void> {
   const { sendConfig: { providerID, modelID, agent, variant }, text, attachments, agentMention, context = [] } = item
   const post = (call: string, body: object) => {
     const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }

@@ -2,7 +2,7 @@ import type { SessionMessageInfo } from '@opencode-ai/client'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type ImageGrantAnswer, imageGrantRequest } from '../../src/contract/image-grants'
-import { isMissing } from '../files/calls'
+import { answerJson, isMissing } from '../files/calls'
 import { outsideFileGrants } from '../files/grants'
 import { mediaTypeOf, signatureLength } from '../files/media-type'
 import { resolveLinks, writePath } from '../files/paths'
@@ -24,7 +24,7 @@ export const imageGrantsRoom: Room = ({ http }, { openCode, workspace }) => {
         return { source, ...(isWritten ? await grantImage(workspace, directory, source) : { status: 'error' }) }
       }),
     )
-    return Response.json({ results } satisfies ImageGrantAnswer, { headers: { 'cache-control': 'no-store' } })
+    return answerJson({ results } satisfies ImageGrantAnswer)
   })
 }
 

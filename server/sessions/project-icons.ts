@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { discoverProjectIconRequest, maxProjectIconBytes, projectIconRequest, projectIconTypes } from '../../src/contract/projects'
+import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { findProject, idOf, readProjects, waitForProject } from '../projects/known-projects'
@@ -31,7 +32,7 @@ export const projectIconsRoom: Room = ({ http }, services) => {
     })
     lastChange = run.catch(() => {})
     await run
-    return answer({ settings: settingsAnswer(services) })
+    return answerJson({ settings: settingsAnswer(services) })
   }
 
   http.get(path, async (context) => {
@@ -73,18 +74,14 @@ export const projectIconsRoom: Room = ({ http }, services) => {
   http.post(`${path}/discover`, async (context) => {
     const { force } = await readBody(context.req.raw, discoverProjectIconRequest)
     const { id, path: folder, iconImage } = await waitForProject(settings, context.req.param('projectId'))
-    if (iconImage?.source === 'custom' && !force) return answer({ skipped: true })
+    if (iconImage?.source === 'custom' && !force) return answerJson({ skipped: true })
     const image = await findProjectIcon(folder)
-    if (!image) return answer({ reason: 'The project has no favicon or logo.' })
+    if (!image) return answerJson({ reason: 'The project has no favicon or logo.' })
     return change(id, async () => {
       await writeFileSafely(fileOf(id), image)
       return { source: 'discovered', updatedAt: Date.now() }
     })
   })
-}
-
-function answer(body: object): Response {
-  return Response.json(body, { headers: { 'cache-control': 'no-store' } })
 }
 
 /** The picture in a data: address. Its bytes must be what it says they are. */

@@ -2,6 +2,7 @@ import type { SessionInfo } from '@opencode-ai/client'
 import {
   archiveRequest, metadataPatch, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
 } from '../../src/contract/sessions'
+import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { ProjectRoots } from '../opencode/project-roots'
@@ -26,14 +27,14 @@ export const sessionsRoom: Room = (routes, services) => {
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
   })
 
-  http.get('/api/sessions/status', async () => answer(await activity.statuses(services.pages.list())))
-  http.get('/api/session-activity', async () => answer(await activity.activities()))
+  http.get('/api/sessions/status', async () => answerJson(await activity.statuses(services.pages.list())))
+  http.get('/api/session-activity', async () => answerJson(await activity.activities()))
 
   http.post('/api/morvalen/sessions/archive', async (context) => {
     const { ids, archivedAt } = await readBody(context.req.raw, archiveRequest)
     const { found, failedIds } = await readSessions(openCode, ids)
     const archived = await book.archive(found.map((session) => session.id), archivedAt)
-    return answer({ archived, failedIds } satisfies ArchiveAnswer)
+    return answerJson({ archived, failedIds } satisfies ArchiveAnswer)
   })
 
   http.post('/api/morvalen/sessions/unarchive', async (context) => {
@@ -51,7 +52,7 @@ export const sessionsRoom: Room = (routes, services) => {
       const status = activity.activityOf(session.id) === 'idle' ? 'idle' : 'busy'
       stream.publish({ type: 'morvalen:session-status', properties: { sessionID: session.id, status } }, directory)
     }
-    return answer({ restored, failedIds } satisfies UnarchiveAnswer)
+    return answerJson({ restored, failedIds } satisfies UnarchiveAnswer)
   })
 
   http.post('/api/morvalen/sessions/:id/metadata', async (context) => {
@@ -60,12 +61,8 @@ export const sessionsRoom: Room = (routes, services) => {
     const session = await readSession(openCode, sessionId)
     if (!session) throw new HttpFailure(404, 'This session was not found.')
     book.noteDirectory(sessionId, session.location.directory)
-    return answer({ metadata: await book.patchMetadata(sessionId, patch) })
+    return answerJson({ metadata: await book.patchMetadata(sessionId, patch) })
   })
-}
-
-function answer(body: unknown): Response {
-  return Response.json(body, { headers: { 'cache-control': 'no-store' } })
 }
 
 /** Sessions also come, move and go without this server: by the agent itself, or by another program. */

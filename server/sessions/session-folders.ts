@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { emptyFolderState, type FolderState, joinFolderStates, readFolderState } from '../../src/contract/session-folders'
+import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
@@ -17,7 +18,7 @@ export const sessionFoldersRoom: Room = ({ http }, { environment }) => {
 
   http.get('/api/session-folders', async () => {
     const { value } = await openFile()
-    return Response.json({ ...value, exists: value !== emptyFolderState }, { headers: { 'cache-control': 'no-store' } })
+    return answerJson({ ...value, exists: value !== emptyFolderState })
   })
 
   http.post('/api/session-folders', async (context) => {

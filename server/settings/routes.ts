@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { settingsAnswer } from './settings-answer'
@@ -7,7 +8,7 @@ import { settingsAnswer } from './settings-answer'
 const patch = z.custom<Record<string, unknown>>((body) => typeof body === 'object' && body !== null && !Array.isArray(body))
 
 export const settingsRoom: Room = ({ http }, services) => {
-  const answer = () => Response.json(settingsAnswer(services), { headers: { 'cache-control': 'no-store' } })
+  const answer = () => answerJson(settingsAnswer(services))
 
   http.get('/api/config/settings', answer)
   http.put('/api/config/settings', async (context) => {

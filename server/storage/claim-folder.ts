@@ -13,7 +13,9 @@ export async function claimFolder(dataDirectory: string, address: string, server
   const note = join(dataDirectory, 'running.txt')
   const other = await readFile(note, 'utf8').catch(() => null)
   if (other !== null && (await askForId(other)) === serverId) {
-    throw new StartFailure(`Morvalen already runs at ${other} with this data folder. Use that one, or choose another folder with MORVALEN_DATA_DIR.`)
+    throw new StartFailure(
+      `Morvalen already runs at ${other} with this data folder. Use that one, or choose another folder with MORVALEN_DATA_DIR.`,
+    )
   }
   await writeFileSafely(note, address)
   return { release: () => rm(note, { force: true }) }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
+import { terminalLog } from '../log'
 
 /** Writes a new file beside the old one and renames it, so that a reader or a crash never meets half a file. */
 export async function writeFileSafely(path: string, content: string | Uint8Array, mode = 0o600): Promise<void> {
@@ -43,7 +44,9 @@ export class JsonFile<Value> {
     try {
       return new JsonFile(path, parse(JSON.parse(text)))
     } catch {
-      await rename(path, `${path}.damaged-${Date.now()}`)
+      const aside = `${path}.damaged-${Date.now()}`
+      await rename(path, aside)
+      terminalLog.warn('storage', `${path} cannot be read and is begun anew. What it held is kept in ${basename(aside)}.`)
       return new JsonFile(path, initial)
     }
   }

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { longestCatalogQuery, type ThemeExtension, type ThemeFile } from '../../src/contract/themes'
 import { HttpFailure } from '../http/failure'
+import { readAtMost } from '../http/read-at-most'
 import type { Log } from '../services'
 import { enclosedExtensions } from './enclosed-extensions'
 import { readThemeFiles } from './theme-archive'
@@ -86,15 +87,4 @@ export class ThemeCatalog {
     if (!response.ok) throw new Error(`The registry answered ${response.status}`)
     return response
   }
-}
-
-async function readAtMost(response: Response, limit: number): Promise<Uint8Array> {
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of response.body ?? []) {
-    size += chunk.byteLength
-    if (size > limit) throw new Error('The answer is too large')
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks)
 }

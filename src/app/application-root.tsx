@@ -15,7 +15,7 @@ import { WindowEffects } from './effects/window-effects'
 import { useBootScreen } from './start-up/boot-screen'
 import { BusyOverlay } from './start-up/busy-overlay'
 import { InitRecoveryScreen } from './start-up/init-recovery-screen'
-import { useReadySignal } from './start-up/ready-signal'
+import { ReadySignal } from './start-up/ready-signal'
 import { useRestoredSessionCheck } from './start-up/restore-session'
 import { fadeSplash } from './start-up/splash'
 import { StartupOverlay } from './start-up/startup-overlay'
@@ -35,12 +35,12 @@ export function App({ apis }: { apis: RuntimeApis }) {
   useTraceOfMount()
   useSplash(boot, start.hasFailed)
   useFallbackNotice(boot)
-  useReadySignal()
   useRestoredSessionCheck()
   useOpenRequests()
 
   return (
     <RuntimeApisContext value={apis}>
+      <ReadySignal />
       <ErrorBoundary>
         {bootScreen && loadBootScreen ? (
           <LazyView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />

@@ -1,5 +1,4 @@
-import { memo, useState } from 'react'
-import { useConfigStore } from '../config/config-store'
+import { memo } from 'react'
 import { opencodeClient } from '../runtime/opencode/client'
 import { isDesktopShell } from '../runtime/platform'
 import { useDirectoryStore } from '../sessions/directory-store'
@@ -11,6 +10,7 @@ import { SharedTrustDialog } from '../ui/shared-trust-dialog'
 import { TooltipProvider } from '../ui/tooltip'
 import { AppEffects } from './effects/app-effects'
 import { MainLayout } from './layout/main-layout'
+import { useIsStartOver } from './start-up/late-code'
 import { ProjectConfigErrorToast } from './start-up/project-config-error-toast'
 
 /** Everything that works with a server. It is made anew for each. */
@@ -40,11 +40,8 @@ const Content = memo(function Content() {
   )
 })
 
-/** None of them is part of the first screen: they are fetched once the start has worked or failed, and stay. */
+/** None of them is part of the first screen: they are fetched once the start is over, and stay. */
 function WindowDialogs() {
   const dialogs = useWindowParts((state) => state.dialogs)
-  const isStartOver = useConfigStore(({ isInitialized, lastInitFailure }) => isInitialized || lastInitFailure !== null)
-  const [isNeeded, setNeeded] = useState(isStartOver)
-  if (isStartOver && !isNeeded) setNeeded(true)
-  return isNeeded && dialogs.map((load, index) => <LazyView key={index} load={load} props={{}} onFailure={() => {}} />)
+  return useIsStartOver() && dialogs.map((load, index) => <LazyView key={index} load={load} props={{}} onFailure={() => {}} />)
 }

@@ -1,8 +1,11 @@
+import { identityOfDraftKey, loadPersistedDrafts } from '../sessions/composer-drafts'
 import { enterMessageReveal } from '../sessions/open-session-target'
+import { useSessionUiStore } from '../sessions/session-ui-store'
 import { sessionIdOfTab } from '../shell/context-panel-tabs'
 import { registerContextSurface } from '../shell/context-surface-views'
 import { registerChat } from '../shell/layout-views'
 import { enterMessageSearch } from '../shell/message-search'
+import { fullEditor } from './editor/full-editor'
 import { messageSearch } from './search/search-messages'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 import { loadFloatingPanels, loadTranscript } from './session-views'
@@ -12,7 +15,14 @@ import { revealSessionMessage } from './transcript/reveal-message'
 
 const loadChatPane = () => import('./transcript/session-chat-pane').then((module) => module.SessionChatPane)
 
-registerChat({ load: loadChatPane, sessionViews: [loadTranscript, loadFloatingPanels] })
+/** A text that was left in the composer shows with its chips from the first picture on. */
+async function loadMainChat() {
+  const sessionId = useSessionUiStore.getState().currentSessionId
+  const hasText = Object.keys(loadPersistedDrafts().drafts).some((key) => identityOfDraftKey(key).sessionId === sessionId)
+  return (await Promise.all([loadChatPane(), hasText && fullEditor.load()]))[0]
+}
+
+registerChat({ load: loadMainChat, sessionViews: [loadTranscript, loadFloatingPanels] })
 registerContextSurface('chat', {
   load: loadChatPane,
   props: ({ directory, tab, visible }) => ({

@@ -13,6 +13,7 @@ import {
 import { directoryOrDefault } from './config-directory'
 import { ConfigRequestError, requestConfig } from './config-requests'
 import { catalogueKey } from './directory-loads'
+import { EditedTexts } from './edited-texts'
 import { persistSelection } from './persisted-selection'
 
 // The agents as the settings pages see them: with the files that define them. Those that the composer offers are in the
@@ -82,9 +83,11 @@ export const useAgentsStore = create<AgentsState>()(
         }
       },
 
-      async fetchAgentEntity(name, directory) {
-        const answer = (await readAgentConfigSection(name, 'config', directory)) as AgentConfigAnswer | null
-        return answer && { ...answer, config: answer.config ?? {} }
+      async fetchAgentEntity(name, given) {
+        const directory = directoryOrDefault(given)
+        const entity = await readAgentEntity(name, directory)
+        if (entity) systemPrompts.note(JSON.stringify([directory, name]), entity.config.system ?? '')
+        return entity
       },
 
       async fetchAgentPermissions(name, directory) {
@@ -120,7 +123,8 @@ export const useAgentsStore = create<AgentsState>()(
         }
       },
 
-      async updateAgent(name, patch, directory) {
+      async updateAgent(name, patch, given) {
+        const directory = directoryOrDefault(given)
         const { mode, description, model, system, hidden, request, permissions } = patch
         const body = {
           mode, description, model, system, hidden, request,
@@ -130,14 +134,15 @@ export const useAgentsStore = create<AgentsState>()(
           ...('disabled' in patch && { disabled: patch.disabled ? true : null }),
           ...(permissions !== undefined && { permissions: permissions ?? [] }),
         }
+        const readSystem = () => readAgentEntity(name, directory).then((entity) => entity && (entity.config.system ?? ''))
         try {
-          const result = await catalogue.write(directory, {
+          const result = await systemPrompts.save(JSON.stringify([directory, name]), system, readSystem, () => catalogue.write(directory, {
             method: 'PATCH',
             path: agentPath(name),
             body,
             failure: 'Failed to update agent',
             apply: (agents) => changeAgent(agents, name, patch),
-          })
+          }))
           if ('disabled' in patch) await get().loadDisabledAgents(directory)
           return result
         } catch (error) {
@@ -180,6 +185,13 @@ async function readAgentConfigSection(name: string, section: 'config' | 'permiss
     return null
   }
 }
+
+async function readAgentEntity(name: string, directory: Directory): Promise<AgentConfigAnswer | null> {
+  const answer = (await readAgentConfigSection(name, 'config', directory)) as AgentConfigAnswer | null
+  return answer && { ...answer, config: answer.config ?? {} }
+}
+
+const systemPrompts = new EditedTexts()
 
 // ---- the lists
 
@@ -228,4 +240,7 @@ export function selectDisabledAgentsForDirectory(
   return disabledAgentsByDirectory[catalogueKey(directoryOrDefault(directory))] ?? noDisabledAgents
 }
 
-registerRuntimeReset('agents', () => useAgentsStore.setState({ disabledAgentsByDirectory: {} }))
+registerRuntimeReset('agents', () => {
+  systemPrompts.forget()
+  useAgentsStore.setState({ disabledAgentsByDirectory: {} })
+})

@@ -67,9 +67,10 @@ type CatalogCacheStore = {
 
 const storageName = 'morvalen.catalogCache'
 const legacyStorageName = 'morvalen.configCatalog'
-/** Together they stay well below what a browser lets a page store. */
 const mostRuntimes = 4
 const mostDirectories = 12
+/** Characters for each server. A provider may have hundreds of models, and drafts need the browser's few megabytes, too. */
+const roomForRuntime = 500_000
 
 /** The entries of each server, read once a page. */
 const known = new Map<string, Record<string, unknown>>()
@@ -146,10 +147,22 @@ export function writeCachedCatalogue(directoryKey: string, part: ProviderPart | 
 
   // Other windows write to the same store.
   const store = readCatalogCacheStore()
-  const entries = withPart(store.runtimes[runtimeKey]?.entries ?? {})
+  const entries = newestThatFit(withPart(store.runtimes[runtimeKey]?.entries ?? {}))
   const runtimes = { ...store.runtimes, [runtimeKey]: { updatedAt: Date.now(), entries } }
   const newest = Object.entries(runtimes).sort(([, one], [, other]) => other.updatedAt - one.updatedAt)
   writeStore({ ...store, runtimes: Object.fromEntries(newest.slice(0, mostRuntimes)) })
+}
+
+/** The newest entry stands last. */
+function newestThatFit(entries: Record<string, unknown>): Record<string, unknown> {
+  let room = roomForRuntime
+  const fitting = Object.entries(entries).toReversed().filter(([, entry]) => {
+    const size = JSON.stringify(entry).length
+    if (size > room) return false
+    room -= size
+    return true
+  })
+  return Object.fromEntries(fitting.toReversed())
 }
 
 function writeStore(store: CatalogCacheStore): void {

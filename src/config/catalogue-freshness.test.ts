@@ -35,6 +35,12 @@ it('keeps names, variants and prices, but neither keys nor headers nor prompts',
   expect(readCachedCatalogue('/shop')).toEqual({ providers, defaultProviders: { acme: 'small' }, agents })
 })
 
+it('leaves room in the browser when providers have many models: the folders of longest ago go', () => {
+  const many = [testProvider('market', ...Array.from({ length: 800 }, (_, index) => `model-${index}`))]
+  for (const folder of ['/a', '/b', '/c', '/d']) writeCachedCatalogue(folder, { providers: many, defaultProviders: {} })
+  expect(Object.keys(readCatalogCacheStore().runtimes[`server ${server}`]!.entries)).toEqual(['/c', '/d'])
+})
+
 it('reads a foreign or damaged value as empty', () => {
   const entries = { '/shop': { providers: [{}], agents } }
   const runtimes = { [`server ${server}`]: { updatedAt: 0, entries } }

@@ -1,7 +1,7 @@
 import type { ConfigWriteAnswer } from '../contract/config'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset, type ResetPlace } from '../runtime/switch-reset'
-import { keepIfSame } from '../sync/same-content'
+import { isSameContent, keepIfSame } from '../sync/same-content'
 import { type ConfigChangeScope, noticeConcernsScope, publishConfigChange, subscribeConfigChange } from './config-changes'
 import { directoryOrDefault, resolveConfigDirectory } from './config-directory'
 import { refreshAfterRestart, showConfigRefreshNotice } from './config-refresh'
@@ -83,6 +83,8 @@ export type Catalogue<Entry, ByDirectory extends string> = {
   refresh(directories?: readonly Directory[]): Promise<void>
   /** For a change that made the server restart OpenCode. */
   refreshWhenRestarted(options?: RestartedOptions): Promise<void>
+  /** Before a change that replaces much: reads the list anew, and fails with a text for the user when the entry is another now. */
+  assertUnchanged(name: string, directory?: Directory): Promise<void>
   /** Sends a change and brings the list to what it is then. Fails with a text for the user when the server refuses. */
   write(directory: Directory | undefined, request: CatalogueWrite<Entry>): Promise<CatalogueWriteResult>
 }
@@ -171,6 +173,23 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     }
   }
 
+  function find(name: string, given?: string | null): Entry | undefined {
+    return entriesOf(directoryOrDefault(given)).find((entry) => entry.name === name)
+  }
+
+  async function assertUnchanged(name: string, directory?: string | null): Promise<void> {
+    const known = find(name, directory)
+    if (!known) return
+    const runtime = captureRuntime()
+    await load(directory, { force: true })
+    // What follows would be written to the other server.
+    runtime.assertCurrent()
+    const present = find(name, directory)
+    if (present && !isSameContent(known, present)) {
+      throw new Error(`"${name}" was changed elsewhere meanwhile. Save again to replace that.`)
+    }
+  }
+
   async function write(given: string | null | undefined, request: CatalogueWrite<Entry>): Promise<CatalogueWriteResult> {
     const { path, notice, apply, ...options } = request
     const directory = directoryOrDefault(given)
@@ -204,12 +223,13 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
 
   return {
     select: (state, directory) => entriesOf(directoryOrDefault(directory), state[byDirectory]),
-    find: (name, directory) => entriesOf(directoryOrDefault(directory)).find((entry) => entry.name === name),
+    find,
     load,
     isFresh: (directory) => loads.isFresh(directoryOrDefault(directory)),
     invalidate,
     refresh,
     refreshWhenRestarted,
+    assertUnchanged,
     write,
   }
 }

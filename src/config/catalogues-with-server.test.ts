@@ -51,7 +51,8 @@ const read = (path: string) => readFile(inProject(path), 'utf8')
 
 test('a command is made, changed and deleted, and comments in its file stay', async () => {
   const store = () => useCommandsStore.getState()
-  expect(await store().createCommand({ name: 'team/ship', template: '  Ship $1\n\nnow', description: 'Ships', scope: 'project' })).toBe(true)
+  const draft = { name: 'team/ship', template: '  Ship $1\n\nnow', description: 'Ships', scope: 'project' } as const
+  expect(await store().createCommand(draft)).toBe(true)
   expect(store().getCommandByName('team/ship')).toMatchObject({ template: '  Ship $1\n\nnow', description: 'Ships', scope: 'project' })
   const { path = '' } = store().getCommandByName('team/ship')!
   await writeFile(path, (await readFile(path, 'utf8')).replace('---\n', '---\n# Ask before you change this\nown: 1\n'))
@@ -77,10 +78,11 @@ test('what another window writes shows here', async () => {
 test('an agent is made in a group, disabled and brought back', async () => {
   const store = () => useAgentsStore.getState()
   expect(await store().createAgent({ name: 'texts/writer', mode: 'subagent', system: 'Write.', scope: 'project' })).toEqual({ ok: true })
-  expect(store().agents.find(({ name }) => name.endsWith('writer'))).toMatchObject({ system: 'Write.', scope: 'project', group: 'texts', native: false })
-  const { name } = store().agents.find((agent) => agent.name.endsWith('writer'))!
+  const { name, ...writer } = store().agents.find((agent) => agent.name.endsWith('writer'))!
+  expect(writer).toMatchObject({ system: 'Write.', scope: 'project', group: 'texts', native: false })
   await store().updateAgent(name, { disabled: true })
-  expect([store().getAgentByName(name), store().disabledAgentsByDirectory[server.project]?.map((agent) => agent.name)]).toEqual([undefined, [name]])
+  expect(store().getAgentByName(name)).toBeUndefined()
+  expect(store().disabledAgentsByDirectory[server.project]).toMatchObject([{ name }])
   await store().updateAgent(name, { disabled: false, steps: 5 })
   expect(store().getAgentByName(name)).toMatchObject({ steps: 5, system: 'Write.' })
   await expect(store().deleteAgent('build', 'user')).rejects.toThrow(/built-in|not deletable|not found/)
@@ -102,7 +104,9 @@ test('servers, plugins and snippets are kept as they were written', async () => 
   const draft = { name: 'docs', scope: 'project', type: 'remote', url: 'http://127.0.0.1:9/mcp', codemode: 'off', disabled: true } as const
   const headers = [{ key: 'X-Key', value: ' a ' }]
   expect(await useMcpConfigStore.getState().createMcp({ ...draft, headers })).toMatchObject({ ok: true, reloadFailed: false })
-  expect(useMcpConfigStore.getState().getMcpByName('docs')).toMatchObject({ url: draft.url, headers: { 'X-Key': ' a ' }, codemode: false, disabled: true })
+  expect(useMcpConfigStore.getState().getMcpByName('docs')).toMatchObject({
+    url: draft.url, headers: { 'X-Key': ' a ' }, codemode: false, disabled: true,
+  })
 
   const plugins = usePluginsStore.getState()
   expect(await plugins.createEntry({ spec: './tool.ts', scope: 'project', options: { deep: [1] } })).toMatchObject({ ok: true })
@@ -112,6 +116,34 @@ test('servers, plugins and snippets are kept as they were written', async () => 
   const snippets = useSnippetsStore.getState()
   expect(await snippets.createSnippet('bye', 'Thanks,\n  me', { aliases: ['b'], scope: 'project' })).toBe(true)
   expect(await snippets.expandText('OK #b')).toBe('OK Thanks,\n  me')
+})
+
+test.each<[file: string, open: () => Promise<unknown>, save: (text: string) => Promise<boolean>]>([
+  [
+    'agents/shared.md',
+    () => useAgentsStore.getState().fetchAgentEntity('shared'),
+    (system) => useAgentsStore.getState().updateAgent('shared', { system }).then(({ ok }) => ok, () => false),
+  ],
+  [
+    'skills/shared/SKILL.md',
+    () => useSkillsStore.getState().getSkillDetail('shared'),
+    (instructions) => useSkillsStore.getState().updateSkill('shared', { instructions }),
+  ],
+  [
+    'snippets/shared.md',
+    () => useSnippetsStore.getState().updateSnippet('shared', {}),
+    (content) => useSnippetsStore.getState().updateSnippet('shared', { content }),
+  ],
+])('what an editor wrote into %s is replaced only at the second try', async (file, open, save) => {
+  const path = `.opencode/${file}`
+  await mkdir(dirname(inProject(path)), { recursive: true })
+  await writeFile(inProject(path), 'First')
+  await open()
+  // The server trims them: that is nobody else's change.
+  expect([await save('\nMine \n'), await save('Mine again')]).toEqual([true, true])
+  await writeFile(inProject(path), 'Theirs')
+  expect([await save('Last'), await read(path)]).toEqual([false, 'Theirs'])
+  expect([await save('Last'), await read(path)]).toEqual([true, 'Last\n'])
 })
 
 test('the choice of a search provider is in force at once', async () => {

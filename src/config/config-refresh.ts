@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -53,10 +54,6 @@ export async function waitForOpenCodeReady(delayMs?: number): Promise<void> {
     await pause(later <= 0 ? shortPause : Math.min(basePause + later * pauseStep, longestPause))
   }
   throw lastError ?? new Error('OpenCode did not become ready in time')
-}
-
-export function pause(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds))
 }
 
 // ---- reading again

@@ -1,6 +1,5 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import { isSameContent } from '../sync/same-content'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
 import { directoryOrDefault } from './config-directory'
 import { requestConfigList } from './config-requests'
@@ -59,9 +58,11 @@ export const useMcpConfigStore = create<McpConfigState>()(
         }
       },
 
-      async updateMcp(name, draft, directory) {
+      async updateMcp(name, draft, given) {
+        // The user may go to another project while the check runs.
+        const directory = directoryOrDefault(given)
         try {
-          await assertUnchanged(name, directory)
+          await catalogue.assertUnchanged(name, directory)
           // The server takes the whole entry: what the form does not show has to go along.
           const { name: _name, ...known } = catalogue.find(name, directory) ?? {}
           return await write('PATCH', name, directory, { ...known, ...buildMcpServerConfig(draft) })
@@ -100,16 +101,6 @@ function write(method: keyof typeof writes, name: string, given: Directory | und
       return catalogue.load(directory, { force: true })
     },
   })
-}
-
-/** An update replaces the server's whole entry: it must not take away what somebody else has written meanwhile. */
-async function assertUnchanged(name: string, directory: Directory | undefined): Promise<void> {
-  const known = catalogue.find(name, directory)
-  if (!known || !(await catalogue.load(directory, { force: true }))) return
-  const present = catalogue.find(name, directory)
-  if (present && !isSameContent(known, present)) {
-    throw new Error(`"${name}" was changed elsewhere meanwhile. Save again to replace that.`)
-  }
 }
 
 const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalogue<

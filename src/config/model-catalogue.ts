@@ -1,13 +1,14 @@
+import { publicModelCatalog } from '../contract/public-model-catalog'
+import { parseUrl } from '../lib/parse-url'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { runtimeFetch } from '../runtime/request'
-import { parseUrl } from '../runtime/server-address'
 import { useConfigStore } from './config-store'
 import { addListedModels, parseModelCatalog, type ModelMetadata } from './model-metadata'
 
 // The public catalogue of language models: capabilities, prices and dates that OpenCode's own list does not state.
 
 /** Asked in this order. The server's copy also answers without a network. */
-const catalogueSources = ['/api/config/model-catalog', 'https://models.dev/api.json']
+const catalogueSources = ['/api/config/model-catalog', publicModelCatalog]
 const longestRequest = 8_000
 
 /** Never fails; empty when no source answers. */

@@ -62,13 +62,16 @@ function waitForConnectionOrChange(timeoutMs: number, texts: Texts): Promise<voi
 
 /** Counts as a waiting send meanwhile, so that the composer can tell. */
 export async function waitForOpenCodeBeforeSend(timeoutMs = longestStart): Promise<void> {
-  if (!isStarting()) return
+  if (isStarting()) await countAsWaitingSend(waitForConnectionOrChange(timeoutMs, sendTexts))
+}
+
+export async function countAsWaitingSend(wait: Promise<void>): Promise<void> {
   const countWaiting = (change: number) => {
     useSendGateStore.setState(({ waitingSends }) => ({ waitingSends: Math.max(0, waitingSends + change) }))
   }
   countWaiting(1)
   try {
-    await waitForConnectionOrChange(timeoutMs, sendTexts)
+    await wait
   } finally {
     countWaiting(-1)
   }

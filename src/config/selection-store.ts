@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { createWindowStorage } from '../shell/window-storage'
+import { registerSessionForgetting } from '../sync/forget-session'
 import type { SelectedModel } from './directory-config'
 import { joinPairs } from './join-pairs'
 import { modelMetadataKey } from './model-metadata'
@@ -154,6 +155,8 @@ export const useSelectionStore = create<SelectionState>()(
     },
   ),
 )
+
+registerSessionForgetting('model-choices', ({ sessionId }) => useSelectionStore.getState().clearSessionSelections(sessionId))
 
 function scopedSessionKey(sessionId: string): string {
   return JSON.stringify([getRuntimeKey(), sessionId])

@@ -61,9 +61,11 @@ export const useSkillsStore = create<SkillsState>()(
       loadSkills: (directory) => catalogue.load(directory),
       getSkillByName: (name, directory) => catalogue.find(name, directory),
 
-      getSkillDetail(name, directory) {
-        const failure = 'Failed to read skill'
-        return orNull(requestConfig(skillPath(name), { directory: directoryOrDefault(directory), failure }) as Promise<SkillDetailAnswer>)
+      async getSkillDetail(name, given) {
+        const directory = directoryOrDefault(given)
+        const detail = await orNull(fetchDetail(name, directory))
+        if (detail) fileTexts.note(JSON.stringify({ name, directory }), instructionsOf(detail))
+        return detail
       },
 
       createSkill(draft, directory) {
@@ -84,15 +86,17 @@ export const useSkillsStore = create<SkillsState>()(
         }))
       },
 
-      updateSkill(name, { description, instructions, supportingFiles, targetPath, disableModelInvocation }, directory) {
-        return succeeds(catalogue.write(directory, {
+      updateSkill(name, { description, instructions, supportingFiles, targetPath, disableModelInvocation }, given) {
+        const directory = directoryOrDefault(given)
+        const read = () => fetchDetail(name, directory).then(instructionsOf, () => null)
+        return succeeds(fileTexts.save(JSON.stringify({ name, directory }), instructions, read, () => catalogue.write(directory, {
           method: 'PATCH',
           path: skillPath(name),
           body: { description, instructions, supportingFiles, targetPath, disableModelInvocation },
           failure: 'Failed to update skill',
           notice: 'Updating skill...',
           apply: (skills) => changeSkill(skills, name, { description, targetPath }),
-        }))
+        })))
       },
 
       renameSkill(name, newName, directory) {
@@ -138,6 +142,14 @@ export const useSkillsStore = create<SkillsState>()(
 
 function skillPath(name: string): string {
   return `/api/config/skills/${encodeURIComponent(name)}`
+}
+
+async function fetchDetail(name: string, directory: string | null): Promise<SkillDetailAnswer> {
+  return (await requestConfig(skillPath(name), { directory, failure: 'Failed to read skill' })) as SkillDetailAnswer
+}
+
+function instructionsOf({ sources }: SkillDetailAnswer): string {
+  return sources.md.instructions ?? ''
 }
 
 /** Null for what failed. */

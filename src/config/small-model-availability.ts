@@ -15,7 +15,7 @@ type SmallModelAvailabilityState = {
   ensureFresh(directory: string | null | undefined): Promise<void>
 }
 
-const freshTime = 30_000
+const freshTime = 60_000
 const running = new Map<string, Promise<void>>()
 
 export const useSmallModelAvailabilityStore = create<SmallModelAvailabilityState>()((set, get) => ({

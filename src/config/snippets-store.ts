@@ -65,9 +65,11 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
   },
 
   async updateSnippet(name, { content, aliases, description }) {
+    const directory = resolveConfigDirectory()
     try {
+      if (content !== undefined) await catalogue.assertUnchanged(name, directory)
       const body = { content, aliases, description }
-      await catalogue.write(undefined, { method: 'PATCH', path: snippetPath(name), body, failure: 'Failed to update snippet' })
+      await catalogue.write(directory, { method: 'PATCH', path: snippetPath(name), body, failure: 'Failed to update snippet' })
       return true
     } catch (error) {
       console.error('[SnippetsStore] Failed to update:', error)

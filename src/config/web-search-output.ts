@@ -1,4 +1,4 @@
-import { parseUrl } from '../runtime/server-address'
+import { parseUrl } from '../lib/parse-url'
 import type { FormRequest } from '../runtime/opencode/records'
 
 // How the chat reads what OpenCode's web search says and asks.

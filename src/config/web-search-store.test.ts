@@ -88,6 +88,12 @@ test('a choice shows at once, and a failed one goes back unless there is a newer
   ])
 })
 
+test('of two choices that both fail neither stays', async () => {
+  server.answers['PUT /api/config/websearch'] = () => new Response(null, { status: 500 })
+  await Promise.all([store().setSelection({ kind: 'off' }), store().setSelection({ kind: 'random' })])
+  expect(snapshot().selection).toEqual({ kind: 'provider', id: 'a' })
+})
+
 test("a project's own choice can't be changed here, and a failed reading keeps what is shown", async () => {
   server.answers['GET /api/config/websearch'] = { projectPath: '/shop' }
   await store().load()

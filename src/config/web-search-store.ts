@@ -49,6 +49,8 @@ let newestLoad = 0
 /** The user's choices so far. */
 let choices = 0
 let savesUnderWay = 0
+/** What the server has, while saves are under way: one that fails goes back to this, not to another that failed. */
+let saved: WebSearchSelection = { kind: 'default' }
 
 export const useWebSearchStore = create<WebSearchState>()((set, get) => {
   /** What is shown of the folder in question. */
@@ -92,11 +94,13 @@ export const useWebSearchStore = create<WebSearchState>()((set, get) => {
       if (!before || before.projectOverride !== null) return false
       choices += 1
       const choice = choices
+      if (savesUnderWay === 0) saved = before.selection
       show({ ...before, selection })
       reportSettingsSaveState('saving')
       savesUnderWay += 1
       try {
         await saveSelection(selection, runtime)
+        saved = selection
         reportSettingsSaveState('saved')
         opencodeClient.clearConfigCache()
         return true
@@ -105,7 +109,7 @@ export const useWebSearchStore = create<WebSearchState>()((set, get) => {
         // At another server there is nothing left to complain about.
         reportSettingsSaveState(runtime.isCurrent() ? 'error' : 'saved')
         const present = shown(before.scope)
-        if (choice === choices && present) show({ ...present, selection: before.selection })
+        if (choice === choices && present) show({ ...present, selection: saved })
         return false
       } finally {
         savesUnderWay -= 1

@@ -303,10 +303,7 @@ export type ModelFacts = {
 /** Beside `id` stands what the service says, in `metadata` what the public catalogue knows. */
 export type DiscoveredModel = { id: string; metadata?: ModelFacts } & ModelFacts
 
-/** Where the public catalogue of language models is published. */
-export const publicModelCatalog = 'https://models.dev/api.json'
-
-/** GET /api/config/model-catalog: the server's copy of it, by provider and model. */
+/** GET /api/config/model-catalog: the server's copy of the public catalogue, by provider and model. */
 export type CatalogModel = {
   id?: string
   name?: string

@@ -25,6 +25,10 @@ export const gitStatusSchema = z.object({
 export type GitStatus = z.output<typeof gitStatusSchema>
 export type GitStatusMode = 'full' | 'light'
 
+/** GET /ignored: the first of the files that git ignores, and how many there are. A whole folder is one entry, and ends in "/". */
+export const ignoredFilesSchema = z.object({ paths: z.array(z.string()), count: z.number() })
+export type IgnoredFiles = z.output<typeof ignoredFilesSchema>
+
 export const mostProjectRepositories = 20
 const projectFieldSchema = z.enum(['repo', 'status'])
 export type ProjectRepositoryField = z.output<typeof projectFieldSchema>

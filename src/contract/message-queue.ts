@@ -24,13 +24,15 @@ const queueAttachment = z.object({
   vscodeSource: z.enum(['file', 'selection']).optional(),
   sourceDocumentId: z.string().optional(),
 })
-export type QueueAttachment = z.output<typeof queueAttachment>
 
 const queueContextEntry = z.union([
   z.object({ kind: z.literal('context'), text: z.string(), metadata: z.object({ morvalenContext: z.record(z.string(), z.unknown()) }) }),
   z.object({ kind: z.enum(['synthetic', 'instruction']), text: z.string() }),
 ])
 export type QueueContextEntry = z.output<typeof queueContextEntry>
+
+/** Chosen by the sender. A request that comes again with the same one does nothing. */
+const requestId = z.string().min(1).max(100)
 
 export const newQueueItem = z.object({
   /** As the user typed it. */
@@ -41,8 +43,9 @@ export const newQueueItem = z.object({
   agentMention: z.string().optional(),
   attachments: z.array(queueAttachment).default([]),
   context: z.array(queueContextEntry).optional(),
-  /** Chosen by the sender. A repeated request with the same one adds nothing. */
-  requestId: z.string().min(1).max(100).optional(),
+  requestId: requestId.optional(),
+  /** It was a part of this prompt, whose send failed. If the session has that prompt after all, the item is dropped. */
+  sentAs: z.string().min(1).optional(),
 })
 export type NewQueueItem = z.output<typeof newQueueItem>
 
@@ -84,6 +87,13 @@ export const queueOrder = z.object({ itemIds: z.array(z.string()) })
 /** PUT …/hold */
 export const queueHold = z.object({ held: z.boolean() })
 
-/** POST …/items/{itemId}/take and POST …/take: what is taken belongs to the caller. */
+/** POST …/items/{itemId}/take and POST …/take: what is taken belongs to the caller. Without `itemIds` the second takes all. */
+export const queueTake = z.object({ requestId: requestId.optional(), itemIds: z.array(z.string()).optional() })
 export const takenItem = queueChange.extend({ item: queueItem })
 export const takenItems = queueChange.extend({ items: z.array(queueItem) })
+
+/**
+ * POST …/requests/{requestId}/settle, for whoever got no answer: the items that came or went by that request. One that
+ * has not reached the server yet will do nothing when it does.
+ */
+export const settledRequest = z.object({ itemIds: z.array(z.string()) })

@@ -46,21 +46,25 @@ export type LeftOutOutput = { chars: number }
 
 // ---- message stream
 
-/** The web socket's path; its query holds `mv_url_token` and, after a first connection, `lastEventId`. */
+/** The web socket's path; its query holds `mv_url_token`, `bundles` if wanted and, after a first connection, `lastEventId`. */
 export const messageStreamPath = '/api/morvalen/message-stream/ws'
 /** The same events as server-sent events, without frames and without replay. */
 export const eventStreamPath = '/api/event'
+
+const eventFrame = z.object({
+  type: z.literal('event'),
+  eventId: z.string().optional(),
+  directory: z.string().optional(),
+  payload: z.unknown(),
+})
 
 /** One text message of the web socket. */
 export const streamFrame = z.discriminatedUnion('type', [
   /** The first frame. `replayReset`: events were missed, everything has to be read again. */
   z.object({ type: z.literal('ready'), replayReset: z.boolean().optional() }),
-  z.object({
-    type: z.literal('event'),
-    eventId: z.string().optional(),
-    directory: z.string().optional(),
-    payload: z.unknown(),
-  }),
+  eventFrame,
+  /** Deltas that followed each other closely, those of one text joined. Only for a window whose query says `bundles=true`. */
+  z.object({ type: z.literal('events'), frames: z.array(eventFrame) }),
   z.object({ type: z.literal('heartbeat') }),
   /** Much waits in the socket: the window is to take its time. */
   z.object({ type: z.literal('backpressure') }),
@@ -83,6 +87,8 @@ type SessionStatusChange =
 export type ServerEvents = {
   /** The server's view changed without an event of OpenCode. */
   'morvalen:session-status': SessionStatusChange
+  /** The server has lost OpenCode. When it has it again, the stream begins anew. */
+  'morvalen:opencode-away': Record<string, never>
   'morvalen:session-archived': { sessionID: string; archivedAt: number }
   /** All of the session's metadata. */
   'morvalen:session-metadata': { sessionID: string; metadata: Record<string, unknown> }

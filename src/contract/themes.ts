@@ -58,6 +58,7 @@ export function cleanFontList(list: string): string {
 }
 
 const color = z.string().max(200).trim().refine(isColorText, 'Not a colour')
+const optionalColor = color.optional()
 const duration = z.string().trim().regex(/^(?:\d{1,5}(?:\.\d{1,4})?|\.\d{1,4})m?s$/, 'Not a duration')
 const fontList = z.string().max(1000).transform(cleanFontList).refine((list) => list !== '', 'Not a list of fonts')
 
@@ -77,10 +78,10 @@ function required<const Name extends string>(names: readonly Name[]) {
 }
 
 function optional<const Name extends string>(...names: Name[]) {
-  return Object.fromEntries(names.map((name) => [name, color.optional()])) as Record<Name, z.ZodOptional<typeof color>>
+  return Object.fromEntries(names.map((name) => [name, optionalColor])) as Record<Name, z.ZodOptional<typeof color>>
 }
 
-const colors = z.object({
+const colors = z.lazy(() => z.object({
   primary: z.object({ ...required(baseColorNames.primary), ...optional('foreground', 'hover', 'active', 'muted') }),
   surface: z.object({ ...required(baseColorNames.surface), ...optional('elevatedForeground', 'overlay', 'subtle') }),
   interactive: z.object({
@@ -132,7 +133,7 @@ const colors = z.object({
         .optional(),
     })
     .optional(),
-})
+}))
 
 // ---- the theme
 

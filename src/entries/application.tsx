@@ -1,5 +1,4 @@
-// First: the requests it sends must not wait for the views.
-import './begin'
+import { openDraftWhereNothingIs } from '../sessions/session-draft'
 import '../theme/styles.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -22,6 +21,8 @@ export async function mountApplication(apis: RuntimeApis): Promise<void> {
   const root = document.getElementById('root')
   if (!root) throw new Error('Root element not found')
   await fetchFirstScreen()
+  // The chat would do it itself, but would then be drawn twice.
+  openDraftWhereNothingIs()
   createRoot(root).render(
     <StrictMode>
       <LocaleProvider>

@@ -11,6 +11,7 @@ import { normalizeLocale } from '../i18n/locales'
 import { useThemeStore } from '../theme/theme-store'
 import { ThemeSystemProvider } from '../theme/theme-system'
 import { Button } from '../ui/button'
+import { fetchLateModules } from '../ui/late-module'
 import { ToastHost } from '../ui/toast'
 import { TooltipProvider } from '../ui/tooltip'
 import type { GalleryPage } from './gallery/gallery-page'
@@ -120,3 +121,4 @@ createRoot(document.getElementById('root') ?? document.body).render(
     </LocaleProvider>
   </StrictMode>,
 )
+void fetchLateModules()

@@ -1,7 +1,10 @@
+// First: before any schema is made.
+import './plain-schemas'
 import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootstrap'
 import { writeHostGlobal } from '../runtime/host-globals'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
 import { loadHostStandIn, loadViewStandIns } from './hosts/stand-in'
+import { reloadWhenOutdated } from './outdated-page'
 import { scheduleServiceWorkerRegistration } from './service-worker'
 
 /** Everything the main page does before its application takes over. */
@@ -12,10 +15,13 @@ async function start(): Promise<void> {
   writeHostGlobal('__MORVALEN_RUNTIME_APIS__', apis)
   reloadOnSurfaceChange()
   if (surface === 'desktop') await waitForInitialReconnect()
+  // The server answers while the browser reads the views.
+  const { begin } = await import('./begin')
+  begin(apis)
   const { mountApplication } = await import('./application')
   await loadViewStandIns()
   await mountApplication(apis)
 }
 
-void start()
-scheduleServiceWorkerRegistration()
+reloadWhenOutdated()
+void start().finally(scheduleServiceWorkerRegistration)

@@ -8,11 +8,14 @@ function isPrerendered(): boolean {
   return prerendering === true || visibilityState === 'prerender'
 }
 
+/** What the rest of the start is given. */
+const startTime = 1000
+
 let isRegistered = false
 
 /** Registers it once the page has loaded, so that it takes nothing from the first picture. */
 export function scheduleServiceWorkerRegistration(): void {
-  if (document.readyState === 'complete') setTimeout(register, 0)
+  if (document.readyState === 'complete') setTimeout(register, startTime)
   else window.addEventListener('load', register, { once: true })
   if (isPrerendered()) document.addEventListener('visibilitychange', register, { once: true })
 }

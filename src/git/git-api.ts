@@ -1,6 +1,6 @@
 import {
-  createdWorktreeSchema, gitBranchesSchema, gitStatusSchema, gitSuccessSchema, type CreatedWorktree, type CreateWorktreeRequest,
-  type GitBranches, type GitStatus, type GitStatusMode, type RemoveWorktreeRequest,
+  createdWorktreeSchema, gitStatusSchema, gitSuccessSchema, ignoredFilesSchema, type CreatedWorktree, type CreateWorktreeRequest,
+  type GitStatus, type GitStatusMode, type IgnoredFiles, type RemoveWorktreeRequest,
 } from '../contract/git'
 import { callServer } from '../runtime/call-server'
 import { AnswerCache } from './answer-cache'
@@ -40,8 +40,8 @@ export async function prefetchProjectStatuses(directories: readonly string[]): P
   })))
 }
 
-export function getGitBranches(directory: string): Promise<GitBranches> {
-  return callServer('/api/git/branches', gitBranchesSchema, { directory, failure: 'Failed to get git branches' })
+export function getIgnoredFiles(directory: string): Promise<IgnoredFiles> {
+  return callServer('/api/git/ignored', ignoredFilesSchema, { directory, failure: 'Failed to list ignored files' })
 }
 
 export function createGitWorktree(directory: string, body: CreateWorktreeRequest): Promise<CreatedWorktree> {

@@ -2,7 +2,7 @@ import { isPathWithin, normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { getWorktreeBootstrapState } from '../sessions/worktree-bootstrap'
 import { onGitRefreshHint } from '../sync/git-refresh'
-import { checkIsGitRepository, forgetRepositoryCheck, getGitBranches, getGitStatus, invalidateGitStatus } from './git-api'
+import { checkIsGitRepository, forgetRepositoryCheck, getGitStatus, invalidateGitStatus } from './git-api'
 import { useGitStore, type GitDirectoryState } from './git-store'
 
 // Keeps the git store up to date. Nothing here rejects: what can't be read stays as it was last known.
@@ -10,12 +10,11 @@ import { useGitStore, type GitDirectoryState } from './git-store'
 const newestReadings = new Map<string, object>()
 
 /** Answers how to store what is read; that does nothing once a newer reading has begun or the server is another. */
-function beginReading(directory: string, what: string): (change: GitDirectoryState) => void {
+function beginReading(directory: string): (change: GitDirectoryState) => void {
   const runtime = captureRuntime()
-  const key = `${what}\n${directory}`
-  newestReadings.set(key, runtime)
+  newestReadings.set(directory, runtime)
   return (change) => {
-    if (runtime.isCurrent() && newestReadings.get(key) === runtime) useGitStore.getState().changeDirectory(directory, change)
+    if (runtime.isCurrent() && newestReadings.get(directory) === runtime) useGitStore.getState().changeDirectory(directory, change)
   }
 }
 
@@ -23,25 +22,12 @@ export async function fetchStatus(path: string): Promise<void> {
   const directory = normalizePath(path)
   // Half a checkout would read as thousands of deleted files.
   if (!directory || getWorktreeBootstrapState(directory)?.status === 'pending') return
-  const store = beginReading(directory, 'status')
+  const store = beginReading(directory)
   try {
     const isGitRepo = await checkIsGitRepository(directory)
     store({ isGitRepo, status: isGitRepo ? await getGitStatus(directory) : undefined })
   } catch (error) {
     console.warn('Failed to fetch git status:', error)
-  }
-}
-
-export async function fetchBranches(path: string): Promise<void> {
-  const directory = normalizePath(path)
-  if (!directory) return
-  const store = beginReading(directory, 'branches')
-  store({ isLoadingBranches: true })
-  try {
-    store({ branches: await getGitBranches(directory), lastBranchesFetch: Date.now(), isLoadingBranches: false })
-  } catch (error) {
-    console.warn('Failed to fetch git branches:', error)
-    store({ isLoadingBranches: false })
   }
 }
 

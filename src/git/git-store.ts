@@ -1,14 +1,11 @@
 import { create } from 'zustand'
-import type { GitBranches, GitStatus } from '../contract/git'
+import type { GitStatus } from '../contract/git'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 
 export type GitDirectoryState = {
   /** Missing until somebody has looked. */
   isGitRepo?: boolean
   status?: GitStatus
-  branches?: GitBranches
-  lastBranchesFetch?: number
-  isLoadingBranches?: boolean
 }
 
 type GitState = {

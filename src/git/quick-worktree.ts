@@ -24,13 +24,13 @@ let isBusy = false
 /** Points the draft of a new session at a worktree that is made for it. Answers its folder; failures are told to the user. */
 export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string | null> {
   const { open, target, selectedProjectId } = readDraft()
-  if (isBusy || (open && target === 'chat')) return null
+  if (isBusy) return null
   isBusy = true
   try {
     const runtime = captureRuntime()
     const { projects, getActiveProject } = useProjectsStore.getState()
     const project = (open && projects.find(({ id }) => id === selectedProjectId)) || getActiveProject()
-    if (!project) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
+    if (!project || (open && target === 'chat')) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
     const isRepository = await checkIsGitRepository(project.path).catch(() => false)
     if (!runtime.isCurrent()) return null
     if (!isRepository) return refuse('worktree.quick.notRepository', 'worktree.quick.notRepositoryDescription')

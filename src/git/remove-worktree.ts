@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { IgnoredFiles } from '../contract/git'
 import { normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -6,22 +7,23 @@ import { useSessionUiStore } from '../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../sessions/worktree-bootstrap'
 import { invalidateWorktreeDiscovery } from '../sessions/worktree-discovery'
 import type { WorktreeRecord } from '../sessions/worktree-records'
-import { getGitStatus, removeGitWorktree } from './git-api'
+import { getGitStatus, getIgnoredFiles, removeGitWorktree } from './git-api'
 
 // ---- what would be lost
 
 /** `branch` is null when none is checked out. */
-export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & { branch: string | null }
+export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & { branch: string | null; ignored: IgnoredFiles }
 
 /** As it is now, never from memory: a removal is decided on it. */
 export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
-  const { current, isClean, ahead, behind, tracking } = await getGitStatus(path, { mode: 'light', fresh: true })
-  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current }
+  const [status, ignored] = await Promise.all([getGitStatus(path, { mode: 'light', fresh: true }), getIgnoredFiles(path)])
+  const { current, isClean, ahead, behind, tracking } = status
+  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored }
 }
 
-/** Everything in it is also on a remote. */
-export function isWorktreeSafeToRemove(status: WorktreeRecord['status'] | null): boolean {
-  return Boolean(status && !status.isDirty && status.upstream && status.ahead === 0)
+/** Everything in it is also on a remote. What git ignores is not: local settings and notes, for instance. */
+export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolean {
+  return Boolean(status && !status.isDirty && status.upstream && status.ahead === 0 && status.ignored.count === 0)
 }
 
 // ---- removing

@@ -1,7 +1,7 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo } from 'react'
 import { normalizePath } from '../lib/paths'
 import { currentBranchOf, fetchStatus } from './git-state'
-import { useGitStore } from './git-store'
+import { useGitStore, type GitDirectoryState } from './git-store'
 
 /** The branch of a folder. It is read again when the user comes back to the window: they may have changed it elsewhere. */
 export function useDirectoryBranch(path: string | null | undefined): string | null {
@@ -15,14 +15,19 @@ export function useDirectoryBranch(path: string | null | undefined): string | nu
   return useGitStore((state) => currentBranchOf(state.directories.get(directory)))
 }
 
-/** Changes only when a branch does, not with every changed file. While not enabled it stays as it was. */
-export function useCurrentBranchByDirectory(enabled = true): ReadonlyMap<string, string> {
-  const live = useGitStore(({ directories }) => {
-    if (!enabled) return null
-    return JSON.stringify([...directories].map(([path, known]) => [path, currentBranchOf(known)]).filter(([, branch]) => branch))
-  })
-  const [last, setLast] = useState(live ?? '[]')
-  if (live !== null && live !== last) setLast(live)
-  const text = live ?? last
+/** The branches as one text, which compares by value. It is made once for each state of the store. */
+const branchTexts = new WeakMap<object, string>()
+
+function selectBranchesText({ directories }: { directories: ReadonlyMap<string, GitDirectoryState> }): string {
+  if (!branchTexts.has(directories)) {
+    const branches = [...directories].map(([path, known]) => [path, currentBranchOf(known)]).filter(([, branch]) => branch)
+    branchTexts.set(directories, JSON.stringify(branches))
+  }
+  return branchTexts.get(directories)!
+}
+
+/** Changes only when a branch does, not with every changed file. */
+export function useCurrentBranchByDirectory(): ReadonlyMap<string, string> {
+  const text = useGitStore(selectBranchesText)
   return useMemo(() => new Map(JSON.parse(text) as [string, string][]), [text])
 }

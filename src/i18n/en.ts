@@ -14,6 +14,7 @@ import { helpDialog } from './en/help-dialog'
 import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { markdownRenderer } from './en/markdown-renderer'
+import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
 import { onboarding } from './en/onboarding'
 import { projectConfigError } from './en/project-config-error'
@@ -54,6 +55,7 @@ export const english = {
   ...jsonTreeView,
   ...layout,
   ...markdownRenderer,
+  ...notifications,
   ...numberInput,
   ...onboarding,
   ...projectConfigError,

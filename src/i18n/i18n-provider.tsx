@@ -1,6 +1,7 @@
 import { DirectionProvider } from '@base-ui/react/direction-provider'
-import { createContext, use, useContext, useEffect, useLayoutEffect, useMemo, type ReactNode } from 'react'
+import { createContext, use, useContext, useEffect, useInsertionEffect, useMemo, type ReactNode } from 'react'
 import { invokeDesktopCommand } from '../runtime/desktop-bridge'
+import { isDesktopShell } from '../runtime/platform'
 import { initialTexts, useI18nStore } from './i18n-store'
 import { languageLabelKeys, supportedLocales, textDirectionForLocale, type Locale, type TextDirection } from './locales'
 import { translate, type Translate } from './translate'
@@ -28,14 +29,15 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   const setLocale = useI18nStore((state) => state.setLocale)
   const direction = textDirectionForLocale(locale)
 
-  useLayoutEffect(() => {
+  // Before anything measures itself.
+  useInsertionEffect(() => {
     document.documentElement.lang = locale
     document.documentElement.dir = direction
   }, [locale, direction])
 
   useEffect(() => {
     // Only the desktop shell has menus of its own to translate.
-    invokeDesktopCommand('desktop_set_locale', { locale }).catch(() => {})
+    if (isDesktopShell()) invokeDesktopCommand('desktop_set_locale', { locale }).catch(() => {})
   }, [locale])
 
   const value = useMemo<LocaleContextValue>(() => {

@@ -35,7 +35,8 @@ const tables: [(...args: never[]) => unknown, Case[]][] = [
   [pathBaseName, [[['/a/b/'], 'b'], [['/'], '/'], [[''], '/']]],
   [changedFileBasename, [[['a/b.txt'], 'b.txt'], [['a/b/'], 'b/'], [['a'], 'a'], [[''], ''], [['/'], '/']]],
   [formatPathForDisplay, [
-    [['/home/u/x', '/home/u/'], '~/x'], [['/home/u', '/home/u'], '~'], [['/home/user', '/home/u'], '/home/user'], [['/x', null], '/x'], [['/x', '/'], '/x'],
+    [['/home/u/x', '/home/u/'], '~/x'], [['/home/u', '/home/u'], '~'], [['/home/user', '/home/u'], '/home/user'],
+    [['/x', null], '/x'], [['/x', '/'], '/x'],
   ]],
   [toFileUrl, [
     [['C:\\a b\\ü#.txt'], 'file:///C:/a%20b/%C3%BC%23.txt'], [['/a/c:/x'], 'file:///a/c%3A/x'], [['FILE://\\x'], 'FILE:///x'],

@@ -1,5 +1,5 @@
 import { isLoopbackUrl } from '../shell/preview-urls'
-import { createMarkdownIcon, setButtonLabel } from './decorate-buttons'
+import { createActionButton } from './decorate-buttons'
 import type { MarkdownDecorationContext } from './decoration-context'
 
 /** Links to pages of this machine get a button that shows them inside the application. */
@@ -10,13 +10,9 @@ export function decorateLinks(container: Element, { labels, onPreviewLoopback }:
     link.setAttribute('data-md-link-decorated', 'true')
     if (link.textContent === address) link.setAttribute('dir', 'ltr')
     if (!onPreviewLoopback || !isLoopbackUrl(address)) continue
-    const button = document.createElement('button')
-    button.type = 'button'
-    button.setAttribute('data-md-action', 'preview-loopback')
+    const button = createActionButton('preview-loopback', labels.previewLabel, 'browser')
     button.setAttribute('data-md-url', address)
-    setButtonLabel(button, labels.previewLabel)
-    button.setAttribute('title', labels.previewTitle)
-    button.append(createMarkdownIcon('browser'))
+    button.title = labels.previewTitle
     link.after(button)
   }
 }

@@ -1,4 +1,6 @@
-import { type DiagramBox, fitBoxToViewport, formatViewBox, panDiagramBox, parseSvgViewBox, type Point, type Size, zoomDiagramBox } from './diagram-box'
+import {
+  type DiagramBox, fitBoxToViewport, formatViewBox, panDiagramBox, parseSvgViewBox, type Point, type Size, zoomDiagramBox,
+} from './diagram-box'
 
 export type DiagramViewportController = {
   /** The element that receives the pointer. */

@@ -21,7 +21,8 @@ export function useDiagramPreview(options: DiagramPreviewOptions): void {
   useEffect(() => {
     const container = containerRef.current
     if (!container) return undefined
-    const { signal, abort } = createAbort()
+    const listening = new AbortController()
+    const { signal } = listening
 
     function handleClick({ target }: MouseEvent): void {
       if (!enableFullscreen || !showPopup.current || !(target instanceof Element)) return
@@ -46,13 +47,8 @@ export function useDiagramPreview(options: DiagramPreviewOptions): void {
 
     container.addEventListener('click', handleClick, { signal })
     container.addEventListener('wheel', handleWheel, { capture: true, passive: true, signal })
-    return abort
+    return () => listening.abort()
   }, [containerRef, enableFullscreen, enablePanZoom, allowMermaidWheelEvents])
 }
 
 const diagramBlock = '[data-markdown="mermaid-block"]'
-
-function createAbort(): { signal: AbortSignal; abort(): void } {
-  const controller = new AbortController()
-  return { signal: controller.signal, abort: () => controller.abort() }
-}

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import { resolvePath } from '../lib/paths'
 import type { RuntimeApis } from '../runtime/apis'
+import { useContextSurfaceViews } from '../shell/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import { checkFileReferenceExists, findFileByName } from './file-lookups'
 import { type FileReference, findPathsInCode, parseFileReference } from './file-reference'
@@ -20,7 +21,7 @@ const pathName = 'data-morvalen-file-path'
 const mostReferences = 150
 const debounce = 150
 
-/** Turns the file paths in an answer into links that open the file, those of files that exist. */
+/** Turns the file paths in an answer into links that open the file, those of files that exist, where something can show one. */
 export function useFileReferenceLinks({
   containerRef,
   effectiveDirectory,
@@ -34,11 +35,12 @@ export function useFileReferenceLinks({
   preferRuntimeEditor: boolean
   enabled: boolean
 }): void {
+  const canOpen = useContextSurfaceViews(({ surfaces }) => surfaces.file !== undefined) || (preferRuntimeEditor && editor !== undefined)
   useEffect(() => {
     const container = containerRef.current
-    if (!container || !enabled || !effectiveDirectory) return undefined
+    if (!container || !enabled || !canOpen || !effectiveDirectory) return undefined
     return attachFileReferenceLinks(container, { directory: effectiveDirectory, editor, preferRuntimeEditor })
-  }, [containerRef, effectiveDirectory, editor, preferRuntimeEditor, enabled])
+  }, [containerRef, effectiveDirectory, editor, preferRuntimeEditor, enabled, canOpen])
 }
 
 function attachFileReferenceLinks(container: HTMLElement, options: FileLinksOptions): () => void {

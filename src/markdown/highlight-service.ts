@@ -15,7 +15,8 @@ type Tools = { highlighter: HighlighterCore; incremental: IncrementalHighlighter
  */
 const tokenizeTimeLimit = 5_000
 
-const look = { theme: variableThemeName, tabindex: false, tokenizeTimeLimit } as const
+// With nothing on the `pre` but its class, the markup is of the kind that needs no cleaning (sanitize.ts).
+const look = { theme: variableThemeName, tabindex: false, rootStyle: false, tokenizeTimeLimit } as const
 
 export function createHighlightService(loadEngine: () => Promise<RegexEngine>, answer: (message: HighlightAnswer) => void) {
   let tools: Promise<Tools> | null = null

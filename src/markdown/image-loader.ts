@@ -175,8 +175,7 @@ export function attachMarkdownImageLoader(options: ImageLoaderOptions): () => vo
   // ---- looking at them
 
   async function showPreview(clicked: Element): Promise<void> {
-    const root = container.closest('[data-markdown-image-gallery]') ?? container
-    const entries = [...root.querySelectorAll(`[${previewName}]`)].flatMap((button) => {
+    const entries = [...container.querySelectorAll(`[${previewName}]`)].flatMap((button) => {
       const preview = previews.get(button)
       return preview ? [{ button, preview }] : []
     })

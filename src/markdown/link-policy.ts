@@ -50,7 +50,8 @@ export function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPol
     { signal },
   )
   // Dropped elsewhere, it would open without a question.
-  container.addEventListener('dragstart', (event) => isAppLink(findLink(event)?.getAttribute('href') ?? '') && event.preventDefault(), { signal })
+  const refuseDrag = (event: DragEvent) => isAppLink(findLink(event)?.getAttribute('href') ?? '') && event.preventDefault()
+  container.addEventListener('dragstart', refuseDrag, { signal })
   return () => controller.abort()
 }
 

@@ -8,6 +8,7 @@ import { createMarkdownParser, type ImageMode, type RawHtmlMode } from './markdo
 import type { FencePatch } from './open-fence'
 import { type MarkdownBlockPlan, planMarkdownBlocks } from './plan-blocks'
 import { sanitizeMarkdownHtml } from './sanitize'
+import type { MarkdownSegment } from './segment-markdown'
 import { digestKey, digestText } from './text-digest'
 
 // From markdown to markup, block by block. Text comes at once; the colours of code and typeset formulas follow.
@@ -33,7 +34,7 @@ export function renderMarkdownSync(text: string): string {
 /** What can be shown without waiting. */
 export function renderMarkdownNow(text: string, options: MarkdownRenderOptions): RenderedMarkdownBlock[] {
   return planBlocks(text, options).map((plan) => {
-    const known = knownBlocks.get(blockId(plan, options))
+    const known = findKnownBlock(plan, options)
     if (known) return known
     const fence = findGrowingFence(plan)
     return fence ? renderPlainFence(plan, options, fence) : renderPlainBlock(plan, options)
@@ -41,22 +42,24 @@ export function renderMarkdownNow(text: string, options: MarkdownRenderOptions):
 }
 
 /** With coloured code and typeset formulas. */
-export function renderMarkdownBlocks(text: string, options: MarkdownRenderOptions): Promise<RenderedMarkdownBlock[]> {
-  return Promise.all(
-    planBlocks(text, options).map((plan) => {
-      const known = knownBlocks.get(blockId(plan, options))
-      if (known) return known
-      const fence = findGrowingFence(plan)
-      return fence ? renderGrowingFence(plan, options, fence) : finishBlock(plan, options, renderPlainBlock(plan, options))
-    }),
-  )
+export async function renderMarkdownBlocks(text: string, options: MarkdownRenderOptions): Promise<RenderedMarkdownBlock[]> {
+  const blocks: RenderedMarkdownBlock[] = []
+  // Only these are waited for: a long answer that grows has thousands of the others.
+  const unknown: Promise<unknown>[] = []
+  planBlocks(text, options).forEach((plan, index) => {
+    const known = findKnownBlock(plan, options)
+    if (known) blocks[index] = known
+    else unknown.push(renderBlock(plan, options).then((block) => (blocks[index] = block)))
+  })
+  await Promise.all(unknown)
+  return blocks
 }
 
 /** The blocks of a settled text as `renderMarkdownBlocks` would answer them, when all of them were finished before. */
 export function findFinishedBlocks(text: string, options: BlockOptions): RenderedMarkdownBlock[] | null {
   const blocks: RenderedMarkdownBlock[] = []
   for (const plan of planBlocks(text, { ...options, streaming: false })) {
-    const block = knownBlocks.get(blockId(plan, options))
+    const block = findKnownBlock(plan, options)
     if (!block) return null
     blocks.push(block)
   }
@@ -70,6 +73,24 @@ const knownBlocks = new HighlightResultCache<RenderedMarkdownBlock>({ maxEntries
 
 /** Behind the id of a block that still waits for something. */
 const unfinished = '~'
+
+/** A text that grows keeps its segments, so their ids needn't be worked out at each of its steps. */
+const blocksOfSegments = new WeakMap<MarkdownSegment, BlockOptions & { block: RenderedMarkdownBlock }>()
+
+function findKnownBlock(plan: MarkdownBlockPlan, options: BlockOptions): RenderedMarkdownBlock | undefined {
+  const { imageMode, rawHtml } = options
+  const segment = plan.mode === 'full' ? plan.segment : undefined
+  const held = segment && blocksOfSegments.get(segment)
+  if (held?.imageMode === imageMode && held.rawHtml === rawHtml) return held.block
+  const block = knownBlocks.get(blockId(plan, options))
+  if (segment && block) blocksOfSegments.set(segment, { imageMode, rawHtml, block })
+  return block
+}
+
+function renderBlock(plan: MarkdownBlockPlan, options: BlockOptions): Promise<RenderedMarkdownBlock> {
+  const fence = findGrowingFence(plan)
+  return fence ? renderGrowingFence(plan, options, fence) : finishBlock(plan, options, renderPlainBlock(plan, options))
+}
 
 function renderPlainBlock(plan: MarkdownBlockPlan, options: BlockOptions): RenderedMarkdownBlock {
   const id = blockId(plan, options)

@@ -18,10 +18,14 @@ export function attachMarkdownInteractions(container: HTMLElement, context: Mark
     const action = button.getAttribute('data-md-action') ?? ''
     if (Object.hasOwn(actions, action)) actions[action]?.({ button, container, context, event })
   }
-  container.addEventListener('click', handleClick)
+  const listening = new AbortController()
+  const { signal } = listening
+  container.addEventListener('click', handleClick, { signal })
+  container.addEventListener('keydown', closeMenuByKey, { signal })
+  container.addEventListener('focusout', closeLeftMenu, { signal })
   return () => {
     unregister()
-    container.removeEventListener('click', handleClick)
+    listening.abort()
   }
 }
 
@@ -95,22 +99,53 @@ function showCopied(button: HTMLElement, { copied }: MarkdownLabels, label: stri
 
 // ---- tables
 
+const openMenu = '[data-md-menu]:not(.hidden)'
+
+/** Its button stands right before it, and gets the focus back that would go with the menu. */
+function showMenu(menu: Element, isShown: boolean): void {
+  const toggle = menu.previousElementSibling as HTMLElement
+  if (!isShown && menu.contains(document.activeElement)) toggle.focus({ preventScroll: true })
+  toggle.setAttribute('aria-expanded', String(isShown))
+  menu.classList.toggle('hidden', !isShown)
+}
+
 function closeMenus(container: Element): void {
-  for (const menu of container.querySelectorAll('[data-md-menu]')) menu.classList.add('hidden')
+  for (const menu of container.querySelectorAll(openMenu)) showMenu(menu, false)
+}
+
+/** A menu together with its button. */
+function menuGroupAround(target: EventTarget | null): Element | null {
+  return target instanceof Element ? target.closest('[data-markdown="table-menu"]') : null
+}
+
+function closeMenuByKey(event: KeyboardEvent): void {
+  const menu = event.key === 'Escape' && menuGroupAround(event.target)?.querySelector(openMenu)
+  if (!menu) return
+  event.preventDefault()
+  event.stopPropagation()
+  showMenu(menu, false)
+}
+
+/** Some browsers focus no button that is clicked, so the pointer above the menu counts as staying. */
+function closeLeftMenu({ target, relatedTarget }: FocusEvent): void {
+  const group = menuGroupAround(target)
+  if (group && group !== menuGroupAround(relatedTarget) && !group.querySelector(`${openMenu}:hover`)) closeMenus(group)
 }
 
 function toggleMenu({ button, container, event }: Press): void {
   event.preventDefault()
-  const menu = button.parentElement?.querySelector(':scope > [data-md-menu]')
+  const menu = button.nextElementSibling
   const opens = menu?.classList.contains('hidden')
   closeMenus(container)
-  if (opens) menu?.classList.remove('hidden')
+  if (menu && opens) showMenu(menu, true)
 }
 
-function copyTable({ button, container }: Press, format: TableFormat): void {
+function copyTable({ button, container, context: { labels } }: Press, format: TableFormat): void {
   const table = tableAround(button)
-  if (table) void copyTextToClipboard(markdownTableText(table, format))
+  const toggle = menuGroupAround(button)?.querySelector('button')
   closeMenus(container)
+  if (!table || !toggle) return
+  void copyTextToClipboard(markdownTableText(table, format)).then(({ ok }) => ok && showCopied(toggle, labels, labels.copyTable))
 }
 
 function downloadTable({ button, container }: Press, format: 'csv' | 'markdown'): void {

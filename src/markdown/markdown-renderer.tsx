@@ -3,6 +3,7 @@ import { useI18n } from '../i18n/i18n-provider'
 import type { PartRecord } from '../runtime/opencode/records'
 import { RuntimeApisContext } from '../runtime/apis'
 import { useChatDirectory } from '../sessions/chat-directory'
+import { useContextSurfaceViews } from '../shell/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { mergeClassNames } from '../ui/class-names'
@@ -124,8 +125,9 @@ function useDomCacheKey({
 /** Phones have no browser of ours beside the text. */
 function usePreviewOpener(directory: string): ((url: string) => void) | undefined {
   const isMobile = useUIStore((state) => state.isMobile)
+  const hasBrowser = useContextSurfaceViews(({ surfaces }) => surfaces.browser !== undefined)
   const open = useCallback((url: string) => useUIStore.getState().openContextPreview(directory, url), [directory])
-  return directory && !isMobile ? open : undefined
+  return directory && hasBrowser && !isMobile ? open : undefined
 }
 
 // ---- a text that is there as a whole

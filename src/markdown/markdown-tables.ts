@@ -1,3 +1,4 @@
+import { afterPaint } from '../ui/after-paint'
 import { applyToggleState, createActionButton, type MarkdownIcon } from './decorate-buttons'
 import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
 import { type ColumnWidth, fitColumns } from './markdown-table-columns'
@@ -64,7 +65,9 @@ function createMenu(name: string, label: string, icon: MarkdownIcon, formats: re
     menu.append(item)
   }
   const group = createPart('table-menu')
-  group.append(createActionButton(`${name}-toggle`, label, icon), menu)
+  const toggle = createActionButton(`${name}-toggle`, label, icon)
+  toggle.setAttribute('aria-expanded', 'false')
+  group.append(toggle, menu)
   return group
 }
 
@@ -99,7 +102,8 @@ type Place = {
 /** Measuring takes the browser a while. Tables nobody sees yet wait for the next frames, so that a long text never stalls the page. */
 const cellsPerFrame = 120
 
-const continuations = new WeakMap<Element, number>()
+/** By container, the step that is to come next. */
+const continuations = new WeakMap<Element, () => void>()
 
 /**
  * Gives every table of the container its column widths. With `cachedOnly` nothing is measured: when that would be necessary, the
@@ -118,10 +122,13 @@ export function stabilizeMarkdownTableWidths(container: Element, wrap: boolean, 
     if (place.naturalWidths) layOutTable(place, fitColumns(place.naturalWidths, place.available, wrap), wrap)
   }
 
-  cancelAnimationFrame(continuations.get(container) ?? 0)
+  continuations.delete(container)
   if (next.length < unmeasured.length) {
-    const proceed = () => stabilizeMarkdownTableWidths(container, wrap, { cachedOnly: false })
-    continuations.set(container, requestAnimationFrame(proceed))
+    const proceed = () => {
+      if (continuations.get(container) === proceed) stabilizeMarkdownTableWidths(container, wrap, { cachedOnly: false })
+    }
+    continuations.set(container, proceed)
+    afterPaint(proceed)
   }
   return true
 }
@@ -259,7 +266,8 @@ type Values = readonly string[]
 /** What the table says, in a format other programs read. */
 export function markdownTableText(table: Element, format: TableFormat): string {
   const headers = Array.from(table.querySelectorAll('thead th'), (cell) => readCell(cell, format))
-  const rows = Array.from(table.querySelectorAll('tbody tr'), (row) => Array.from(row.querySelectorAll('td'), (cell) => readCell(cell, format)))
+  const readRow = (row: Element) => Array.from(row.querySelectorAll('td'), (cell) => readCell(cell, format))
+  const rows = Array.from(table.querySelectorAll('tbody tr'), readRow)
   return writers[format](headers, rows.filter((cells) => cells.length > 0))
 }
 

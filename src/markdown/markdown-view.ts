@@ -1,3 +1,5 @@
+import { afterPaint } from '../ui/after-paint'
+import { isTyping } from '../ui/typing'
 import { applyMarkdownCodeBlockWrapState } from './decorate-code'
 import { decorateMarkdown } from './decorate-markdown'
 import type { MarkdownDecorationContext } from './decoration-context'
@@ -39,6 +41,8 @@ export class MarkdownView {
   private input: MarkdownViewInput | null = null
   /** What the page shows. It may be further than a result that took long. */
   private shownText = ''
+  /** As they were last reconciled. Of a long answer that grows, nearly all come again and need no look at their elements. */
+  private shownBlocks: readonly RenderedMarkdownBlock[] = []
   private isRendering = false
   private isLate = false
   private isGone = false
@@ -60,6 +64,7 @@ export class MarkdownView {
     const previous = this.input
     this.input = input
     this.keepable = null
+    if (previous?.context !== input.context) this.shownBlocks = []
     if (previous) this.applyWrapStates(previous.context, input.context)
     // Elements of an earlier view, which took its hold of the diagrams along.
     else this.refreshDiagrams()
@@ -147,18 +152,20 @@ export class MarkdownView {
     if (!input) return
     this.shownText = text
     const hadTables = input.tableLayoutSettled && content.querySelector('[data-md-table-layout="fixed"]') !== null
-    const disclosures = readDisclosures(content)
+    const disclosures = /<details/i.test(text) ? readDisclosures(content) : []
     const counts = { entered: 0 }
-    const fades = performance.now() - this.grewAt > calmPace
+    const fades = performance.now() - this.grewAt > calmPace && !isTyping()
     if (blocks.length > content.children.length) this.grewAt = performance.now()
     let touchesDiagrams = false
     blocks.forEach((block, index) => {
+      if (block === this.shownBlocks[index]) return
       const shown = content.children[index]
       if (shown && isShown(shown, block, input.context)) return
       touchesDiagrams ||= block.hasDiagram || (shown !== undefined && hasDiagramBlock(shown))
       if (shown) updateBlock(shown, block, input.context)
       else content.append(this.createEntering(block, input, fades && index > 0, counts))
     })
+    this.shownBlocks = blocks
     while (content.children.length > blocks.length) {
       const surplus = content.lastElementChild
       touchesDiagrams ||= surplus !== null && hasDiagramBlock(surplus)
@@ -228,10 +235,6 @@ export class MarkdownView {
     fragment.append(...content.childNodes)
     markdownDomCache.store({ ...keepable.key, fragment })
   }
-}
-
-function afterPaint(callback: () => void): void {
-  requestAnimationFrame(() => setTimeout(callback))
 }
 
 /** Not while somebody is doing something with it. */

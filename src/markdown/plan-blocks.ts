@@ -29,7 +29,8 @@ export function planMarkdownBlocks(text: string, live: boolean, rawHtml: RawHtml
   const { segments } = segmentation
   return segments.map((segment, index) => {
     const raw = text.slice(segment.start, segment.end)
-    return live && index === segments.length - 1 ? planLiveBlock(raw, segment) : { ...planWhole(raw), segment }
+    if (live && index === segments.length - 1) return planLiveBlock(raw, segment)
+    return { raw, src: raw, mode: 'full', highlight: true, segment }
   })
 }
 

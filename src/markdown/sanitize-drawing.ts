@@ -11,7 +11,9 @@ export function sanitizeDrawing(markup: string): string {
     USE_PROFILES: { html: true, mathMl: true, svg: true },
     ADD_TAGS: ['semantics', 'annotation'],
     ADD_ATTR: ['encoding'],
-    FORBID_TAGS: ['style', 'a', 'img', 'image', 'video', 'audio', 'source', 'picture', 'form', 'input', 'button', 'textarea', 'select', 'use', 'feImage'],
+    FORBID_TAGS: [
+      'style', 'a', 'img', 'image', 'video', 'audio', 'source', 'picture', 'form', 'input', 'button', 'textarea', 'select', 'use', 'feImage',
+    ],
     FORBID_ATTR: ['href', 'xlink:href', 'src', 'srcset', 'background', 'poster', 'action'],
   })
 }

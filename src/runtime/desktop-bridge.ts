@@ -1,8 +1,9 @@
 import { isRecord } from '../lib/is-record'
+import { parseUrl } from '../lib/parse-url'
 import { getApiBaseUrl, getRuntimeKey } from './endpoint'
 import { readHostGlobal, readHostText } from './host-globals'
 import { isDesktopShell } from './platform'
-import { isLoopbackHost, pageOrigin, parseUrl, withoutTrailingSlash } from './server-address'
+import { isLoopbackHost, pageOrigin, withoutTrailingSlash } from './server-address'
 
 export type DesktopFileFilter = { name: string; extensions: string[] }
 

@@ -1,15 +1,7 @@
+import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
-import {
-  appendQuery,
-  joinServerPath,
-  originOf,
-  pageOrigin,
-  parseUrl,
-  type Query,
-  toServerPath,
-  withoutTrailingSlash,
-} from './server-address'
+import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
 
 export type RuntimeFetchOptions = RequestInit & {
   query?: Query

@@ -1,12 +1,6 @@
-// Small facts about server addresses. None of these functions throws for a text that is no address.
+import { parseUrl } from '../lib/parse-url'
 
-export function parseUrl(text: string): URL | null {
-  try {
-    return new URL(text)
-  } catch {
-    return null
-  }
-}
+// Small facts about server addresses. None of these functions throws for a text that is no address.
 
 /** The origin of an address, or null. Addresses of schemes without an origin (file:) have none. */
 export function originOf(text: string): string | null {

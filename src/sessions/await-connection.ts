@@ -1,6 +1,6 @@
 import { probeConnection } from '../config/connection-check'
 import { useConfigStore } from '../config/config-store'
-import { waitForOpenCodeBeforeSend } from '../config/opencode-start-gate'
+import { countAsWaitingSend, waitForOpenCodeBeforeSend } from '../config/opencode-start-gate'
 import { needsStreamedFetch } from '../runtime/endpoint'
 
 /** How long a message waits for a connection that was lost, and for each look whether it is back. */
@@ -12,6 +12,10 @@ const pause = 100
 /** Settles when OpenCode answers. Rejects with a text for the user when it doesn't in time. */
 export async function awaitOpenCodeConnection(): Promise<void> {
   await waitForOpenCodeBeforeSend()
+  if (!useConfigStore.getState().isConnected) await countAsWaitingSend(awaitLostConnection())
+}
+
+async function awaitLostConnection(): Promise<void> {
   const { deadline, probe } = needsStreamedFetch() ? patienceFromAfar : patience
   const end = Date.now() + deadline
   for (let left = deadline; left > 0; left = end - Date.now()) {

@@ -1,6 +1,6 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import { onRuntimeEndpointChanged } from '../runtime/endpoint'
-import { focusComposerField } from '../shell/composer-fields'
+import { composerFieldSelector, focusComposerField } from '../shell/composer-fields'
 import { useUIStore } from '../shell/ui-store'
 import { getChatDirectoryRoot, subscribeChatDirectories } from './chat-directories'
 import { setCurrentSession } from './current-session'
@@ -60,7 +60,7 @@ export function focusChatInput(): void {
 }
 
 export function findChatInput(): HTMLElement | undefined {
-  const editors = document.querySelectorAll<HTMLElement>('[data-chat-input="true"] [contenteditable="true"]')
+  const editors = document.querySelectorAll<HTMLElement>(composerFieldSelector)
   return Array.from(editors).find((editor) => !editor.closest('[data-chat-column="pinned"]'))
 }
 

@@ -1,6 +1,7 @@
 import { normalizeCandidatePath } from '../lib/paths'
 import { opencodeClient } from '../runtime/opencode/client'
 import { useSessionDisplayModeStore } from '../shell/session-display-mode-store'
+import { getMessageLoader } from '../sync/message-loader'
 import { markSessionNotificationsViewed } from '../sync/session-notification-store'
 import { closeNewSessionDraft } from './close-draft'
 import { useDirectoryStore } from './directory-store'
@@ -37,6 +38,8 @@ export function setCurrentSession(sessionId: string | null, directory?: string |
     console.warn('Failed to set OpenCode directory for session switch:', error)
   }
   if (sessionId) markSessionNotificationsViewed(sessionId)
+  // The transcript asks too, but only once it has been drawn: the server can work meanwhile.
+  if (sessionId && known && reason !== 'submitted-draft') void getMessageLoader()?.ensure({ directory: known, sessionID: sessionId })
 }
 
 function followIntoDirectory(directory: string | null, { isSessionKnown }: { isSessionKnown: boolean }): void {

@@ -6,7 +6,7 @@ import { registerRuntimeReset } from '../runtime/switch-reset'
 import { followStream } from '../sync/event-followers'
 import { subscribeChatDirectories } from './chat-directories'
 import { stayWithCurrentSession } from './current-session'
-import { loadFoldersFromServer } from './load-folders'
+import { loadFoldersFromServer, reloadFoldersFromServer } from './load-folders'
 import { loadHomeDirectory } from './load-home-directory'
 import { useProjectsStore } from './projects-store'
 import { useSessionUiStore } from './session-ui-store'
@@ -32,7 +32,9 @@ if (typeof window !== 'undefined') {
 }
 
 followStream((change) => {
-  if (change.type === 'connected' && change.eventsMissed) void refreshProjects()
+  if (change.type !== 'connected' || !change.eventsMissed) return
+  void refreshProjects()
+  void reloadFoldersFromServer()
 })
 
 async function refreshProjects(): Promise<void> {

@@ -24,6 +24,12 @@ export async function loadFoldersFromServer(): Promise<void> {
   await own.loading
 }
 
+/** After an absence: no event tells what other devices did to the folders. */
+export function reloadFoldersFromServer(): Promise<void> {
+  visit.isLoaded = false
+  return loadFoldersFromServer()
+}
+
 async function readServerFolders(own: Visit): Promise<void> {
   const runtime = captureRuntime()
   const { changes } = useSessionFoldersStore.getState()

@@ -9,8 +9,14 @@ import { type QueuedMessage, type QueueTarget, useMessageQueueStore } from './me
 
 type ToldQueue = { revision: number; messages: readonly QueuedMessage[]; sendingId: string | null; held: boolean }
 
-/** `position`: its place in the queue; else it stands at the end. */
-export type UnsentMessage = { target: QueueTarget; message: QueuedMessage; position?: number }
+export type UnsentMessage = {
+  target: QueueTarget
+  message: QueuedMessage
+  /** Its place in the queue; else it stands at the end. */
+  position?: number
+  /** This request was to take it out, as this item, and got no answer: the server may have it still. */
+  unansweredTake?: { requestId: string; itemId: string }
+}
 
 const told = new Map<string, ToldQueue>()
 let snapshotRevision = -1
@@ -76,9 +82,9 @@ function publish(sessionId: string): void {
   const queue = told.get(sessionId)
   const messages = [...(queue?.messages ?? [])]
   const sendingIds = queue?.sendingId ? [queue.sendingId] : []
-  for (const { target, message, position = messages.length } of unsent.values()) {
+  for (const { target, message, position = messages.length, unansweredTake } of unsent.values()) {
     const isOwn = target.sessionId === sessionId && target.runtimeKey === getRuntimeKey()
-    if (!isOwn || messages.some(({ requestId }) => requestId === message.id)) continue
+    if (!isOwn || messages.some(({ id, requestId }) => requestId === message.id || id === unansweredTake?.itemId)) continue
     messages.splice(position, 0, message)
     sendingIds.push(message.id)
   }

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { queueAddition, queueChange } from '../contract/message-queue'
 import { getRuntimeKey } from '../runtime/endpoint'
-import { getLocalStorage } from '../runtime/storage'
 import { findSession } from '../sync/session-family'
-import { callQueue, fromServerQueueItem, toServerQueueItem } from './message-queue-api'
+import { readJson, removeText, storedKeys, writeText } from './browser-storage'
+import { callQueue, fromServerQueueItem, settleQueueRequest, toServerQueueItem } from './message-queue-api'
 import { applyServerSession, hideUnsent, showUnsent, type UnsentMessage } from './message-queue-copy'
 
 // Messages that were taken out of a queue for a send that failed. What made the send fail often keeps them from getting
@@ -12,7 +12,12 @@ import { applyServerSession, hideUnsent, showUnsent, type UnsentMessage } from '
 const storagePrefix = 'morvalen.returnedMessage.'
 const retryPause = 5_000
 
-const storedReturn = queueAddition.extend({ runtimeKey: z.string(), sessionId: z.string(), createdAt: z.number() })
+const storedReturn = queueAddition.extend({
+  runtimeKey: z.string(),
+  sessionId: z.string(),
+  createdAt: z.number(),
+  unansweredTake: z.object({ requestId: z.string(), itemId: z.string() }).optional(),
+})
 
 const waiting = new Map<string, UnsentMessage>()
 let lastRound: Promise<void> = Promise.resolve()
@@ -21,11 +26,17 @@ let retry: ReturnType<typeof setTimeout> | undefined
 /** Settles after the first attempt. Never rejects. */
 export async function keepUntilQueued(entries: readonly UnsentMessage[]): Promise<void> {
   for (const entry of entries) wait(entry)
-  for (const { target, message, position } of entries) {
-    const stored = { ...target, position, createdAt: message.createdAt, item: await toServerQueueItem(message) }
-    getLocalStorage().setItem(storagePrefix + message.id, JSON.stringify(stored))
-  }
+  const writeDown = await prepareWritingDown(entries)
+  writeDown()
   await offerReturnedMessages()
+}
+
+/** The answered function leaves the messages to the next page, at once: it can be called while this one goes away. */
+export async function prepareWritingDown(entries: readonly UnsentMessage[]): Promise<() => void> {
+  const records = await Promise.all(entries.map(async ({ target, message, ...rest }) => {
+    return { ...target, ...rest, createdAt: message.createdAt, item: await toServerQueueItem(message) }
+  }))
+  return () => records.forEach((record) => writeText(storagePrefix + record.item.requestId, JSON.stringify(record)))
 }
 
 function wait(entry: UnsentMessage): void {
@@ -40,13 +51,10 @@ export function offerReturnedMessages(): Promise<void> {
     readStoredReturns()
     const own = [...waiting.values()].filter(({ target }) => target.runtimeKey === getRuntimeKey())
     for (const entry of own.toSorted((one, other) => (one.position ?? 0) - (other.position ?? 0))) {
-      const { target, message, position } = entry
       try {
-        const directory = findSession(target.sessionId)?.directory || target.directory
-        const addition = { directory, position, item: await toServerQueueItem(message) }
-        applyServerSession(await callQueue(target, 'POST', '/items', queueChange, addition), target.runtimeKey)
-        waiting.delete(message.id)
-        getLocalStorage().removeItem(storagePrefix + message.id)
+        await putBack(entry)
+        waiting.delete(entry.message.id)
+        removeText(storagePrefix + entry.message.id)
         hideUnsent(entry)
       } catch (error) {
         console.warn('[queue] failed to put a message back into the queue:', error)
@@ -58,22 +66,25 @@ export function offerReturnedMessages(): Promise<void> {
   return lastRound
 }
 
+async function putBack({ target, message, position, unansweredTake: take }: UnsentMessage): Promise<void> {
+  if (take && !(await settleQueueRequest(target, take.requestId)).includes(take.itemId)) return
+  const directory = findSession(target.sessionId)?.directory || target.directory
+  const addition = { directory, position, item: await toServerQueueItem(message) }
+  applyServerSession(await callQueue(target, 'POST', '/items', queueChange, addition), target.runtimeKey)
+}
+
 function readStoredReturns(): void {
-  const storage = getLocalStorage()
-  for (const key of Array.from({ length: storage.length }, (_, index) => storage.key(index) ?? '')) {
-    if (!key.startsWith(storagePrefix)) continue
+  for (const key of storedKeys(storagePrefix)) {
     const id = key.slice(storagePrefix.length)
-    const entry = waiting.get(id) ?? parseReturn(id, storage.getItem(key) ?? '')
+    const entry = waiting.get(id) ?? parseReturn(id, readJson(key))
     if (entry) wait(entry)
-    else storage.removeItem(key)
+    else removeText(key)
   }
 }
 
-function parseReturn(id: string, text: string): UnsentMessage | null {
-  try {
-    const { item, position, createdAt, ...target } = storedReturn.parse(JSON.parse(text))
-    return { target, position, message: fromServerQueueItem({ ...item, id, createdAt }) }
-  } catch {
-    return null
-  }
+function parseReturn(id: string, stored: unknown): UnsentMessage | null {
+  const { data } = storedReturn.safeParse(stored)
+  if (!data) return null
+  const { item, position, unansweredTake, createdAt, ...target } = data
+  return { target, position, unansweredTake, message: fromServerQueueItem({ ...item, id, createdAt }) }
 }

@@ -16,7 +16,7 @@ export type QueuedMessage = Omit<QueueItem, 'attachments'> & { attachments?: Att
 export type QueueTarget = { runtimeKey: string; directory: string; sessionId: string }
 
 /** Null where there is no session to queue for. */
-export function queueTarget(runtimeKey: string, directory: string | null | undefined, sessionId: string | null | undefined): QueueTarget | null {
+export function queueTarget(runtimeKey: string, directory?: string | null, sessionId?: string | null): QueueTarget | null {
   const folder = normalizeCandidatePath(directory)
   return folder && sessionId ? { runtimeKey, directory: folder, sessionId } : null
 }

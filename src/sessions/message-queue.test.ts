@@ -27,7 +27,7 @@ const change = (revision: number, ...items: QueueItem[]) => {
   return { revision: base + revision, session: { sessionId: target.sessionId, directory: '/p', items, sendingId: null, held: false } }
 }
 const shown = () => getQueueForTarget(target).map(({ content }) => content)
-const sentBodies = () => server.mock.calls.flatMap(([, , { body }]) => (body as QueueAddition | undefined) ?? [])
+const sentBodies = () => server.mock.calls.flatMap(([path, , { body }]) => (path.endsWith('/items') ? (body as QueueAddition) : []))
 
 test('an older word of the server never replaces a newer one', () => {
   const { runtimeKey } = target

@@ -1,12 +1,11 @@
 import { queueChange, takenItem, takenItems } from '../contract/message-queue'
-import { ServerCallError } from '../runtime/call-server'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { subscribeAppEvents } from '../sync/app-event-stream'
 import { followStream } from '../sync/event-followers'
-import { callQueue, fromServerQueueItem, type MessageToQueue, toServerQueueItem } from './message-queue-api'
+import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
 import { anticipate, applyServerSession, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
-import { keepUntilQueued, offerReturnedMessages } from './message-queue-returns'
-import { getQueueForTarget, type QueuedMessage, type QueueTarget } from './message-queue-store'
+import { keepUntilQueued, offerReturnedMessages, prepareWritingDown } from './message-queue-returns'
+import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
 import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from './prompt-history-store'
 
 /** Keeps the window's copy of the queues up to date. Answers how to stop. */
@@ -44,7 +43,7 @@ export async function addToQueue(target: QueueTarget, given: MessageToQueue, id 
     const body = { directory: target.directory, item: await toServerQueueItem(message) }
     const add = () => callQueue(target, 'POST', '/items', queueChange, body)
     // Only the answer may be lost. The message must not come back into the composer while it is in the queue, too.
-    return add().catch((error: unknown) => (error instanceof ServerCallError ? Promise.reject(error) : add()))
+    return add().catch((error: unknown) => (isQueueRefusal(error) ? Promise.reject(error) : add()))
   })
   lastAddition = addition.catch(() => {})
   try {
@@ -91,20 +90,38 @@ function itemPath(messageId: string): string {
 /** Where taken messages stood. */
 const formerPlaces = new WeakMap<QueuedMessage, number>()
 
-/** One message, or all that can be sent. From now on they are the caller's: the server no longer has them. */
+/**
+ * One message, or all that can be sent. From now on they are the caller's: the server no longer has them. When the call
+ * rejects they stay in the queue, or come back to it.
+ */
 export async function takeForSend(target: QueueTarget, messageId?: string): Promise<QueuedMessage[]> {
   const ids = getQueueForTarget(target).map(({ id }) => id)
+  // Only what this window has a copy of: without an answer, that copy is all that is left.
+  const wanted = getSendableQueue(target).filter(({ id }) => !messageId || id === messageId)
+  if (wanted.length === 0) return []
+  const requestId = createLocalId()
+  const returns = wanted.map((message) => ({
+    target,
+    message: { ...message, id: createLocalId() },
+    position: ids.indexOf(message.id),
+    unansweredTake: { requestId, itemId: message.id },
+  }))
+  const writeDown = await prepareWritingDown(returns)
+  globalThis.window?.addEventListener('pagehide', writeDown)
   try {
     const answer = await (messageId
-      ? callQueue(target, 'POST', `${itemPath(messageId)}/take`, takenItem)
-      : callQueue(target, 'POST', '/take', takenItems))
+      ? callQueue(target, 'POST', `${itemPath(messageId)}/take`, takenItem, { requestId })
+      : callQueue(target, 'POST', '/take', takenItems, { requestId, itemIds: wanted.map(({ id }) => id) }))
     applyServerSession(answer, target.runtimeKey)
     const messages = ('item' in answer ? [answer.item] : answer.items).map(fromServerQueueItem)
-    for (const message of messages) if (ids.includes(message.id)) formerPlaces.set(message, ids.indexOf(message.id))
+    for (const message of messages) formerPlaces.set(message, ids.indexOf(message.id))
     return messages
   } catch (error) {
+    if (!isQueueRefusal(error)) await keepUntilQueued(returns)
     await refreshQueues()
     throw error
+  } finally {
+    globalThis.window?.removeEventListener('pagehide', writeDown)
   }
 }
 
@@ -112,9 +129,9 @@ export async function popToInput(target: QueueTarget, messageId: string): Promis
   return (await takeForSend(target, messageId))[0] ?? null
 }
 
-/** Taken messages that could not be sent go back to their places. Never rejects. */
-export function returnToQueue(target: QueueTarget, taken: readonly QueuedMessage[]): Promise<void> {
+/** Taken messages that could not be sent go back to their places. `sentAs`: the prompt that they left in, if any. Never rejects. */
+export function returnToQueue(target: QueueTarget, taken: readonly QueuedMessage[], sentAs?: string): Promise<void> {
   return keepUntilQueued(taken.map((message, index) => {
-    return { target, message: { ...message, id: createLocalId() }, position: formerPlaces.get(message) ?? index }
+    return { target, message: { ...message, id: createLocalId(), sentAs }, position: formerPlaces.get(message) ?? index }
   }))
 }

@@ -1,9 +1,8 @@
-import { opencodeClient } from '../runtime/opencode/client'
-import { captureRuntime } from '../runtime/runtime-guard'
 import { setCurrentSession } from './current-session'
 import { findSessionDirectory } from './session-directory'
 import { resolveSessionDirectory } from './session-records'
 import { useSessionUiStore } from './session-ui-store'
+import { lookUpUnlistedSession } from './vanished-session'
 
 type RevealMessage = (sessionId: string, messageId: string) => void
 
@@ -16,16 +15,17 @@ export function enterMessageReveal(reveal: RevealMessage): void {
 
 /**
  * Opens a session from outside the chat: from a link, a notification or another window. It shows at once; where it works is
- * asked of OpenCode when this window doesn't know. Never fails: a session that nobody knows stays open and says so itself.
+ * asked of OpenCode when this window doesn't know. Never fails: from one that is gone the window returns to where it was.
  */
 export async function openSessionTarget(sessionId: string, messageId: string | null = null): Promise<void> {
-  const runtime = captureRuntime()
+  const { currentSessionId: previous } = useSessionUiStore.getState()
   setCurrentSession(sessionId)
   if (messageId) revealMessage?.(sessionId, messageId)
   if (findSessionDirectory(sessionId)) return
-  const session = await opencodeClient.getSession(sessionId).catch(() => null)
-  const directory = session && resolveSessionDirectory(session)
+  const found = await lookUpUnlistedSession(sessionId)
   // Whoever opened another session meanwhile keeps it.
-  if (!directory || !runtime.isCurrent() || useSessionUiStore.getState().currentSessionId !== sessionId) return
-  setCurrentSession(sessionId, directory)
+  const { currentSessionId: shown } = useSessionUiStore.getState()
+  if (found === 'gone') {
+    if (shown === null && previous !== null && previous !== sessionId) setCurrentSession(previous)
+  } else if (found && shown === sessionId) setCurrentSession(sessionId, resolveSessionDirectory(found))
 }

@@ -1,4 +1,5 @@
 import { createMessageId } from '../lib/message-id'
+import { pause } from '../lib/pause'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { isTransientNetworkError, NotSentError } from '../runtime/opencode/errors'
 import { assertRuntimeUnchanged } from '../runtime/opencode/client-core'
@@ -187,7 +188,7 @@ async function adoptDeliveredMessages(target: SendTarget, ids: string[]): Promis
   const { directory, sessionID, runtimeKey, store, loader } = target
   let answers = 0
   for (const delay of deliveryChecks) {
-    if (delay > 0) await new Promise((resolve) => setTimeout(resolve, delay))
+    if (delay > 0) await pause(delay)
     if (runtimeKey !== getRuntimeKey()) return false
     const page = await opencodeClient.getSessionMessages(sessionID, { limit: checkedMessages }, directory).catch(() => null)
     if (runtimeKey !== getRuntimeKey()) return false

@@ -2,7 +2,7 @@ import type { MorvalenMetadata } from '../contract/sessions'
 import { isRecord } from '../lib/is-record'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { useUIStore } from '../shell/ui-store'
-import { useSessionRecordSelector, useSessionStatus } from '../sync/sync-hooks'
+import { useSessionRecordSelector, useSessionStatus, useSessionStatusReady } from '../sync/sync-hooks'
 import { readMorvalenMetadata } from './morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 import { isOfLastTurn } from './session-work'
@@ -28,8 +28,11 @@ export function getSessionAssistSuggestion(session: Pick<SessionRecord, 'metadat
   return session && assist && !session.revert?.messageID && isOfLastTurn(assist, session) ? assist : null
 }
 
+/** Known to be idle: after a reload a session has no status at first, whether or not it works. */
 export function useSessionIdle(sessionId: Id, directory: Id): boolean {
-  return (useSessionStatus(sessionId, directory)?.type ?? 'idle') === 'idle'
+  const status = useSessionStatus(sessionId, directory)
+  const isKnown = useSessionStatusReady(directory, sessionId)
+  return status ? status.type === 'idle' : isKnown
 }
 
 const selectSuggestion = (session: SessionRecord | undefined) => getSessionAssistSuggestion(session)?.suggestion || null

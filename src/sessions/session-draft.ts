@@ -70,6 +70,13 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   repairDraftDirectory(draft).catch(() => {})
 }
 
+/** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
+export function openDraftWhereNothingIs(): void {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const { hasServerSnapshot, projects } = useProjectsStore.getState()
+  if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) openNewSessionDraft({ automatic: true })
+}
+
 function goToDirectory(directory: string | null | undefined): void {
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (directory && directory !== currentDirectory) setDirectory(directory)

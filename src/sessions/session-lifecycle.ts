@@ -3,6 +3,7 @@ import { opencodeClient } from '../runtime/opencode/client'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { getChildStoreRegistry } from '../sync/child-store-registry'
 import { withoutKeys } from '../sync/same-content'
+import { setCurrentSession } from './current-session'
 import { useGlobalSessions } from './global-sessions'
 import { getDirectoryForSession } from './session-directory'
 import { reportSessionOperationFailure } from './session-failures'
@@ -11,6 +12,7 @@ import { rememberSessionDirectory } from './session-memory'
 import { resolveSessionDirectory } from './session-records'
 import { applyArchivedSessions, findKnownSession, finishSessionDeletion } from './session-removal'
 import { isRuntimeChanged, postArchiveRequest, postUnarchiveRequest } from './session-server'
+import { useSessionUiStore } from './session-ui-store'
 
 // Deleting, archiving and restoring. No operation rejects: what failed is told, and `getSessionActionFailure` knows why.
 // Each belongs to the server for which it began and stops when the window has moved to another.
@@ -19,11 +21,17 @@ type Options = { expectedRuntimeKey?: string }
 
 // ---- deleting
 
+let runningDeletions = 0
+
+/** Lists may still hold sessions that the server no longer knows. */
+export const isDeletingSessions = () => runningDeletions > 0
+
 /** Answers whether the session is gone. */
 export async function deleteSession(sessionId: string, { expectedRuntimeKey }: Options = {}): Promise<boolean> {
   const runtimeKey = expectedRuntimeKey ?? getRuntimeKey()
   if (isRuntimeChanged(runtimeKey)) return false
   const directory = getDirectoryForSession(sessionId)
+  runningDeletions += 1
   try {
     await clearLinks(sessionId, directory, runtimeKey)
     if (isRuntimeChanged(runtimeKey)) return false
@@ -36,6 +44,8 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
       return false
     }
     // Somebody else was faster.
+  } finally {
+    runningDeletions -= 1
   }
   if (isRuntimeChanged(runtimeKey)) return false
   finishSessionDeletion(sessionId, directory, runtimeKey)
@@ -70,11 +80,16 @@ async function runOneByOne(
 
 // ---- archiving
 
-/** Lists show the sessions as archived at once. The answered function takes that back for those that were refused. */
+/**
+ * Lists show the sessions as archived at once, and the window leaves the one on screen: the server's notice, which takes its
+ * messages away, may come before the answer. The answered function takes all that back for those that were refused.
+ */
 function markAsArchived(sessionIds: readonly string[], archivedAt: number): (refusedIds?: readonly string[]) => void {
   const { entityById, archiveSessions } = useGlobalSessions.getState()
   const before = new Map(sessionIds.map((id) => [id, entityById.get(id)]))
   archiveSessions(sessionIds.filter((id) => entityById.has(id)), archivedAt)
+  const { currentSessionId: shownId, currentSessionDirectory: shownDirectory } = useSessionUiStore.getState()
+  if (shownId && sessionIds.includes(shownId)) setCurrentSession(null)
   return (refusedIds = sessionIds) => {
     const { entityById: current, upsertSessions } = useGlobalSessions.getState()
     upsertSessions(refusedIds.flatMap((id) => {
@@ -82,6 +97,8 @@ function markAsArchived(sessionIds: readonly string[], archivedAt: number): (ref
       if (!session || session.time.archived !== archivedAt || before.get(id)?.time.archived !== undefined) return []
       return withoutArchiveTime(session)
     }))
+    const staysAway = !shownId || !refusedIds.includes(shownId) || useSessionUiStore.getState().currentSessionId !== null
+    if (!staysAway) setCurrentSession(shownId, shownDirectory)
   }
 }
 

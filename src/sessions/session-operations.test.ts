@@ -186,8 +186,11 @@ test('an archive that is refused shows the session again', async () => {
   vi.stubGlobal('fetch', (input: RequestInfo, init?: RequestInit) => {
     return String(input).includes('/archive') ? Promise.resolve(new Response('{}', { status: 500 })) : fetch(input, init)
   })
-  expect(await archiveSession(session.id)).toBe(false)
+  const archiving = archiveSession(session.id)
+  expect(useSessionUiStore.getState().currentSessionId).toBeNull()
+  expect(await archiving).toBe(false)
   vi.stubGlobal('fetch', fetch)
+  expect(useSessionUiStore.getState().currentSessionId).toBe(session.id)
   expect(known(session).time.archived).toBeUndefined()
   expect(getSessionActionFailure([session.id])?.message).toBe('archive failed: archive request failed with 500')
   await expectListsOfServer(page)

@@ -128,7 +128,7 @@ export function useSessionTitleGeneration(sessionID: string, directory: string |
 }
 
 /** A title is being written for the session. */
-export function useAiRenamePending(sessionID: string, directory: string | null): boolean {
+function useAiRenamePending(sessionID: string, directory: string | null): boolean {
   const { runtimeKey } = useSyncContext()
   return useTitleJobsStore(({ pending }) => directory !== null && pending.has(titleTargetKey({ runtimeKey, directory, sessionID })))
 }

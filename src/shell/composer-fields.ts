@@ -10,6 +10,9 @@ export type ComposerField = {
   typeAtEnd(text: string): void
 }
 
+/** Finds what the user types into: the editor, or the plain field that stands in for it while a window starts. */
+export const composerFieldSelector = '[data-chat-input="true"] :is([contenteditable="true"], textarea)'
+
 const fields = new WeakMap<Element, ComposerField>()
 
 /** `element`: what the user types into, within the composer's `data-chat-input="true"`. */

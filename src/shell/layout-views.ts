@@ -22,6 +22,8 @@ export type SettingsScreenProps = { open: boolean; onOpenChange: (open: boolean)
 export type LayoutDialog = {
   /** Reads from the interface store whether the dialog is open. It is there for as long as that holds. */
   isOpen: (state: UIState) => boolean
+  /** For when its file can't be fetched. */
+  close: (state: UIState) => void
   load: LoadView
 }
 

@@ -1,3 +1,5 @@
+import { parseUrl } from '../lib/parse-url'
+
 // Addresses typed into the application's own browser, and pages of a development server that is not up yet.
 
 /** Under this name the desktop shell reaches the user's local previews. */
@@ -31,10 +33,6 @@ export function isLoopbackUrl(address: string): boolean {
 export function previewUrlHost(address: string | null | undefined): string {
   if (!address || address === 'about:blank') return ''
   return parseUrl(address)?.host || address
-}
-
-function parseUrl(address: string): URL | null {
-  return URL.canParse(address) ? new URL(address) : null
 }
 
 // ---- loading a page again whose server is still starting

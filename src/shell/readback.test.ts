@@ -30,10 +30,17 @@ const reading = (label: string, prompt = 'p') => ({ label, prompt })
 const reply = (...readings: unknown[]) => JSON.stringify({ ambiguous: false, readings })
 
 test.each([
-  ['prose around three readings', `Well: ${reply(reading('a'), reading('b'), reading('c'))} So.`, { kind: 'ambiguous', readings: [reading('a'), reading('b')] }],
+  [
+    'prose around three readings', `Well: ${reply(reading('a'), reading('b'), reading('c'))} So.`,
+    { kind: 'ambiguous', readings: [reading('a'), reading('b')] },
+  ],
   ['a first span that is no JSON', `{not this} ${reply(reading(' a  b '))}`, { kind: 'single', reading: reading('a b') }],
-  ['a fenced block', `{"readings":[]}\n\`\`\`JSON\n${reply(reading('a } "quoted" {'))}\n\`\`\``, { kind: 'single', reading: reading('a } "quoted" {') }],
+  [
+    'a fenced block', `{"readings":[]}\n\`\`\`JSON\n${reply(reading('a } "quoted" {'))}\n\`\`\``,
+    { kind: 'single', reading: reading('a } "quoted" {') },
+  ],
   ['readings too long or empty', reply(reading('x'.repeat(241)), reading('a', 'x'.repeat(1601)), reading('', 'p')), { kind: 'none' }],
+  ['code fenced in a prompt', reply(reading('a', '```\n{}\n```')), { kind: 'single', reading: reading('a', '```\n{}\n```') }],
   ['another form', reply(reading('a'), { label: 1 }), { kind: 'none' }],
   ['an object that never ends', '{"readings": [', { kind: 'none' }],
 ])('an answer with %s', (_name, text, expected) => {

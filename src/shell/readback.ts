@@ -23,7 +23,8 @@ Answer with one JSON object and nothing else:
 - One clear meaning: "ambiguous" is false and "readings" has one entry.
 - Two plausible meanings that would lead to different work: "ambiguous" is true and "readings" has both, the likelier first.
 - "label": one short sentence that says what the agent would do, at most ${longestLabel} characters.
-- "prompt": the user's prompt rewritten so that it can only have this meaning, at most ${longestPrompt} characters. Keep the user's language, names, paths and code as they are, and add no wishes of your own.`
+- "prompt": the user's prompt rewritten so that it can only have this meaning, at most ${longestPrompt} characters. \
+Keep the user's language, names, paths and code as they are, and add no wishes of your own.`
 
 export function nonEmptyTrimmed(text: string): string | null {
   return text.trim() || null
@@ -66,8 +67,9 @@ const replyForm = z.object({
 /** The number of readings decides, not what the model calls them. */
 export function parseReadbackReadings(reply: string): Readings {
   const fenced = /```(?:json)?([\s\S]*?)```/i.exec(reply)?.[1]
-  const parsed = replyForm.safeParse(findJsonObject((fenced ?? reply).trim()))
-  const readings = (parsed.data?.readings ?? [])
+  // A fence may also stand inside the JSON, in a prompt that quotes code.
+  const found = [fenced ?? '', reply].map((text) => replyForm.safeParse(findJsonObject(text)).data?.readings).find(Boolean)
+  const readings = (found ?? [])
     .map(({ label, prompt }) => ({ label: label.replace(/\s+/g, ' ').trim(), prompt: prompt.trim() }))
     .filter(({ label, prompt }) => label && prompt && label.length <= longestLabel && prompt.length <= longestPrompt)
   const [first, second] = readings

@@ -8,6 +8,7 @@ import { registerBackgroundWork, registerWindowDialog } from '../shell/window-pa
 registerSidebar({ load: () => import('./session-sidebar').then((module) => module.WindowSidebar) })
 registerLayoutDialog({
   isOpen: (state) => state.isMobile && state.isSessionSwitcherOpen,
+  close: (state) => state.setSessionSwitcherOpen(false),
   load: () => import('./frame/sidebar-sheet').then((module) => module.SidebarSheet),
 })
 registerBackgroundWork(() => import('./follow-worktrees').then((module) => module.WorktreeFollower))

@@ -1,4 +1,6 @@
 import { isVSCodeWebView } from '../runtime/platform'
+import { useGlobalSessions } from '../sessions/global-sessions'
+import { isDeletingSessions } from '../sessions/session-lifecycle'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { getChildStoreRegistry } from '../sync/child-store-registry'
 import { getMessageLoader } from '../sync/message-loader'
@@ -9,6 +11,8 @@ import { PrefetchQueue } from './model/prefetch-queue'
 export const sessionPrefetch = new PrefetchQueue({
   isNeeded({ id, directory }) {
     if (isVSCodeWebView() || id === useSessionUiStore.getState().currentSessionId) return false
+    // A row that is pointed at, or gets the focus back from a dialog, may be the one that goes.
+    if (isDeletingSessions() || !useGlobalSessions.getState().entityById.has(id)) return false
     const state = getChildStoreRegistry()?.getState(directory)
     const held = state && getSessionRenderability(state, id)
     return !(held?.hasMessages && held.renderable)

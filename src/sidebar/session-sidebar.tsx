@@ -2,12 +2,13 @@ import { useMemo, useRef } from 'react'
 import { countStreamMetric } from '../lib/stream-metrics'
 import { isVSCodeWebView, useDeviceInfo } from '../runtime/platform'
 import { useUIStore } from '../shell/ui-store'
+import { lateModule, useLateModule } from '../ui/late-module'
 import { TooltipProvider } from '../ui/tooltip'
 import { SidebarFooter } from './frame/footer'
-import { ProjectEditDialog } from './frame/project-edit-dialog'
 import { SidebarToolbar } from './frame/toolbar'
 import { SessionSidebarBody } from './list/sidebar-body'
 import { SidebarOptionsContext, type SidebarOptions } from './sidebar-options'
+import { useSidebarViewStore } from './sidebar-view-store'
 
 type SessionSidebarProps = Partial<Omit<SidebarOptions, 'alwaysShowActions'>> & {
   /** While it is not, it asks git nothing, loads nothing ahead and leaves the search key alone. */
@@ -33,11 +34,18 @@ export function SessionSidebar(props: SessionSidebarProps) {
           <SidebarToolbar {...{ isVisible, sidebarRef }} />
           <SessionSidebarBody {...{ isVisible, showOnlyMainWorkspace }} />
           {!isVSCodeWebView() && <SidebarFooter />}
-          <ProjectEditDialog />
+          <ProjectEditing />
         </div>
       </TooltipProvider>
     </SidebarOptionsContext>
   )
+}
+
+const lateEditDialog = lateModule(() => import('./frame/project-edit-dialog'))
+
+function ProjectEditing() {
+  const dialog = useLateModule(lateEditDialog, useSidebarViewStore((view) => view.editingProjectId !== null))
+  return dialog && <dialog.ProjectEditDialog />
 }
 
 /** The sidebar at the side of the main window. */

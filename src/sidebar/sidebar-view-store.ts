@@ -3,6 +3,9 @@ import type { SessionFolder } from '../contract/session-folders'
 import { toggleSetMember } from '../lib/collections'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 
+/** Where a menu opens: at its button, or at the place of a press of the secondary button. */
+export type MenuPlace = 'button' | { x: number; y: number }
+
 export type FolderRename = { scopeKey: string; folderId: string }
 
 /** What the user is doing in the sidebar right now. All rows share it: one menu is open, one title is edited. */
@@ -18,7 +21,9 @@ export type SidebarViewState = {
   editingId: string | null
   /** A session can have several rows: this is the one with the field. */
   editingRowKey: string | null
+  /** The key of the row whose menu is open. */
   openSidebarMenuKey: string | null
+  menuPlace: MenuPlace
   folderRename: FolderRename | null
   /** The project whose dialog is open. */
   editingProjectId: string | null
@@ -33,6 +38,7 @@ const initial: SidebarViewState = {
   editingId: null,
   editingRowKey: null,
   openSidebarMenuKey: null,
+  menuPlace: 'button',
   folderRename: null,
   editingProjectId: null,
 }
@@ -71,7 +77,16 @@ export function setVisibleCount(containerKey: string, count: number | null): voi
 
 // ---- menus and renaming
 
-export const setOpenSidebarMenuKey = (openSidebarMenuKey: string | null) => set({ openSidebarMenuKey })
+/** Null: the row's menu is closed. */
+export function selectMenuPlace({ openSidebarMenuKey, menuPlace }: SidebarViewState, rowKey: string): MenuPlace | null {
+  return openSidebarMenuKey === rowKey ? menuPlace : null
+}
+
+export function setMenuPlace(rowKey: string, menuPlace: MenuPlace | null): void {
+  if (menuPlace) set({ openSidebarMenuKey: rowKey, menuPlace })
+  else if (useSidebarViewStore.getState().openSidebarMenuKey === rowKey) set({ openSidebarMenuKey: null })
+}
+
 export const setEditingProjectId = (editingProjectId: string | null) => set({ editingProjectId })
 
 export function startSessionRename(editingId: string, editingRowKey: string): void {

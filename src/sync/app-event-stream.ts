@@ -14,7 +14,7 @@ const path = '/api/morvalen/events'
 /** The server gives a sign of life every 15 s. */
 const longestSilence = 40_000
 const firstDelay = 1_000
-const longestDelay = 30_000
+const longestDelay = 8_000
 
 const subscribers = new Set<(event: AppEvent) => void>()
 

@@ -162,6 +162,10 @@ export function listWatchedSessions(store: ChildStore): string[] {
   return [...(watchersOf.get(store)?.messages.keys() ?? [])]
 }
 
+export function isSessionWatchedIn(store: ChildStore | undefined, sessionID: string): boolean {
+  return store !== undefined && watchersOf.get(store)?.messages.has(sessionID) === true
+}
+
 /** Names a message whose parts the next change of the store is about, so that only its session's observers wake. */
 export function noteChangedParts(store: ChildStore, sessionID: string, messageID: string): void {
   const { messages, changedParts } = watchersOf.get(store)!

@@ -39,6 +39,7 @@ function start(transport?: StreamTransport): void {
     sdk: { event: { subscribe: () => answerStream() } } as unknown as Parameters<typeof createEventPipeline>[0]['sdk'],
     transport,
     routeDirectory: (directory) => directory,
+    isShown: (_directory, sessionID) => sessionID === 'shown',
     onEvents: (directory, events) => told.push(`${directory}: ${events.map(({ type }) => type).join()}`),
     onConnect: ({ eventsMissed }) => told.push(eventsMissed ? 'connected, events missed' : 'connected'),
     onDisconnect: (reason) => told.push(reason),
@@ -94,6 +95,27 @@ test('a broken connection goes on where it ended, and tells when that was not po
     'connected', '/a: vcs.branch.updated', 'ws_closed:code=1006', 'connected', '/a: vcs.branch.updated', 'ws_closed:code=1012',
     'connected, events missed',
   ])
+})
+
+test('a text that nobody sees grows in long steps, and holds back nothing else', async () => {
+  const piece = (sessionID: string, directory: string) => {
+    const data = { sessionID, assistantMessageID: `msg_${sessionID}`, ordinal: 0, delta: 'word' }
+    return { type: 'event', directory, payload: { type: 'session.text.delta', data } }
+  }
+  const toldAfter = async (time: number, ...frames: object[]) => {
+    told = []
+    socket.say(...frames)
+    await vi.advanceTimersByTimeAsync(time)
+    return told
+  }
+  start()
+  const socket = await connection(1)
+  const bundle = { type: 'events', frames: [piece('unseen', '/a'), piece('shown', '/b')] }
+  const [unseen, shown] = ['/a: message.part.delta', '/b: message.part.delta']
+  expect(await toldAfter(5, { type: 'ready' }, bundle)).toEqual(['connected', unseen, shown])
+  expect(await toldAfter(100, bundle)).toEqual([shown])
+  expect(await toldAfter(5, branch(1))).toEqual([`${unseen},vcs.branch.updated`])
+  expect(await toldAfter(600, piece('unseen', '/a'))).toEqual([unseen])
 })
 
 test('a web socket that does not work here gives way to server-sent events without an outage', async () => {

@@ -19,6 +19,8 @@ export type PipelineOptions = {
   transport?: StreamTransport
   /** The folder that an event belongs to, when the stream does not know it as well. */
   routeDirectory(directory: string, event: OpenCodeEvent): string
+  /** Whether a view shows the session's messages; else its texts may grow in long steps. Without it all are shown. */
+  isShown?(directory: string, sessionID: string): boolean
   /** The events of a folder since the last delivery, in order. */
   onEvents(directory: string, events: readonly OpenCodeEvent[]): void
   /** `eventsMissed`: between this connection and the one before lies a gap that the server could not fill. */
@@ -42,17 +44,23 @@ export type EventPipeline = {
 
 const flushInterval = 16
 const slowFlushInterval = 50
+/** Pieces of text wait longer, unless another event takes them along: no view draws them more often. */
+const textIntervals = { shown: 64, unseen: 500 }
 const backpressureHold = 2_000
 const fallbackWindow = 60_000
 /** A web socket that closes this soon after it began does not work here. */
 const soundSocketTime = 2_000
 const shortDelay = 250
 const firstDelay = 1_000
-const visibleDelayCap = 30_000
+/** Whoever looks at the window waits for it. */
+const visibleDelayCap = 4_000
 /** While nobody looks, while the browser is offline, and after a refusal. */
 const longDelay = 60_000
 /** Server-sent events may arrive in bursts without an end: the page gets its turn this often. */
 const yieldInterval = 12
+
+/** `interval`: so long after `flushedAt` the timer ends. */
+type Waiting = { queue: EventQueue; timer?: ReturnType<typeof setTimeout>; interval: number; flushedAt: number }
 
 class StreamFailure extends Error {
   constructor(
@@ -72,7 +80,7 @@ export function createEventPipeline(options: PipelineOptions): EventPipeline {
 
 class Pipeline implements EventPipeline {
   readonly #options: PipelineOptions
-  readonly #queues = new Map<string, { queue: EventQueue; timer?: ReturnType<typeof setTimeout>; flushedAt: number }>()
+  readonly #queues = new Map<string, Waiting>()
   readonly #stopped = new AbortController()
   readonly #removeListeners: () => void
   #attempt = new AbortController()
@@ -130,12 +138,18 @@ class Pipeline implements EventPipeline {
   #enqueue(directory: string, event: OpenCodeEvent): void {
     bumpSyncCounter('pipelineRawEvents')
     let waiting = this.#queues.get(directory)
-    if (!waiting) this.#queues.set(directory, (waiting = { queue: new EventQueue(), flushedAt: 0 }))
+    if (!waiting) this.#queues.set(directory, (waiting = { queue: new EventQueue(), interval: 0, flushedAt: 0 }))
     waiting.queue.add(event)
-    if (waiting.timer !== undefined) return
-    const now = Date.now()
-    const interval = now < this.#slowUntil ? slowFlushInterval : flushInterval
-    waiting.timer = setTimeout(() => this.#flush(directory), Math.max(0, interval - (now - waiting.flushedAt)))
+    const interval = this.#intervalFor(directory, event)
+    if (waiting.timer !== undefined && waiting.interval <= interval) return
+    clearTimeout(waiting.timer)
+    waiting.interval = interval
+    waiting.timer = setTimeout(() => this.#flush(directory), Math.max(0, interval - (Date.now() - waiting.flushedAt)))
+  }
+
+  #intervalFor(directory: string, event: OpenCodeEvent): number {
+    if (event.type !== 'message.part.delta') return Date.now() < this.#slowUntil ? slowFlushInterval : flushInterval
+    return this.#options.isShown?.(directory, event.properties.sessionID) === false ? textIntervals.unseen : textIntervals.shown
   }
 
   #flush(directory: string): void {
@@ -143,6 +157,7 @@ class Pipeline implements EventPipeline {
     if (!waiting) return
     clearTimeout(waiting.timer)
     waiting.timer = undefined
+    waiting.interval = 0
     if (waiting.queue.isEmpty) return
     waiting.flushedAt = Date.now()
     const events = waiting.queue.take()
@@ -297,7 +312,7 @@ class Pipeline implements EventPipeline {
       throw new StreamFailure(message, 'ws_auth_token_unavailable', isAuto)
     })
     if (signal.aborted) return
-    const query = { lastEventId: this.#lastEventId ?? undefined }
+    const query = { lastEventId: this.#lastEventId ?? undefined, bundles: 'true' }
     const socket = openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath, query))
 
     await new Promise<void>((resolve, reject) => {
@@ -325,6 +340,7 @@ class Pipeline implements EventPipeline {
         this.#lastActivity = Date.now()
         const frame = parseFrame(data)
         if (frame?.type === 'event') this.#takeEvent(frame)
+        else if (frame?.type === 'events') for (const bundled of frame.frames) this.#takeEvent(bundled)
         else if (frame?.type === 'ready') {
           readyAt = Date.now()
           clearTimeout(readyTimer)

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
-import type { CompactionMessage } from '../runtime/opencode/records'
+import type { CompactionMessage, SessionRecord } from '../runtime/opencode/records'
 import { createChildStore } from './child-store'
 import { applyDirectoryEvent } from './event-reducer'
+
+test('an archived session that is being read comes back when another device restores it', () => {
+  const info = { id: 's', title: 'Restored', directory: '/project', time: { created: 1, updated: 2 } } as SessionRecord
+  const state = { ...createChildStore('/project', false).getState(), session: [{ ...info, time: { created: 1, updated: 3, archived: 4 } }] }
+  applyDirectoryEvent(state, { type: 'session.created', properties: { info } })
+  expect(state.session.map(({ time }) => time)).toEqual([{ created: 1, updated: 3 }])
+})
 
 test('the end of a compaction takes the place of its beginning, and never that of an earlier one', () => {
   const state = createChildStore('/project', false).getState()

@@ -126,7 +126,8 @@ function addSession(state: ChildStoreState, { info }: Properties<'session.create
   const { found, index } = sortedSearch(state.session, info.id)
   if (found) {
     const held = state.session[index]!
-    const completed = { ...info, ...held }
+    // What is held is newer, but the server also tells this way that a session is back from the archive.
+    const completed = applySessionPatch({ ...info, ...held }, { time: { archived: info.time.archived ?? null } })
     if (isSameContent(held, completed)) return false
     state.session[index] = completed
   } else {

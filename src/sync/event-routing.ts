@@ -254,7 +254,7 @@ export class EventRouter {
   #forgetSession(directory: string, sessionId: string): void {
     const { runtimeKey } = this.#options.runtime
     this.sessionDirectories.forget(sessionId)
-    getMessageLoader()?.invalidateSession({ directory, sessionID: sessionId })
+    getMessageLoader()?.forgetSession({ directory, sessionID: sessionId })
     this.#steps.push(() => forgetDeletedSession({ runtimeKey, directory, sessionId }))
   }
 

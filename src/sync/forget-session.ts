@@ -8,6 +8,7 @@ const forgettingOrder = [
   'comment-drafts',
   'prompt-history',
   'composer-draft',
+  'model-choices',
 ] as const
 
 export type ForgettingPlace = (typeof forgettingOrder)[number]

@@ -409,6 +409,13 @@ export class MessageLoader {
     supersedeLoads(entry, keepsCoverage ? { status: 'ready' } : emptySnapshot())
   }
 
+  /** The session was deleted. */
+  forgetSession(target: HistoryTarget): void {
+    const normalized = normalizeTarget(target)
+    const entry = normalized && this.#entries.find(normalized)
+    if (entry) this.#entries.clear([entry])
+  }
+
   invalidateDirectory(directory: string): void {
     const normalized = normalizePath(directory)
     this.#entries.clear(this.#entries.all().filter(({ target }) => target.directory === normalized))

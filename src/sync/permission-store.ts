@@ -72,6 +72,13 @@ function takeToken(): RequestToken {
 
 // ---- the store
 
+// What an older version left in the browser. Above the store, which reads it while it is made.
+const flags = z.record(z.string().min(1), z.boolean())
+const firstVersion = z.object({ autoAccept: flags.catch({}) }).catch({ autoAccept: {} })
+const legacyFlags = z
+  .object({ legacyCandidate: flags.nullable().catch(null), legacyRuntimeKey: z.string().nullable().catch(null) })
+  .catch({ legacyCandidate: null, legacyRuntimeKey: null })
+
 export const usePermissionStore = create<PermissionState>()(
   persist<PermissionState, [], [], LegacyFlags>(
     (set, get) => ({
@@ -181,12 +188,6 @@ function spaceIdOf(directory: string | null): string {
 }
 
 // ---- what an older version left in the browser
-
-const flags = z.record(z.string().min(1), z.boolean())
-const firstVersion = z.object({ autoAccept: flags.catch({}) }).catch({ autoAccept: {} })
-const legacyFlags = z
-  .object({ legacyCandidate: flags.nullable().catch(null), legacyRuntimeKey: z.string().nullable().catch(null) })
-  .catch({ legacyCandidate: null, legacyRuntimeKey: null })
 
 function readFirstVersion(stored: unknown): LegacyFlags {
   const { autoAccept } = firstVersion.parse(stored)

@@ -1,6 +1,6 @@
 import { getRuntimeKey } from '../runtime/endpoint'
-import type { EventProperties } from './event-followers'
-import { openSession, showError, showInfo, text } from './toasts'
+import { type EventProperties, followEvent } from './event-followers'
+import { dismissToast, openSession, showError, showInfo, text } from './toasts'
 import { hasPageFocus } from './viewed-sessions'
 
 type Notice = EventProperties<'morvalen.notification'>
@@ -19,15 +19,34 @@ export function registerNoticeDelivery(delivery: (notice: HostNotice) => Promise
   deliver = delivery
 }
 
+const restartKind = 'opencode-restart-interrupted'
+/** The session that the notice of a restart names. Once it works again, the notice has nothing more to say. */
+let interruptedSessionId: string | undefined
+
+followEvent('session.status', ({ sessionID, status }) => {
+  if (sessionID !== interruptedSessionId || status.type === 'idle') return
+  interruptedSessionId = undefined
+  dismissToast(restartKind)
+})
+
+/** The server sends that of a restart without words. Whoever looks at the page reads them there. */
+function completeNotice(notice: Notice): Notice {
+  if (notice.kind !== restartKind) return notice
+  const title = text('chat.toast.opencodeRestartInterrupted.title')
+  return { ...notice, title, body: text('chat.toast.opencodeRestartInterrupted.description'), tag: restartKind, requireHidden: true }
+}
+
 /** The server has something to tell the user. */
-export function handleServerNotice(notice: Notice, eventDirectory: string): void {
+export function handleServerNotice(sent: Notice, eventDirectory: string): void {
+  const notice = completeNotice(sent)
   const { kind, title, body, tag, sessionId } = notice
   const runtimeKey = getRuntimeKey()
   const directory = notice.directory || (eventDirectory === 'global' ? '' : eventDirectory)
-  if (kind === 'opencode-restart-interrupted') {
-    showInfo(text('chat.toast.opencodeRestartInterrupted.title'), {
+  if (kind === restartKind) {
+    interruptedSessionId = sessionId
+    showInfo(title!, {
       id: kind,
-      description: text('chat.toast.opencodeRestartInterrupted.description'),
+      description: body,
       duration: Infinity,
       ...(sessionId && directory && {
         action: {

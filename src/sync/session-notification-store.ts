@@ -19,11 +19,6 @@ function open(book: NoticeBook): SessionNotificationState {
   return { ...book, index: buildUnseenIndex(book.notices) }
 }
 
-/** 0 when there is none. */
-export function useSessionUnreadCount(sessionId: string): number {
-  return useSessionNotificationStore(({ index }) => index.session.unseenCount[sessionId] ?? 0)
-}
-
 export function addTurnNotices(notices: readonly TurnNotice[]): void {
   change({ since: 0, notices })
 }

@@ -7,7 +7,6 @@ import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges }
 import { aggregateSessionStatuses, getGlobalSessionIndex } from './global-session-index'
 import type { MessageLoaderSnapshot } from './message-history'
 import { compareIds, sortedSearch } from './message-order'
-import { usePendingRequestsStore } from './pending-requests-store'
 import { isSameContent } from './same-content'
 import { getSessionRenderability } from './session-protection'
 import { useSessionStatusStore } from './session-status-store'
@@ -54,10 +53,6 @@ export function useChildStoreSelector<Value>(selector: (state: ChildStoreState) 
 }
 
 // ---- sessions
-
-export function useDirectorySessions(directory?: Directory): readonly SessionRecord[] {
-  return useStoreValue(useCurrentChildStore(directory), (state) => state?.session ?? noRequests, watchSessions)
-}
 
 function findIn(state: ChildStoreState | undefined, sessionID: Id): SessionRecord | undefined {
   const { found, index } = state && sessionID ? sortedSearch(state.session, sessionID) : { found: false, index: 0 }
@@ -137,10 +132,6 @@ const subscribeToStatuses: Parameters<typeof useChildStoresSelector>[2] = (regis
 /** In whatever folder the session works. */
 export function useSessionBusy(sessionID: Id, isWatched = true): boolean {
   return useSessionStatusStore(({ activeSessionIds }) => isWatched && Boolean(sessionID) && activeSessionIds.has(sessionID!))
-}
-
-export function useSessionActivityState(sessionID: Id): 'running' | null {
-  return useSessionBusy(sessionID) ? 'running' : null
 }
 
 // ---- messages
@@ -353,20 +344,6 @@ export function useSessionForms(sessionID: Id, directory?: Directory): readonly 
   return useSessionRequestsSelector<FormRequest, readonly FormRequest[]>(
     sessionID, directory, selectForms, noRequests, collectFamilyRequests,
   )
-}
-
-export type PendingRequestFlags = { hasPermission: boolean; hasForm: boolean }
-
-/** Pages that wait for an answer count as forms. */
-export function usePendingRequestFlags(groups: readonly { directory: string; sessionIDs: readonly string[] }[]): PendingRequestFlags {
-  const remembered = useRemembered<PendingRequestFlags>()
-  return usePendingRequestsStore(({ bySession }) => remembered.read([bySession, groups], () => {
-    const entries = groups.flatMap(({ sessionIDs }) => sessionIDs.flatMap((id) => bySession.get(id) ?? []))
-    return {
-      hasPermission: entries.some(({ permissions }) => permissions.length > 0),
-      hasForm: entries.some(({ forms, pages }) => forms.length + pages.length > 0),
-    }
-  }, isSameContent))
 }
 
 /** Calls back once for each id that was not in the list before. Those of the first list are no news. */

@@ -1,5 +1,4 @@
 import type { MessageRecord, PartRecord, SessionStatus } from '../runtime/opencode/records'
-import { hasPendingReply } from '../runtime/opencode/message-roles'
 import type { ChildStoreState } from './child-store'
 import { getChildStoreRegistry } from './child-store-registry'
 import { followStream } from './event-followers'
@@ -35,12 +34,6 @@ export function getSessionStatusType(sessionId: string): SessionStatus['type'] |
   const isInvalid = state?.sessionStatusInvalidated?.[sessionId]
   const held = isInvalid ? undefined : state?.session_status[sessionId]?.type
   return held ?? ((state?.sessionStatusReady && !isInvalid) || observedById.has(sessionId) ? 'idle' : undefined)
-}
-
-/** The session is idle and its last answer complete. */
-export function isSessionSettled(sessionId: string, directory: string): boolean {
-  const messages = getChildStoreRegistry()?.getState(directory)?.message[sessionId] ?? readSessionMessages(sessionId)
-  return getSessionStatusType(sessionId) === 'idle' && !hasPendingReply(messages)
 }
 
 /** Told of the server whose event stream stands. */

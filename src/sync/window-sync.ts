@@ -1,5 +1,6 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
 import { useConfigStore } from '../config/config-store'
+import { markConnected, markDisconnected } from '../config/connection-check'
 import { openCodeStartGate } from '../config/opencode-start-gate'
 import { normalizePath } from '../lib/paths'
 import { getRuntimeKey, isSameRuntimeEndpoint } from '../runtime/endpoint'
@@ -9,11 +10,11 @@ import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { hasBackgroundShells, reconcileRunningShells, useBackgroundShellsStore } from './background-shells-store'
 import type { BootstrapRun } from './bootstrap-queue'
-import { listWatchedSessions } from './child-store'
+import { isSessionWatchedIn, listWatchedSessions } from './child-store'
 import { ChildStoreRegistry, getChildStoreRegistry, setChildStoreRegistry } from './child-store-registry'
 import { runDirectoryBootstrap } from './directory-bootstrap'
 import { classifyDirectoryUse, createDirectoryReleasePolicy } from './directory-release'
-import { tellSpaceFollowers, tellStreamFollowers } from './event-followers'
+import { followEvent, tellSpaceFollowers, tellStreamFollowers } from './event-followers'
 import { createEventPipeline, type EventPipeline, type StreamTransport } from './event-pipeline'
 import { EventRouter } from './event-routing'
 import { followEventsBesideStores } from './events-beside-stores'
@@ -122,6 +123,7 @@ class ServerSync {
       sdk,
       transport,
       routeDirectory: (directory, event) => this.#router.sessionDirectories.resolve(directory, event),
+      isShown: (directory, sessionID) => isSessionWatchedIn(registry.children.get(directory), sessionID),
       onEvents: (directory, events) => this.#router.route(directory, events),
       onConnect: ({ eventsMissed }) => this.#noteConnected(eventsMissed),
       onDisconnect: (reason) => this.#noteDisconnected(reason),
@@ -136,6 +138,7 @@ class ServerSync {
         onBootstrap: (run) => this.#readDirectory(run),
         onDispose: (directory) => loader.invalidateDirectory(directory),
       }),
+      followEvent('morvalen.opencode-away', () => markDisconnected()),
       startPeriodicChecks(registry, () => !this.#isCurrent()),
       loader.startCacheRetention({
         isCurrent: () => this.#runtime.isCurrent(),
@@ -184,8 +187,12 @@ class ServerSync {
     this.#hasConnected = true
     this.#noteStreamOpened()
     if (!this.#isCurrent()) return
+    // What the last connection said of OpenCode must not come after this.
+    this.#pipeline.flush()
     // The server answers; whether OpenCode does is found out elsewhere for the first time.
-    if (useConfigStore.getState().hasEverConnected) markOpenCodeConnected()
+    if (useConfigStore.getState().hasEverConnected) markConnected()
+    // So that the first session to be opened comes without its long outputs, too.
+    if (isFirst) opencodeClient.learnMessagePageShellsSupport()
     const isOutdated = eventsMissed || (isFirst && this.#hasReadBlindly)
     if (isOutdated) this.#readAgain()
     else if (isFirst) this.#window.loader.checkEarlyHistories()
@@ -194,13 +201,12 @@ class ServerSync {
 
   #noteDisconnected(reason: string): void {
     if (!this.#isCurrent()) return
-    const { hasEverConnected } = useConfigStore.getState()
-    useConfigStore.setState({ isConnected: false, connectionPhase: hasEverConnected ? 'reconnecting' : 'connecting' })
+    markDisconnected()
     tellStreamFollowers({ type: 'disconnected', runtimeKey: this.#runtime.runtimeKey, reason })
   }
 
   async #noteServerConnected(): Promise<void> {
-    markOpenCodeConnected()
+    markConnected()
     if (GlobalSyncState.getState().ready && Date.now() - this.#readAt >= recentReading) return this.#readAgain()
     // What was asked for before OpenCode was there has failed, or is about to.
     const reading = this.#globalsRead
@@ -258,10 +264,6 @@ async function readRunningShells(isWanted: (directory: string) => boolean, isCur
     const answer = await retryTransient(() => opencodeClient.listRunningShells(directory)).catch(() => null)
     if (answer && isCurrent()) reconcileRunningShells(directory, answer.shells)
   }))
-}
-
-function markOpenCodeConnected(): void {
-  useConfigStore.setState({ isConnected: true, hasEverConnected: true, connectionPhase: 'connected' })
 }
 
 registerRuntimeReset('first-caches', (notice) => {

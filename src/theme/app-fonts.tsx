@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect } from 'react'
+import { type ReactNode, useEffect, useInsertionEffect } from 'react'
 import { useUIStore } from '../shell/ui-store'
 import { monoFontStack, uiFontStack } from './font-options'
 import { loadMonoFont, loadUiFont } from './fonts'
@@ -11,7 +11,8 @@ export function useAppFontEffects(): void {
   const customUiFont = useUIStore((state) => state.customUiFont)
   const customMonoFont = useUIStore((state) => state.customMonoFont)
 
-  useLayoutEffect(() => {
+  // Before anything measures itself: afterwards the browser would have to lay out the whole page again.
+  useInsertionEffect(() => {
     const uiStack = uiFontStack(uiFont, customUiFont)
     const monoStack = monoFontStack(monoFont, customMonoFont)
     void loadUiFont(uiFont)
@@ -31,7 +32,7 @@ export function AppFontProvider({ children }: { children: ReactNode }) {
   const applyFontSize = useUIStore((state) => state.applyFontSize)
   const applyPadding = useUIStore((state) => state.applyPadding)
 
-  useLayoutEffect(() => {
+  useInsertionEffect(() => {
     applyFontSize()
     applyPadding()
   }, [fontSize, padding, applyFontSize, applyPadding])

@@ -3,13 +3,16 @@ import { ThemeCssGenerator } from './css-variables'
 import type { ExpandedTheme } from './theme-definition'
 
 const generator = new ThemeCssGenerator()
+let hasTheme = false
 
 /** Draws the whole page in this theme. Answers what takes back the preparation. */
 export function applyTheme(theme: ExpandedTheme): () => void {
   const { variant } = theme.metadata
   const { background } = theme.colors.surface
   const root = document.documentElement
-  const resumeTransitions = pauseTransitions()
+  // With the first theme nothing is there yet that could fade.
+  const resumeTransitions = hasTheme ? pauseTransitions() : () => {}
+  hasTheme = true
 
   generator.apply(theme)
   root.classList.toggle('vscode-runtime', isVSCodeWebView())

@@ -10,6 +10,12 @@ export function childElement(asChild: boolean | undefined, children: ReactNode):
   return asChild && isValidElement<ElementProps>(children) ? children : undefined
 }
 
+/** The same, as the properties of a headless primitive. */
+export function renderOrChildren<Render>(asChild: boolean | undefined, children: ReactNode, render: Render) {
+  const element = childElement(asChild, children)
+  return element ? { render: element } : { render, children }
+}
+
 /** Draws `element` with a widget's attributes and handlers on it. The element's own classes and styles win. */
 export function AsChild({ element, ref, ...props }: ElementProps & { element: ReactElement<ElementProps> }) {
   const merged = mergeProps(props, element.props)

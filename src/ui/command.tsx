@@ -18,7 +18,9 @@ export function Command({ className, style, ...props }: ComponentProps<typeof Ba
         data-slot="command"
         // The keys of lists are the same everywhere (list-keys.ts); K and J belong to shortcuts and text fields.
         vimBindings={false}
-        className={mergeClassNames('mv-surface-elevated flex size-full flex-col overflow-hidden rounded-lg bg-elevated text-ui outline-none', className)}
+        className={mergeClassNames(
+          'mv-surface-elevated flex size-full flex-col overflow-hidden rounded-lg bg-elevated text-ui outline-none', className,
+        )}
         style={{ color: 'var(--surface-elevated-foreground)', ...style }}
         {...props}
       />
@@ -70,7 +72,8 @@ export function CommandGroup({ className, children, ...props }: ComponentProps<t
     <BaseCommand.Group
       data-slot="command-group"
       className={mergeClassNames(
-        'p-1 **:[[cmdk-group-heading]]:px-2 **:[[cmdk-group-heading]]:pt-1.5 **:[[cmdk-group-heading]]:pb-1 **:[[cmdk-group-heading]]:text-meta',
+        'p-1 **:[[cmdk-group-heading]]:px-2 **:[[cmdk-group-heading]]:pt-1.5',
+        '**:[[cmdk-group-heading]]:pb-1 **:[[cmdk-group-heading]]:text-meta',
         '**:[[cmdk-group-heading]]:font-medium **:[[cmdk-group-heading]]:text-muted-foreground',
         className,
       )}

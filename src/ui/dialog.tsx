@@ -1,12 +1,14 @@
-import { Dialog as BaseDialog } from '@base-ui/react/dialog'
+import type { Dialog as BaseDialog } from '@base-ui/react/dialog'
 import { useCallback, useLayoutEffect, useRef, type ComponentProps, type Ref } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { Button } from './button'
 import { childElement } from './as-child'
 import { mergeClassNames, type WithClassName } from './class-names'
 import { Icon } from './icon'
+import { useLateModule } from './late-module'
 import { MutedSurfaceContext } from './muted-surface'
 import { usePopupActions, usePopupOpenState } from './popup-open-state'
+import { latePopups, popups } from './popups/late-library'
 import { useSharedRef } from './shared-ref'
 
 export type DialogProps = Omit<BaseDialog.Root.Props, 'actionsRef'>
@@ -14,11 +16,15 @@ export type DialogProps = Omit<BaseDialog.Root.Props, 'actionsRef'>
 export function Dialog({ open, defaultOpen, onOpenChange, ...props }: DialogProps) {
   const state = usePopupOpenState({ open, defaultOpen, onOpenChange })
   const actionsRef = usePopupActions(state.isOpen)
+  // Without `open` it has a trigger of its own, which is only drawn with the library.
+  const BaseDialog = useLateModule(latePopups, open !== false)?.Dialog
+  if (!BaseDialog) return null
   return <BaseDialog.Root open={open} defaultOpen={defaultOpen} onOpenChange={state.onOpenChange} actionsRef={actionsRef} {...props} />
 }
 
 export function DialogTrigger({ asChild, children, ...props }: BaseDialog.Trigger.Props & { asChild?: boolean }) {
   const element = childElement(asChild, children)
+  const { Dialog: BaseDialog } = popups()
   return (
     <BaseDialog.Trigger data-slot="dialog-trigger" {...props} render={element ?? props.render}>
       {element ? undefined : children}
@@ -27,6 +33,7 @@ export function DialogTrigger({ asChild, children, ...props }: BaseDialog.Trigge
 }
 
 export function DialogPortal(props: BaseDialog.Portal.Props) {
+  const { Dialog: BaseDialog } = popups()
   return <BaseDialog.Portal {...props} />
 }
 
@@ -48,6 +55,7 @@ type DialogOverlayProps = WithClassName<BaseDialog.Backdrop.Props> & { ref?: Ref
 
 export function DialogOverlay({ className, ...props }: DialogOverlayProps) {
   useOpenDialogMark()
+  const { Dialog: BaseDialog } = popups()
   return (
     <BaseDialog.Backdrop
       data-slot="dialog-overlay"
@@ -91,6 +99,7 @@ export function DialogContent({
     if (!popup || popup.contains(document.activeElement)) return true
     return popup.querySelector<HTMLElement>(textFields) ?? popup
   }, [])
+  const { Dialog: BaseDialog } = popups()
   return (
     <DialogPortal>
       <DialogOverlay {...backdropProps} />
@@ -122,6 +131,7 @@ export function DialogContent({
 
 function CloseButton() {
   const { t } = useI18n()
+  const { Dialog: BaseDialog } = popups()
   return (
     <BaseDialog.Close
       data-slot="dialog-close"
@@ -152,10 +162,12 @@ export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
 export function DialogTitle({ className, ...props }: WithClassName<BaseDialog.Title.Props>) {
   // The close button lies beside it.
   const classes = mergeClassNames('px-6 text-ui-header font-semibold sm:ps-0', className)
+  const { Dialog: BaseDialog } = popups()
   return <BaseDialog.Title data-slot="dialog-title" className={classes} {...props} />
 }
 
 export function DialogDescription({ className, ...props }: WithClassName<BaseDialog.Description.Props>) {
+  const { Dialog: BaseDialog } = popups()
   return (
     <BaseDialog.Description
       data-slot="dialog-description"

@@ -1,6 +1,6 @@
-import { Menu } from '@base-ui/react/menu'
+import type { Menu } from '@base-ui/react/menu'
 import { createContext, useContext, type ComponentProps, type MouseEvent, type ReactNode } from 'react'
-import { childElement } from './as-child'
+import { childElement, renderOrChildren } from './as-child'
 import { mergeClassNames, type WithClassName } from './class-names'
 import { GlassRedrawGuard } from './glass-redraw-guard'
 import { GradualChildren } from './gradual-children'
@@ -11,6 +11,8 @@ import { useOpenMenuTracking } from './open-menu-tracking'
 import { usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
 import './popups.css'
+import { popups } from './popups/late-library'
+import { PopupContent, PopupRoot, PopupTrigger } from './popups/popup-parts'
 import { useShortcutSuspension } from './shortcut-suspension'
 
 const PlacementContext = createContext<PopupPlacement | null>(null)
@@ -27,7 +29,7 @@ export function DropdownMenu({ open, defaultOpen, onOpenChange, disableGlobalSho
   useShortcutSuspension(disableGlobalShortcuts && state.isOpen)
   return (
     <PlacementContext value={placement}>
-      <Menu.Root open={open} defaultOpen={defaultOpen} onOpenChange={state.onOpenChange} actionsRef={actionsRef} {...props} />
+      <PopupRoot kind="Menu" props={{ open, defaultOpen, onOpenChange: state.onOpenChange, actionsRef, ...props }} />
     </PlacementContext>
   )
 }
@@ -36,18 +38,15 @@ type DropdownMenuTriggerProps = WithClassName<Menu.Trigger.Props> & { asChild?: 
 
 export function DropdownMenuTrigger({ asChild, children, onPointerDownCapture, onFocusCapture, ...props }: DropdownMenuTriggerProps) {
   const placementHandlers = usePlacementHandlers(useContext(PlacementContext), onPointerDownCapture, onFocusCapture)
-  const element = childElement(asChild, children)
-  return (
-    <Menu.Trigger data-slot="dropdown-menu-trigger" {...placementHandlers} {...props} render={element ?? props.render}>
-      {element ? undefined : children}
-    </Menu.Trigger>
-  )
+  const drawn = renderOrChildren(asChild, children, props.render)
+  return <PopupTrigger kind="Menu" props={{ 'data-slot': 'dropdown-menu-trigger', ...placementHandlers, ...props, ...drawn }} />
 }
 
 type MenuPopupProps = WithClassName<Omit<Menu.Popup.Props, 'style'>> & Pick<ComponentProps<'div'>, 'style'>
 
 /** The surface that all menus lie on. It goes into a positioner. */
 export function MenuPopup({ className, style, onKeyDown, children, ...props }: MenuPopupProps) {
+  const { Menu } = popups()
   return (
     <Menu.Popup
       className={className ? mergeClassNames(menuContentClasses, className) : menuContentClasses}
@@ -81,17 +80,21 @@ export function DropdownMenuContent(props: DropdownMenuContentProps) {
   const placement = useContext(PlacementContext)
   const container = (!portalToBody && placement?.portalContainer) || undefined
   return (
-    <Menu.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">
-      <Menu.Positioner
-        {...{ side, align, sideOffset, alignOffset, collisionAvoidance, anchor }}
-        collisionBoundary={(constrainToMain && placement?.collisionBoundary) || undefined}
-        collisionPadding={8}
-        positionMethod={container ? 'fixed' : 'absolute'}
-        className={mergeClassNames('app-region-no-drag z-50 outline-none', positionerClassName)}
-      >
-        <MenuPopup data-slot="dropdown-menu-content" {...popupProps} />
-      </Menu.Positioner>
-    </Menu.Portal>
+    <PopupContent kind="Menu">
+      {({ Menu }) => (
+        <Menu.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">
+          <Menu.Positioner
+            {...{ side, align, sideOffset, alignOffset, collisionAvoidance, anchor }}
+            collisionBoundary={(constrainToMain && placement?.collisionBoundary) || undefined}
+            collisionPadding={8}
+            positionMethod={container ? 'fixed' : 'absolute'}
+            className={mergeClassNames('app-region-no-drag z-50 outline-none', positionerClassName)}
+          >
+            <MenuPopup data-slot="dropdown-menu-content" {...popupProps} />
+          </Menu.Positioner>
+        </Menu.Portal>
+      )}
+    </PopupContent>
   )
 }
 
@@ -110,6 +113,7 @@ type DropdownMenuItemProps = WithClassName<Omit<Menu.Item.Props, 'onClick' | 'on
 export function DropdownMenuItem(props: DropdownMenuItemProps) {
   const { variant = 'default', inset, asChild, onClick, onSelect, className, children, ...itemProps } = props
   const element = childElement(asChild, children)
+  const { Menu } = popups()
   return (
     <Menu.Item
       data-slot="dropdown-menu-item"
@@ -134,10 +138,12 @@ type DropdownMenuRadioGroupProps = Omit<Menu.RadioGroup.Props, 'value' | 'onValu
 }
 
 export function DropdownMenuRadioGroup({ onValueChange, ...props }: DropdownMenuRadioGroupProps) {
+  const { Menu } = popups()
   return <Menu.RadioGroup data-slot="dropdown-menu-radio-group" onValueChange={(value: string) => onValueChange?.(value)} {...props} />
 }
 
 export function DropdownMenuRadioItem({ className, children, ...props }: WithClassName<Menu.RadioItem.Props>) {
+  const { Menu } = popups()
   return (
     <Menu.RadioItem
       data-slot="dropdown-menu-radio-item"
@@ -164,17 +170,20 @@ export function DropdownMenuLabel({ inset, className, ...props }: ComponentProps
 }
 
 export function DropdownMenuSeparator({ className, ...props }: WithClassName<Menu.Separator.Props>) {
+  const { Menu } = popups()
   return <Menu.Separator data-slot="dropdown-menu-separator" className={mergeClassNames(menuSeparatorClasses, className)} {...props} />
 }
 
 /** Holds a sub-trigger and its content. */
 export function DropdownMenuSub(props: Menu.SubmenuRoot.Props) {
+  const { Menu } = popups()
   return <Menu.SubmenuRoot {...props} />
 }
 
 type DropdownMenuSubTriggerProps = WithClassName<Menu.SubmenuTrigger.Props> & { inset?: boolean; children?: ReactNode }
 
 export function DropdownMenuSubTrigger({ inset, className, children, ...props }: DropdownMenuSubTriggerProps) {
+  const { Menu } = popups()
   return (
     <Menu.SubmenuTrigger
       data-slot="dropdown-menu-sub-trigger"
@@ -190,6 +199,7 @@ export function DropdownMenuSubTrigger({ inset, className, children, ...props }:
 
 export function DropdownMenuSubContent(props: MenuPopupProps) {
   const container = useContext(PlacementContext)?.portalContainer ?? undefined
+  const { Menu } = popups()
   return (
     <Menu.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">
       <Menu.Positioner alignOffset={-4} collisionPadding={8} positionMethod={container ? 'fixed' : 'absolute'} className="z-50 outline-none">

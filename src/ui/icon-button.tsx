@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react'
 import { Button, type ButtonProps } from './button'
 import { Icon, type IconName } from './icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip'
@@ -8,12 +9,14 @@ type IconButtonProps = Omit<ButtonProps, 'children' | 'asChild'> & {
   label: string
   /** False where the same words stand beside it. */
   hasTooltip?: boolean
+  /** Where the tooltip has more to say than the name. */
+  tooltip?: ReactNode
   tooltipSide?: 'top' | 'bottom' | 'left' | 'right'
   iconClassName?: string
 }
 
 /** A square button with only an icon. */
-export function IconButton({ icon, label, hasTooltip = true, tooltipSide, iconClassName, ...props }: IconButtonProps) {
+export function IconButton({ icon, label, hasTooltip = true, tooltip = label, tooltipSide, iconClassName, ...props }: IconButtonProps) {
   const button = (
     <Button variant="ghost" size="icon" aria-label={label} {...props}>
       <Icon name={icon} className={iconClassName} />
@@ -23,7 +26,7 @@ export function IconButton({ icon, label, hasTooltip = true, tooltipSide, iconCl
   return (
     <Tooltip>
       <TooltipTrigger asChild>{button}</TooltipTrigger>
-      <TooltipContent side={tooltipSide}>{label}</TooltipContent>
+      <TooltipContent side={tooltipSide}>{tooltip}</TooltipContent>
     </Tooltip>
   )
 }

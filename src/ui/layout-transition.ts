@@ -59,7 +59,11 @@ export function onLayoutTransitionStart(listener: () => void): () => void {
   return () => void startListeners.delete(listener)
 }
 
+/** Kept, because a glide asks in every frame. */
+let reducedMotion: MediaQueryList | undefined
+
 /** True when the system asks for less motion: animated changes of the layout then take 0 ms. */
 export function prefersReducedMotion(): boolean {
-  return typeof matchMedia === 'function' && matchMedia('(prefers-reduced-motion: reduce)').matches
+  reducedMotion ??= globalThis.matchMedia?.('(prefers-reduced-motion: reduce)')
+  return reducedMotion?.matches ?? false
 }

@@ -1,13 +1,15 @@
-import { Drawer } from '@base-ui/react/drawer'
+import type { Drawer } from '@base-ui/react/drawer'
 import { useCallback, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { Button } from './button'
 import { mergeClassNames } from './class-names'
 import { Icon } from './icon'
 import { isImeComposing } from './ime-composing'
+import { useLateModule } from './late-module'
 import { coverWhatIsOpen, isTopSheet, sheetRoot, useOpenSheet } from './open-sheets'
 import { closestDialogElement } from './popup-placement'
 import './popups.css'
+import { latePopups, popups } from './popups/late-library'
 import { ScrollableOverlay } from './scroll-area'
 import { useSharedRef } from './shared-ref'
 import { isTextEntryTarget } from './text-entry'
@@ -33,10 +35,12 @@ export function MobileOverlay(props: MobileOverlayProps) {
   // A page has many sheets, and most of them never open.
   const [hasOpened, setHasOpened] = useState(props.open)
   if (props.open && !hasOpened) setHasOpened(true)
-  return hasOpened ? <Sheet {...props} /> : null
+  const library = useLateModule(latePopups, props.open)
+  return hasOpened && library ? <Sheet {...props} /> : null
 }
 
 function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
+  const { Drawer } = popups()
   const { close, isSettled } = useOpenSheet(open, onClose)
   const layerRef = useRef<HTMLDivElement>(null)
   const returnFocus = useReturnFocus(open)
@@ -72,7 +76,8 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
             role={undefined}
             finalFocus={returnFocus}
             className={mergeClassNames(
-              'mv-sheet-panel mv-surface-elevated pwa-overlay-panel relative mx-auto flex max-h-[calc(100dvh-0.75rem)] w-full max-w-lg flex-col',
+              'mv-sheet-panel mv-surface-elevated pwa-overlay-panel relative mx-auto flex',
+              'max-h-[calc(100dvh-0.75rem)] w-full max-w-lg flex-col',
               'rounded-t-xl bg-elevated text-elevated-foreground shadow-dialog outline-none',
               content.className,
             )}
@@ -87,7 +92,9 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
 
 type SheetContentProps = Omit<MobileOverlayProps, 'open' | 'className'>
 
-function SheetContent({ title, onClose, children, footer, contentMaxHeightClassName = 'max-h-[min(70vh,520px)]', renderHeader }: SheetContentProps) {
+function SheetContent(
+  { title, onClose, children, footer, contentMaxHeightClassName = 'max-h-[min(70vh,520px)]', renderHeader }: SheetContentProps,
+) {
   const { t } = useI18n()
   const closeButton = (
     <Button variant="ghost" size="icon" className="mv-touch-target size-8" aria-label={t('dialog.common.actions.close')} onClick={onClose}>

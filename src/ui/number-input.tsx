@@ -24,7 +24,10 @@ type NumberInputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'mi
 /** A number that can be typed, and changed with a button on either side. */
 export function NumberInput(props: NumberInputProps) {
   const { value, onValueChange, min = -Infinity, max = Infinity, step = 1, fallbackValue, onClear, emptyLabel = '—', ...more } = props
-  const { deferExternalValueWhileFocused: isDeferred = false, disabled = false, containerClassName, className, onFocus, onBlur, onKeyDown, ...inputProps } = more
+  const {
+    deferExternalValueWhileFocused: isDeferred = false, disabled = false, containerClassName, className, onFocus, onBlur, onKeyDown,
+    ...inputProps
+  } = more
   const { t } = useI18n()
   const { isMobile } = useDeviceInfo()
 
@@ -73,7 +76,12 @@ export function NumberInput(props: NumberInputProps) {
         containerClassName,
       )}
     >
-      <StepButton icon="subtract" label={t('numberInput.actions.decreaseAria')} disabled={disabled || start <= min} onStep={() => stepBy(-step)} />
+      <StepButton
+        icon="subtract"
+        label={t('numberInput.actions.decreaseAria')}
+        disabled={disabled || start <= min}
+        onStep={() => stepBy(-step)}
+      />
       {isMobile ? (
         <span aria-live="polite" className={mergeClassNames('flex w-16 items-center justify-center tabular-nums', className)}>
           {shown === null ? emptyLabel : writeNumber(shown)}
@@ -113,7 +121,10 @@ function StepButton({ icon, label, disabled, onStep }: StepButtonProps) {
       type="button"
       aria-label={label}
       disabled={disabled}
-      className="grid w-7 place-items-center text-muted-foreground outline-offset-[-2px] hover:bg-hover hover:text-foreground active:bg-active disabled:pointer-events-none disabled:opacity-40 pointer-coarse:w-touch"
+      className={
+        'grid w-7 place-items-center text-muted-foreground outline-offset-[-2px] hover:bg-hover hover:text-foreground ' +
+        'active:bg-active disabled:pointer-events-none disabled:opacity-40 pointer-coarse:w-touch'
+      }
       // A finger that taps quickly should not have to wait for the browser to tell its taps from something else.
       onTouchStart={isMobile ? () => (swallowNextClick(), onStep()) : undefined}
       onClick={onStep}

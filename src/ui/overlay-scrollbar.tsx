@@ -28,11 +28,17 @@ export function OverlayScrollbar({
   const overlayRef = useRef<HTMLDivElement>(null)
   const verticalRef = useRef<HTMLDivElement>(null)
   const horizontalRef = useRef<HTMLDivElement>(null)
-  const attached = useRef<{ container: HTMLElement | null; controller: OverlayScrollbarController | null }>({ container: null, controller: null })
+  const attached = useRef<{ container: HTMLElement | null; controller: OverlayScrollbarController | null }>({
+    container: null,
+    controller: null,
+  })
   const dragStartRef = useRef(onThumbDragStart)
 
   const options = useMemo<OverlayScrollbarOptions>(
-    () => ({ alwaysVisible, minThumbSize, hideDelayMs, disableHorizontal, observeMutations, suppressVisibility, userIntentOnly, verticalTrackStart }),
+    () => ({
+      alwaysVisible, minThumbSize, hideDelayMs, disableHorizontal, observeMutations, suppressVisibility, userIntentOnly,
+      verticalTrackStart,
+    }),
     [alwaysVisible, minThumbSize, hideDelayMs, disableHorizontal, observeMutations, suppressVisibility, userIntentOnly, verticalTrackStart],
   )
 

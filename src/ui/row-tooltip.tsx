@@ -1,6 +1,7 @@
-import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
 import { type ReactNode, type RefObject, useEffect, useState } from 'react'
 import { mergeClassNames } from './class-names'
+import { useLateModule } from './late-module'
+import { latePopups } from './popups/late-library'
 
 type RowTooltipProps = {
   /** The row, or something in it. */
@@ -17,7 +18,8 @@ export function RowTooltip({ inside, delay, className, children }: RowTooltipPro
     const timer = setTimeout(() => setRow(inside.current?.closest('[role="option"], [role^="menuitem"]') ?? null), delay)
     return () => clearTimeout(timer)
   }, [inside, delay])
-  if (!row) return null
+  const BaseTooltip = useLateModule(latePopups, true)?.Tooltip
+  if (!row || !BaseTooltip) return null
   return (
     // Escape is for the list.
     <BaseTooltip.Root open disableHoverablePopup onOpenChange={(_, details) => details.allowPropagation()}>

@@ -1,5 +1,5 @@
-import { Select as BaseSelect } from '@base-ui/react/select'
-import { createContext, useContext, useMemo, useState, type ReactNode } from 'react'
+import type { Select as BaseSelect } from '@base-ui/react/select'
+import { createContext, useContext, useMemo, useState, type ComponentProps, type ReactNode } from 'react'
 import { childElement } from './as-child'
 import { mergeClassNames, type WithClassName } from './class-names'
 import { GlassRedrawGuard } from './glass-redraw-guard'
@@ -10,6 +10,8 @@ import { menuItemClasses, menuLabelClasses, menuSeparatorClasses } from './menu-
 import { usePopupActions, usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
 import './popups.css'
+import { popups } from './popups/late-library'
+import { PopupContent, PopupRoot, PopupTrigger } from './popups/popup-parts'
 import { useSafeAreaPadding } from './safe-area-padding'
 import { ScrollableOverlay } from './scroll-area'
 import { useShortcutSuspension } from './shortcut-suspension'
@@ -26,7 +28,9 @@ type SelectProps = Omit<BaseSelect.Root.Props<string>, 'actionsRef' | 'multiple'
 }
 
 /** One choice out of a list. Values are texts. */
-export function Select({ open, defaultOpen, onOpenChange, onValueChange, modal = false, disableGlobalShortcuts = false, ...props }: SelectProps) {
+export function Select(
+  { open, defaultOpen, onOpenChange, onValueChange, modal = false, disableGlobalShortcuts = false, ...props }: SelectProps,
+) {
   const placement = usePopupPlacement()
   const [ownValue, setOwnValue] = useState(props.defaultValue)
   const value = (props.value === undefined ? ownValue : props.value) ?? undefined
@@ -34,21 +38,17 @@ export function Select({ open, defaultOpen, onOpenChange, onValueChange, modal =
   const { isOpen } = state
   const actionsRef = usePopupActions(isOpen)
   useShortcutSuspension(disableGlobalShortcuts && isOpen)
+  const handlers: BaseSelect.Root.Props<string> = {
+    onOpenChange: state.onOpenChange,
+    onValueChange(next, details) {
+      if (typeof next !== 'string') return
+      onValueChange?.(next, details)
+      if (!details.isCanceled) setOwnValue(next)
+    },
+  }
   return (
     <SelectPortalContext value={useMemo(() => ({ ...placement, isOpen, value }), [placement, isOpen, value])}>
-      <BaseSelect.Root
-        open={open}
-        defaultOpen={defaultOpen}
-        onOpenChange={state.onOpenChange}
-        actionsRef={actionsRef}
-        modal={modal}
-        onValueChange={(next, details) => {
-          if (typeof next !== 'string') return
-          onValueChange?.(next, details)
-          if (!details.isCanceled) setOwnValue(next)
-        }}
-        {...props}
-      />
+      <PopupRoot kind="Select" props={{ open, defaultOpen, actionsRef, modal, ...handlers, ...props }} />
     </SelectPortalContext>
   )
 }
@@ -61,7 +61,8 @@ const triggerSizes = {
 /** The look of a select's trigger, for everything else that opens a list of choices. */
 export function selectTriggerClasses(size: keyof typeof triggerSizes = 'default'): string {
   return mergeClassNames(
-    'mv-field flex w-fit min-w-0 items-center justify-between gap-1.5 rounded-md border border-border bg-elevated text-ui text-foreground select-none',
+    'mv-field flex w-fit min-w-0 items-center justify-between gap-1.5 rounded-md border',
+    'border-border bg-elevated text-ui text-foreground select-none',
     'hover:border-border-strong focus-visible:border-focus data-popup-open:border-border-strong',
     'disabled:pointer-events-none disabled:opacity-50 data-disabled:pointer-events-none data-disabled:opacity-50',
     triggerSizes[size],
@@ -79,35 +80,28 @@ export function SelectTrigger({ asChild, className, children, onPointerDownCaptu
     '*:data-[slot=select-value]:min-w-0 *:data-[slot=select-value]:flex-1 *:data-[slot=select-value]:truncate',
     className,
   )
-  return (
-    <BaseSelect.Trigger
-      data-slot="select-trigger"
-      className={element ? className : ownLook}
-      {...placementHandlers}
-      {...props}
-      render={element ?? props.render}
-    >
-      {element ? undefined : children}
-      {element ? undefined : <BaseSelect.Icon render={<Icon name="arrow-down-s" className="text-muted-foreground" />} />}
-    </BaseSelect.Trigger>
+  const ownChildren = (
+    <>
+      {children}
+      <Icon name="arrow-down-s" className="text-muted-foreground" />
+    </>
   )
+  const drawn = element ? { className, render: element } : { className: ownLook, children: ownChildren }
+  return <PopupTrigger kind="Select" props={{ 'data-slot': 'select-trigger', ...placementHandlers, ...props, ...drawn }} />
 }
 
-type SelectValueProps = Omit<BaseSelect.Value.Props, 'children' | 'className'> & {
-  className?: string
+type SelectValueProps = Omit<ComponentProps<'span'>, 'children'> & {
+  placeholder?: ReactNode
   /** What to show instead of the value itself. */
   children?: ReactNode | ((value: string | undefined) => ReactNode)
 }
 
 export function SelectValue({ placeholder, children, ...props }: SelectValueProps) {
+  const value = useContext(SelectPortalContext)?.value
   return (
-    <BaseSelect.Value data-slot="select-value" {...props}>
-      {(current: unknown) => {
-        const value = current === null || current === undefined ? undefined : String(current)
-        if (typeof children === 'function') return children(value)
-        return children ?? (value || placeholder)
-      }}
-    </BaseSelect.Value>
+    <span data-slot="select-value" {...props}>
+      {typeof children === 'function' ? children(value) : (children ?? (value || placeholder))}
+    </span>
   )
 }
 
@@ -124,10 +118,15 @@ type SelectContentProps = WithClassName<BaseSelect.Popup.Props> &
   }
 
 export function SelectContent(props: SelectContentProps) {
+  return <PopupContent kind="Select">{() => <Content {...props} />}</PopupContent>
+}
+
+function Content(props: SelectContentProps) {
   const { side, align = 'start', sideOffset = 4, collisionAvoidance, position = 'popper', fitContent = false, ...more } = props
   const { portalToBody = false, constrainToMain = false, className, onKeyDown, children, ...popupProps } = more
   const placement = useContext(SelectPortalContext)
   const container = (!portalToBody && placement?.portalContainer) || undefined
+  const { Select: BaseSelect } = popups()
   return (
     <BaseSelect.Portal ref={keepFocusLossInside} container={container} className="mv-popup-portal">
       {/* A press beside the list closes the list, and not the dialog around it as well. */}
@@ -174,16 +173,19 @@ export function SelectContent(props: SelectContentProps) {
 }
 
 export function SelectGroup(props: BaseSelect.Group.Props) {
+  const { Select: BaseSelect } = popups()
   return <BaseSelect.Group data-slot="select-group" {...props} />
 }
 
 export function SelectLabel({ className, ...props }: WithClassName<BaseSelect.GroupLabel.Props>) {
+  const { Select: BaseSelect } = popups()
   return <BaseSelect.GroupLabel data-slot="select-label" className={mergeClassNames(menuLabelClasses, className)} {...props} />
 }
 
 type SelectItemProps = WithClassName<Omit<BaseSelect.Item.Props, 'value'>> & { value: string }
 
 export function SelectItem({ className, children, ...props }: SelectItemProps) {
+  const { Select: BaseSelect } = popups()
   return (
     <BaseSelect.Item data-slot="select-item" className={className ? mergeClassNames(menuItemClasses, className) : menuItemClasses} {...props}>
       <BaseSelect.ItemText className="flex min-w-0 grow items-center gap-2">{children}</BaseSelect.ItemText>
@@ -197,5 +199,6 @@ export function SelectItem({ className, children, ...props }: SelectItemProps) {
 export function SelectSeparator({ className, ...props }: WithClassName<BaseSelect.Separator.Props>) {
   // Lists of options hold nothing but options for assistive technology.
   const look = mergeClassNames(menuSeparatorClasses, className)
+  const { Select: BaseSelect } = popups()
   return <BaseSelect.Separator data-slot="select-separator" role="presentation" className={look} {...props} />
 }

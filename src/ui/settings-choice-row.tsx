@@ -126,7 +126,8 @@ export function SettingsRadio({ checked, onChange, disabled = false, ariaLabel, 
       aria-label={ariaLabel}
       disabled={disabled}
       className={mergeClassNames(
-        'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-full border border-muted-foreground/50 bg-elevated hover:border-muted-foreground disabled:opacity-50',
+        'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-full border',
+        'border-muted-foreground/50 bg-elevated hover:border-muted-foreground disabled:opacity-50',
         checked && 'border-primary bg-primary hover:border-primary',
         className,
       )}

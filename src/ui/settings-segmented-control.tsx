@@ -41,7 +41,8 @@ function Segment({ option: { label, disabled, tooltip }, isChosen, onChoose }: S
       disabled={disabled}
       className={mergeClassNames(
         'h-6 rounded-sm px-2.5 pointer-coarse:h-10',
-        isChosen && 'mv-raised bg-background text-foreground shadow-thumb hover:bg-background dark:bg-elevated dark:ring-1 dark:ring-border dark:hover:bg-elevated',
+        isChosen && 'mv-raised bg-background text-foreground shadow-thumb hover:bg-background',
+        isChosen && 'dark:bg-elevated dark:ring-1 dark:ring-border dark:hover:bg-elevated',
       )}
       onClick={onChoose}
     >

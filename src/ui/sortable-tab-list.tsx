@@ -21,7 +21,9 @@ type TabListProps = {
 
 /** The row that the tabs lie in: it scrolls to the active one and marks it. */
 export function TabList(props: TabListProps) {
-  const { listRef, ids, activeId, look, animateActivePill, nonCompositedIndicator, intrinsicWidth, activePillInsetClassName, onKeyDown, children } = props
+  const {
+    listRef, ids, activeId, look, animateActivePill, nonCompositedIndicator, intrinsicWidth, activePillInsetClassName, onKeyDown, children,
+  } = props
   const { t } = useI18n()
   const [pressedId, setPressedId] = useState<string | null>(null)
   const isPill = isPillLook(look)

@@ -16,7 +16,10 @@ export function isPillLook({ variant }: TabLook): boolean {
 }
 
 /** The element around a tab, which decides on its width. */
-export function tabFrameClasses(look: TabLook, { hasFolder, isIconOnly, isWide }: { hasFolder: boolean; isIconOnly: boolean; isWide: boolean }): string {
+export function tabFrameClasses(
+  look: TabLook,
+  { hasFolder, isIconOnly, isWide }: { hasFolder: boolean; isIconOnly: boolean; isWide: boolean },
+): string {
   const isPill = isPillLook(look)
   if (look.layoutMode === 'scrollable') {
     const isCapped = !hasFolder && look.variant !== 'active-pill'

@@ -4,7 +4,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { useUIStore } from '../shell/ui-store'
 import { mergeClassNames } from './class-names'
 import { TabButton } from './sortable-tab'
-import { SortableTab, TabDragArea, type TabDragHandlers } from './sortable-tab-drag'
+import { TabSorting, type TabDragHandlers } from './sortable-tab-drag'
 import { tabText, type SortableTabItem } from './sortable-tab-item'
 import { handleTabKeys } from './sortable-tab-keys'
 import { TabList } from './sortable-tab-list'
@@ -64,15 +64,15 @@ export function SortableTabsStrip(props: SortableTabsStripProps) {
   const close = useCallback((id: string) => ownerRef.current.onClose?.(id), [])
 
   const isClosable = ({ closable }: SortableTabItem) => onClose !== undefined && closable !== false
-  const Frame = onReorder ? SortableTab : PlainTab
   const tabStop = activeId !== undefined && ids.includes(activeId) ? activeId : ids[0]
 
   const tabs = items.map((item) => {
     const isActive = item.id === activeId
     const isWide = isPill && Boolean(props.inactiveTabsIconOnly) && isActive
     const isIconOnly = isPill && Boolean(item.icon) && Boolean(props.iconOnly || (props.inactiveTabsIconOnly && !isActive))
+    const frameClasses = tabFrameClasses(look, { hasFolder: Boolean(item.labelFolder), isIconOnly, isWide })
     return (
-      <Frame key={item.id} id={item.id} className={tabFrameClasses(look, { hasFolder: Boolean(item.labelFolder), isIconOnly, isWide })}>
+      <div key={item.id} data-sortable-tab-id={item.id} className={frameClasses}>
         <TabButton
           item={item}
           isActive={isActive}
@@ -86,7 +86,7 @@ export function SortableTabsStrip(props: SortableTabsStripProps) {
           onDoubleClick={doubleClick}
           onClose={isClosable(item) ? close : undefined}
         />
-      </Frame>
+      </div>
     )
   })
 
@@ -105,37 +105,25 @@ export function SortableTabsStrip(props: SortableTabsStripProps) {
     return index >= 0 && tabContextMenu?.({ id, index, isActive: id === activeId, allIds: ids, close: () => close(id) })
   }
 
-  const list = (
-    <TabList {...props} listRef={listRef} ids={ids} activeId={activeId} look={look} onKeyDown={handleKeys}>
-      {tabs}
-    </TabList>
-  )
   return (
     <TabMenuArea menuOf={tabContextMenu && !isPhone ? menuOf : undefined}>
       <div className={mergeClassNames('relative flex min-w-0', className)}>
-        {onReorder ? (
-          <TabDragArea ids={ids} direction={direction} listRef={listRef} handlersRef={ownerRef}>
-            {list}
+        <TabList {...props} listRef={listRef} ids={ids} activeId={activeId} look={look} onKeyDown={handleKeys}>
+          {tabs}
+        </TabList>
+        {onReorder && (
+          <>
+            <TabSorting ids={ids} listRef={listRef} handlersRef={ownerRef} />
             <span id={hintId} hidden>
               {t('sortableTabsStrip.aria.moveHint')}
             </span>
             <span role="status" className="sr-only">
               {announcement}
             </span>
-          </TabDragArea>
-        ) : (
-          list
+          </>
         )}
       </div>
     </TabMenuArea>
-  )
-}
-
-function PlainTab({ id, className, children }: { id: string; className?: string; children: ReactNode }) {
-  return (
-    <div data-sortable-tab-id={id} className={className}>
-      {children}
-    </div>
   )
 }
 

@@ -56,7 +56,9 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
         </span>
       )}
       {!item.icon && close && (
-        <span className={mergeClassNames('-me-1 flex', !isTouch && 'opacity-0 group-hover/tab:opacity-100 group-aria-selected/tab:opacity-100')}>
+        <span
+          className={mergeClassNames('-me-1 flex', !isTouch && 'opacity-0 group-hover/tab:opacity-100 group-aria-selected/tab:opacity-100')}
+        >
           {close}
         </span>
       )}
@@ -72,7 +74,9 @@ function TabIcon({ isActive, isTouch, close, children }: TabIconProps) {
     <span className={mergeClassNames('relative grid size-4 shrink-0 place-items-center', isActive && 'text-primary')}>
       <span className={mergeClassNames('grid', close && (isTouch ? 'invisible' : 'group-hover/tab:opacity-0'))}>{children}</span>
       {close && (
-        <span className={mergeClassNames('absolute -inset-0.5 text-foreground', !isTouch && 'opacity-0 group-hover/tab:opacity-100')}>{close}</span>
+        <span className={mergeClassNames('absolute -inset-0.5 text-foreground', !isTouch && 'opacity-0 group-hover/tab:opacity-100')}>
+          {close}
+        </span>
       )}
     </span>
   )
@@ -94,7 +98,7 @@ function CloseControl({ item, onClose }: { item: SortableTabItem; onClose: (id: 
       }}
       onDoubleClick={stop}
       onPointerDown={stop}
-      onTouchStart={stop}
+      data-no-drag
     >
       <Icon name="close" className="size-3.5" />
     </span>

@@ -137,7 +137,10 @@ export function TextareaResizeHandle({ onResizeStart, ariaLabel }: TextareaResiz
       aria-orientation="horizontal"
       aria-label={ariaLabel}
       onPointerDown={onResizeStart}
-      className="relative size-4 shrink-0 cursor-ns-resize touch-none text-muted-foreground select-none before:absolute before:-inset-1.5 before:content-['']"
+      className={
+        'relative size-4 shrink-0 cursor-ns-resize touch-none text-muted-foreground ' +
+        "select-none before:absolute before:-inset-1.5 before:content-['']"
+      }
     >
       <svg viewBox="0 0 16 16" aria-hidden="true" className="size-4 fill-none stroke-current rtl:-scale-x-100">
         <path d="M12 6l-6 6M12 9.5L9.5 12" strokeLinecap="round" />

@@ -1,11 +1,7 @@
-import { useEffect, useRef, type ReactElement } from 'react'
-import { createPortal } from 'react-dom'
-import { toast as sonner, Toaster } from 'sonner'
-import { useI18n } from '../i18n/i18n-provider'
-import { useDeviceInfo } from '../runtime/platform'
-import { buttonClassNames } from './button'
-import { Icon } from './icon'
-import { Spinner } from './spinner'
+import { type ReactElement, useEffect, useState } from 'react'
+import { create } from 'zustand'
+import { lateModule, useLateModule } from './late-module'
+import type { Sonner } from './toast-list'
 
 export type ToastId = string | number
 
@@ -21,82 +17,73 @@ export type ToastOptions = {
   cancel?: ToastAction
 }
 
+const lateList = lateModule(() => import('./toast-list'))
+
+type Waiting = { id: ToastId; text: string; show(sonner: Sonner): unknown }
+
+/** What is said before the list of toasts is there waits for it. */
+const useWaiting = create<{ toasts: Waiting[] }>(() => ({ toasts: [] }))
+let connected: Sonner | null = null
+let count = 0
+
+function connect(sonner: Sonner): () => void {
+  connected = sonner
+  for (const waiting of useWaiting.getState().toasts) waiting.show(sonner)
+  useWaiting.setState({ toasts: [] })
+  return () => void (connected = null)
+}
+
+function say(text: string, options: ToastOptions | undefined, draw: (sonner: Sonner, options: ToastOptions) => unknown): ToastId {
+  const id = options?.id ?? `toast-${++count}`
+  const said: Waiting = { id, text, show: (sonner) => draw(sonner, { ...options, id }) }
+  if (connected) said.show(connected)
+  else useWaiting.setState(({ toasts }) => ({ toasts: [...toasts.filter((other) => other.id !== id), said] }))
+  return id
+}
+
+function show(kind: 'success' | 'error' | 'warning' | 'info' | 'message' | 'loading', text: string, options?: ToastOptions): ToastId {
+  return say(text, options, (sonner, all) => sonner[kind](text, all))
+}
+
+function dismiss(id?: ToastId): void {
+  if (connected) connected.dismiss(id)
+  else useWaiting.setState(({ toasts }) => ({ toasts: toasts.filter((other) => id !== undefined && other.id !== id) }))
+}
+
 /** Failures are read, successes are only noticed. */
 const timeToRead = { duration: 8000 }
 
 /** Says something in a corner of the window for a moment. Texts are translated already. Each answers the toast's id. */
 export const toast = {
-  success: (text: string, options?: ToastOptions): ToastId => sonner.success(text, options),
-  error: (text: string, options?: ToastOptions): ToastId => sonner.error(text, { ...timeToRead, ...options }),
-  warning: (text: string, options?: ToastOptions): ToastId => sonner.warning(text, { ...timeToRead, ...options }),
-  info: (text: string, options?: ToastOptions): ToastId => sonner.info(text, options),
+  success: (text: string, options?: ToastOptions): ToastId => show('success', text, options),
+  error: (text: string, options?: ToastOptions): ToastId => show('error', text, { ...timeToRead, ...options }),
+  warning: (text: string, options?: ToastOptions): ToastId => show('warning', text, { ...timeToRead, ...options }),
+  info: (text: string, options?: ToastOptions): ToastId => show('info', text, options),
   /** Without an icon. */
-  message: (text: string, options?: ToastOptions): ToastId => sonner.message(text, options),
+  message: (text: string, options?: ToastOptions): ToastId => show('message', text, options),
   /** Stays until another toast takes its place or it is dismissed. */
-  loading: (text: string, options?: ToastOptions): ToastId => sonner.loading(text, options),
+  loading: (text: string, options?: ToastOptions): ToastId => show('loading', text, options),
   /** Content of its own on the same surface. */
-  custom: (render: (id: ToastId) => ReactElement, options?: ToastOptions): ToastId => sonner.custom(render, options),
-  dismiss: (id?: ToastId): void => void sonner.dismiss(id),
+  custom(render: (id: ToastId) => ReactElement, options?: ToastOptions): ToastId {
+    return say('', options, (sonner, all) => sonner.custom(render, all))
+  },
+  dismiss,
 }
-
-const classNames = {
-  toast:
-    'group flex w-(--width) items-start gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup',
-  content: 'flex min-w-0 grow flex-col gap-0.5',
-  description: 'text-meta text-muted-foreground',
-  icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
-  actionButton: buttonClassNames('secondary', 'xs', '-my-0.5'),
-  cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),
-  closeButton:
-    'absolute -end-2 -top-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-popup ' +
-    'group-hover:opacity-100 hover:text-foreground focus-visible:opacity-100',
-}
-
-const icons = {
-  success: <Icon name="checkbox-circle" className="text-success" />,
-  error: <Icon name="error-warning" className="text-error" />,
-  warning: <Icon name="alert" className="text-warning" />,
-  info: <Icon name="information" className="text-info" />,
-  loading: <Spinner />,
-  close: <Icon name="close" className="size-3" />,
-}
-
-/** The toast library has variables of its own under these names; the theme's are the ones that count. */
-const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].map((state) => [`--${state}-text`, 'inherit']))
 
 /** Draws the toasts. Every root has one. */
 export function ToastHost() {
-  const { t, direction } = useI18n()
-  const { isMobile } = useDeviceInfo()
-  const side = direction === 'rtl' ? 'left' : 'right'
-  const listRef = useRef<HTMLElement>(null)
-  useEffect(() => keepOutOfTabOrder(listRef.current), [])
-  return createPortal(
-    // Dialogs lie beside the application's root, and toasts have to show above them.
-    <Toaster
-      ref={listRef}
-      dir={direction}
-      // On a phone the message field is at the bottom.
-      position={isMobile ? 'top-center' : `bottom-${side}`}
-      offset={16}
-      mobileOffset={{ top: 'max(16px, env(safe-area-inset-top))' }}
-      gap={8}
-      icons={icons}
-      style={themeColors}
-      closeButton
-      containerAriaLabel={t('common.toasts.label')}
-      toastOptions={{ unstyled: true, classNames, closeButtonAriaLabel: t('common.toasts.close') }}
-    />,
-    document.body,
+  const list = useLateModule(lateList)
+  const last = useWaiting((state) => state.toasts.findLast(({ text }) => text))
+  const isNeeded = useWaiting((state) => state.toasts.length > 0)
+  const [hasFailed, setFailed] = useState(false)
+  useEffect(() => {
+    if (isNeeded) void lateList.load().then((loaded) => setFailed(!loaded))
+  }, [isNeeded, last])
+  if (list) return <list.ToastList onReady={connect} />
+  // The server has gone away before it could send the list, and that has to be said as well.
+  return hasFailed && last && (
+    <p role="status" className="fixed end-4 top-13 z-50 max-w-80 rounded-lg bg-popover px-3 py-2.5 text-ui shadow-popup">
+      {last.text}
+    </p>
   )
-}
-
-/** A message that comes and goes is no stop on the way through the page; its buttons are. */
-function keepOutOfTabOrder(section: HTMLElement | null): (() => void) | undefined {
-  if (!section) return undefined
-  const observer = new MutationObserver(() => {
-    for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
-  })
-  observer.observe(section, { childList: true, subtree: true })
-  return () => observer.disconnect()
 }

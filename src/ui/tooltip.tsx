@@ -1,9 +1,12 @@
+// Only the provider comes with this import: the rest is the late library's.
 import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
 import { createContext, useContext, useState } from 'react'
-import { childElement } from './as-child'
+import { renderOrChildren } from './as-child'
 import { mergeClassNames, type WithClassName } from './class-names'
 import { GlassRedrawGuard } from './glass-redraw-guard'
 import { useLongPress, type LongPressHandlers } from './long-press'
+import { popups } from './popups/late-library'
+import { PopupContent, PopupRoot, PopupTrigger } from './popups/popup-parts'
 import { RenderGuard } from './render-guard'
 
 type TooltipProviderProps = BaseTooltip.Provider.Props & {
@@ -27,16 +30,13 @@ export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration
     () => setOpenByItself(true),
     () => setOpenByItself(false),
   )
+  const followOpenChange: TooltipProps['onOpenChange'] = (nextOpen, details) => {
+    onOpenChange?.(nextOpen, details)
+    if (!details.isCanceled) setOpenByItself(nextOpen)
+  }
   const tooltip = (
     <LongPressContext value={open === undefined ? longPress : null}>
-      <BaseTooltip.Root
-        open={open ?? isOpenByItself}
-        onOpenChange={(nextOpen, details) => {
-          onOpenChange?.(nextOpen, details)
-          if (!details.isCanceled) setOpenByItself(nextOpen)
-        }}
-        {...props}
-      />
+      <PopupRoot kind="Tooltip" props={{ open: open ?? isOpenByItself, onOpenChange: followOpenChange, ...props }} />
     </LongPressContext>
   )
   return delayDuration === undefined ? tooltip : <TooltipProvider delay={delayDuration}>{tooltip}</TooltipProvider>
@@ -54,40 +54,34 @@ export function TooltipTrigger(props: TooltipTriggerProps) {
 
 function Trigger({ asChild, children, ...props }: TooltipTriggerProps) {
   const longPress = useContext(LongPressContext)
-  const element = childElement(asChild, children)
-  return (
-    <BaseTooltip.Trigger
-      data-slot="tooltip-trigger"
-      {...props}
-      render={element ?? props.render}
-      onPointerDown={(event) => {
-        props.onPointerDown?.(event)
-        longPress?.onPointerDown(event)
-      }}
-      onPointerMove={(event) => {
-        props.onPointerMove?.(event)
-        longPress?.onPointerMove(event)
-      }}
-      onPointerUp={(event) => {
-        props.onPointerUp?.(event)
-        longPress?.onPointerEnd()
-      }}
-      onPointerCancel={(event) => {
-        props.onPointerCancel?.(event)
-        longPress?.onPointerEnd()
-      }}
-      onClickCapture={(event) => {
-        longPress?.onClickCapture(event)
-        if (!event.defaultPrevented) props.onClickCapture?.(event)
-      }}
-      onContextMenu={(event) => {
-        longPress?.onContextMenu(event)
-        if (!event.defaultPrevented) props.onContextMenu?.(event)
-      }}
-    >
-      {element ? undefined : children}
-    </BaseTooltip.Trigger>
-  )
+  const handlers: BaseTooltip.Trigger.Props = {
+    onPointerDown(event) {
+      props.onPointerDown?.(event)
+      longPress?.onPointerDown(event)
+    },
+    onPointerMove(event) {
+      props.onPointerMove?.(event)
+      longPress?.onPointerMove(event)
+    },
+    onPointerUp(event) {
+      props.onPointerUp?.(event)
+      longPress?.onPointerEnd()
+    },
+    onPointerCancel(event) {
+      props.onPointerCancel?.(event)
+      longPress?.onPointerEnd()
+    },
+    onClickCapture(event) {
+      longPress?.onClickCapture(event)
+      if (!event.defaultPrevented) props.onClickCapture?.(event)
+    },
+    onContextMenu(event) {
+      longPress?.onContextMenu(event)
+      if (!event.defaultPrevented) props.onContextMenu?.(event)
+    },
+  }
+  const drawn = renderOrChildren(asChild, children, props.render)
+  return <PopupTrigger kind="Tooltip" props={{ 'data-slot': 'tooltip-trigger', ...props, ...handlers, ...drawn }} />
 }
 
 type TooltipContentProps = WithClassName<BaseTooltip.Popup.Props> & {
@@ -100,9 +94,13 @@ type TooltipContentProps = WithClassName<BaseTooltip.Popup.Props> & {
 
 export function TooltipContent(props: TooltipContentProps) {
   return (
-    <RenderGuard>
-      <Content {...props} />
-    </RenderGuard>
+    <PopupContent kind="Tooltip">
+      {() => (
+        <RenderGuard>
+          <Content {...props} />
+        </RenderGuard>
+      )}
+    </PopupContent>
   )
 }
 
@@ -110,10 +108,11 @@ export function TooltipContent(props: TooltipContentProps) {
 const gap = 4
 
 function Content({ side, align, sideOffset = 0, showArrow = false, className, children, ...props }: TooltipContentProps) {
+  const { Tooltip: Base } = popups()
   return (
-    <BaseTooltip.Portal>
-      <BaseTooltip.Positioner side={side} align={align} sideOffset={sideOffset + gap} className="z-50">
-        <BaseTooltip.Popup
+    <Base.Portal>
+      <Base.Positioner side={side} align={align} sideOffset={sideOffset + gap} className="z-50">
+        <Base.Popup
           data-slot="tooltip-content"
           className={mergeClassNames(
             'mv-glass-tooltip z-50 max-w-72 origin-(--transform-origin) rounded-md px-2 py-1 text-meta text-foreground shadow-popup',
@@ -126,9 +125,9 @@ function Content({ side, align, sideOffset = 0, showArrow = false, className, ch
         >
           {children}
           <GlassRedrawGuard />
-          {showArrow && <BaseTooltip.Arrow className="mv-tooltip-arrow" />}
-        </BaseTooltip.Popup>
-      </BaseTooltip.Positioner>
-    </BaseTooltip.Portal>
+          {showArrow && <Base.Arrow className="mv-tooltip-arrow" />}
+        </Base.Popup>
+      </Base.Positioner>
+    </Base.Portal>
   )
 }

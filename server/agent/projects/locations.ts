@@ -1,4 +1,4 @@
-import type { LocationRef } from '@opencode-ai/client'
+import type { LocationRef, SessionInboxMovePayload } from '@opencode-ai/client'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
@@ -61,9 +61,10 @@ export class Locations {
   }
 }
 
-/** Where in its project a session works; undefined at the top. */
-export function subpathOf(location: AgentLocation): string | undefined {
-  return relative(location.project.directory, location.directory).split(sep).join('/') || undefined
+/** A folder as a session's record names it. `subpath`: where in its project that is; missing at the top. */
+export function placeOf({ directory, project }: AgentLocation): SessionInboxMovePayload {
+  const subpath = relative(project.directory, directory).split(sep).join('/')
+  return { location: { directory }, projectID: project.id, ...(subpath && { subpath }) }
 }
 
 function absoluteFolder(directory: string, workingDirectory: string): string {

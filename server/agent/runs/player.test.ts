@@ -18,6 +18,7 @@ describe('every script', () => {
     expect(openEntries(messages)).toEqual([])
     const last = messages.findLast((message) => message.type === 'assistant')
     expect(last).toMatchObject({ finish: fails ? 'error' : 'stop' })
+    if (name === 'move') expect(messages.filter(({ type }) => type === 'location-switched')).toHaveLength(2)
     if (name !== 'day') return
     // Its test really fails before the change and passes after it.
     const runs = toolCalls(messages).filter((call) => call.name === 'shell')

@@ -44,7 +44,7 @@ export const askingScripts: Script[] = [
         ],
       })
       if (!result.ok) return turn.say('No answer, then. I leave it as it is.')
-      await turn.say(`Thank you. I noted:\n\n${result.text.replace(/^/gm, '- ')}`)
+      await turn.say(`Thank you. I noted:\n\n${result.text.replace(/^"(.*?)"="(.*)"$/gm, '- $1 $2')}`)
     },
   },
   {

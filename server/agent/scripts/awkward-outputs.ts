@@ -11,7 +11,7 @@ const steps = Array.from({ length: 40 }, (_, index) => `export const step${index
 export const awkwardScripts: Script[] = [
   {
     name: 'awkward',
-    title: 'Gives the tool cards a hard time: long lines, progress bars, no output, right-to-left text, a failed edit',
+    title: 'Gives the tool cards a hard time: long lines, progress bars, no output, right-to-left text, failed calls',
     async play(turn) {
       await provide(turn, 'morvalen-demo/programs/progress.mjs')
       await turn.call('shell', { command: commands.progress, description: 'Show progress, colours and long lines' })
@@ -27,6 +27,8 @@ export const awkwardScripts: Script[] = [
       await turn.call('edit', {
         path: 'morvalen-demo/recipes/steps.mjs', oldString: "7, heat: 'medium'", newString: "7, heat: 'low'", replaceAll: true,
       })
+      await turn.call('execute', { code: `return Array.from({ length: 10_000 }, (_, index) => 'line ' + (index + 1)).join('\\n')` })
+      await turn.call('morvalen_render', { title: 'A page with nothing on it', html: '' })
       await turn.say('Each card above should still be easy to read.')
     },
   },

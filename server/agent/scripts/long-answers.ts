@@ -4,14 +4,15 @@ import type { Script } from './script'
 
 const markdown = `# Baking bread at home
 
-A short guide that uses *every* construct of **Markdown** there is, some of them ***together***, some ~~crossed out~~. Inline code such as \`bake({ minutes: 45 })\` and keys such as <kbd>Ctrl</kbd> + <kbd>S</kbd> belong to it.
+A short guide that uses *every* construct of **Markdown** there is, some of them ***together***, some ~~crossed out~~. Inline code such as \`bake({ minutes: 45 })\` belongs to it.
 
 ## What is needed
 
 - 500 g of flour
 - 350 g of water
   - lukewarm, not hot
-  - 1. measured first
+  - in two steps:
+    1. measured first
     2. then poured
 - 10 g of salt
 
@@ -68,9 +69,7 @@ The number on the bag tells how much of the grain is left in it.
 
 </details>
 
-An emoji or two: 🍞 👩‍🍳. And a footnote.[^1]
-
-[^1]: Footnotes stand at the end.
+An emoji or two: 🍞 👩‍🍳.
 `
 
 const tables = `Three tables: a plain one, a wide one, and one with much in its cells.

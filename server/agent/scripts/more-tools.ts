@@ -36,6 +36,27 @@ export const toolScripts: Script[] = [
     },
   },
   {
+    name: 'codesearch',
+    title: 'Searches public code (with a scripted result)',
+    async play(turn) {
+      const found = await turn.call('codesearch', { query: 'round to two decimals', tokensNum: 1000 })
+      await turn.say(found.ok ? 'The result is scripted and says so.' : found.text)
+    },
+  },
+  {
+    name: 'move',
+    title: 'Moves its session to another folder, and back',
+    async play(turn) {
+      const home = turn.run.directory
+      await provide(turn, 'morvalen-demo/notes/monday.md')
+      await turn.say('I go to where the notes are.')
+      await turn.call('session_move', { directory: 'morvalen-demo/notes' })
+      await turn.call('read', { path: turn.run.directory })
+      await turn.call('session_move', { directory: home })
+      await turn.say('The session is back in the folder where it began.')
+    },
+  },
+  {
     name: 'skill',
     title: 'Loads a skill',
     async play(turn) {

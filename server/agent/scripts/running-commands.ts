@@ -48,6 +48,15 @@ export const commandScripts: Script[] = [
     },
   },
   {
+    name: 'background-failing',
+    title: 'Starts a command in the background that fails there',
+    async play(turn) {
+      await provide(turn, 'morvalen-demo/programs/crash.mjs')
+      await turn.call('shell', { command: commands.crash, description: 'Start the program', background: true })
+      await turn.say('This one will not get far. Its card will say why.')
+    },
+  },
+  {
     name: 'permission',
     title: 'Asks for permission: once, for good, and to be refused',
     async play(turn) {

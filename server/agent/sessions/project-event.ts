@@ -1,5 +1,6 @@
 import type {
-  SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageCompaction, SessionMessageInfo, TokenUsageInfo,
+  SessionInboxInfo, SessionInfo, SessionMessageAssistant, SessionMessageAssistantTool, SessionMessageCompaction, SessionMessageInfo,
+  TokenUsageInfo,
 } from '@opencode-ai/client'
 import { messageIdOfEvent } from '../ids'
 import type { EventData, SessionEventType } from '../kernel'

@@ -1,11 +1,8 @@
-import type {
-  ModelRef, SessionForkBoundary, SessionInboxMovePayload, SessionInfo, SessionMessageInfo, SessionTransferData,
-} from '@opencode-ai/client'
+import type { ModelRef, SessionForkBoundary, SessionInfo, SessionMessageInfo, SessionTransferData } from '@opencode-ai/client'
 import { ApiError } from '../http/errors'
 import { ascendingId, newSessionId } from '../ids'
-import type { AgentLocation, Kernel, NewSession, SessionEventData, SessionEventType, Sessions } from '../kernel'
-import type { Locations } from '../projects/locations'
-import { subpathOf } from '../projects/locations'
+import type { Kernel, NewSession, SessionEventData, SessionEventType, Sessions } from '../kernel'
+import { type Locations, placeOf } from '../projects/locations'
 import type { SnapshotStore } from '../snapshots/snapshot-store'
 import { closeOpenWork } from './close-open-work'
 import { noTokens } from './project-event'
@@ -178,11 +175,6 @@ export function messageNotFound(sessionID: string, messageID: string): ApiError 
 function checkedId(id: string): string {
   if (SessionBook.isValidId(id)) return id
   throw new ApiError('InvalidRequestError', 'A session id begins with "ses" and has only letters, digits, "_" and "-"', { field: 'id' })
-}
-
-function placeOf(location: AgentLocation): SessionInboxMovePayload {
-  const subpath = subpathOf(location)
-  return { location: { directory: location.directory }, projectID: location.project.id, ...(subpath && { subpath }) }
 }
 
 /** The record of a new session that works in the same place with the same choices. */

@@ -109,7 +109,7 @@ test('read shows pages of numbered lines, folders and pictures', async () => {
   expect(first.text).toMatch(/^<type>file<\/type>\n<content>\n1: line 1\n2: line 2\n/)
   expect(first.text).toMatch(/2000: line 2000\n<\/content>\n\n\(File has more lines\. Use 'offset' 2001 to read on\.\)$/)
   expect((await read({ path: 'long.txt', offset: 4999 }, call)).text).toBe('<type>file</type>\n<content>\n4999: line 4999\n5000: line 5000\n</content>')
-  expect((await read({ path: '.' }, call)).text).toBe('<type>directory</type>\n<content>\n1: long.txt\n</content>')
+  expect((await read({ path: '.' }, call)).text).toBe('<type>directory</type>\n<content>\nlong.txt\n</content>')
   await put('a.png', 'picture')
   expect((await read({ path: 'a.png' }, call)).files).toMatchObject([{ mime: 'image/png', name: 'a.png' }])
   await put('a.bin', 'a\0b')

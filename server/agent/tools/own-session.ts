@@ -1,5 +1,8 @@
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { integrationsOf } from '../catalog/integrations'
 import { readModels } from '../catalog/models'
+import { placeOf } from '../projects/locations'
 import { ToolFailure, type Tool } from './tool'
 
 // What the agent can do about its own session.
@@ -7,6 +10,15 @@ import { ToolFailure, type Tool } from './tool'
 export const renameSession: Tool<{ title: string }> = async ({ title }, { run }) => {
   run.emit('session.renamed', { title })
   return { text: JSON.stringify({ sessionID: run.sessionID, title }) }
+}
+
+export const moveSession: Tool<{ directory: string }> = async (input, { run, directory: here }) => {
+  const wanted = resolve(here, input.directory)
+  const isFolder = (await stat(wanted).catch(() => null))?.isDirectory()
+  if (!isFolder) throw new ToolFailure(`There is no folder named ${input.directory}.`, 'file.missing')
+  const location = await run.kernel.locate(wanted)
+  run.emit('session.moved', placeOf(location))
+  return { text: JSON.stringify({ sessionID: run.sessionID, directory: location.directory }) }
 }
 
 export const searchModels: Tool<{ search: string }> = async ({ search }, { run: { kernel }, directory }) => {

@@ -21,7 +21,7 @@ export const read: Tool<{ path: string; offset?: number; limit?: number }> = asy
   const entry = await stat(place.absolute).catch(() => null)
   if (!entry) throw new ToolFailure(`There is no file or folder named ${input.path}.`, 'file.missing')
   const page = { offset: Math.max(1, Math.floor(input.offset ?? 1)), limit: Math.max(1, Math.floor(input.limit ?? outputLimits.lines)) }
-  if (entry.isDirectory()) return numbered('directory', await listEntries(place.absolute), page)
+  if (entry.isDirectory()) return pageOf('directory', await listEntries(place.absolute), page)
   if (!entry.isFile()) throw new ToolFailure(`${input.path} is not an ordinary file.`, 'file.unreadable')
   if (entry.size > largestFile) throw new ToolFailure(`${input.path} is too large to be read.`, 'file.unreadable')
 
@@ -34,7 +34,7 @@ export const read: Tool<{ path: string; offset?: number; limit?: number }> = asy
   if (content.subarray(0, 8192).includes(0)) throw new ToolFailure(`${input.path} is a binary file.`, 'file.binary')
   const lines = content.toString('utf8').split('\n')
   if (lines.at(-1) === '') lines.pop()
-  return numbered('file', lines, page)
+  return pageOf('file', lines, page)
 }
 
 /** Reading outside of the project is a question of its own, asked for the folder. */
@@ -58,14 +58,15 @@ async function listEntries(path: string): Promise<string[]> {
   return entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort()
 }
 
-function numbered(type: 'file' | 'directory', lines: string[], page: { offset: number; limit: number }): ToolResult {
+function pageOf(type: 'file' | 'directory', lines: string[], page: { offset: number; limit: number }): ToolResult {
   if (page.offset > lines.length && lines.length > 0) {
     throw new ToolFailure(`Line ${page.offset} is behind the end: there are ${lines.length} lines.`, 'file.range')
   }
   const shown: string[] = []
   let bytes = 0
   for (const line of lines.slice(page.offset - 1, page.offset - 1 + page.limit)) {
-    const text = `${page.offset + shown.length}: ${line.length > longestLine ? `${line.slice(0, longestLine)}...` : line}`
+    const number = type === 'file' ? `${page.offset + shown.length}: ` : ''
+    const text = number + (line.length > longestLine ? `${line.slice(0, longestLine)}...` : line)
     bytes += Buffer.byteLength(text) + 1
     if (bytes > outputLimits.bytes && shown.length > 0) break
     shown.push(text)

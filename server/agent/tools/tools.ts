@@ -1,7 +1,8 @@
+import { codesearch } from './codesearch'
 import { edit } from './edit'
 import { createExecute } from './execute'
 import { mcpTool } from './mcp-servers'
-import { renameSession, searchModels, structuredOutput, switchToAgent } from './own-session'
+import { moveSession, renameSession, searchModels, structuredOutput, switchToAgent } from './own-session'
 import { patch } from './patch'
 import { question } from './question'
 import { read } from './read'
@@ -17,9 +18,10 @@ import { write } from './write'
 
 /** Every tool by the name under which the transcript knows it. */
 export const tools = {
-  read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, question, skill, todo,
+  read, grep, glob, edit, write, patch, shell, subagent, webfetch, websearch, codesearch, question, skill, todo,
   execute: createExecute({ read, grep, glob, edit, write, shell }),
   session_rename: renameSession,
+  session_move: moveSession,
   models: searchModels,
   plan_enter: switchToAgent('plan'),
   plan_exit: switchToAgent('build'),

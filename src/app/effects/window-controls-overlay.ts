@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useInsertionEffect } from 'react'
 import { isWebRuntime } from '../../runtime/platform'
 
 // An installed web application can draw into its own title bar. Style sheets learn here how much of it the system's buttons
@@ -26,7 +26,8 @@ function write(geometry: typeof nothing): void {
 }
 
 export function useWindowControlsOverlay(): void {
-  useEffect(() => {
+  // Before anything measures itself.
+  useInsertionEffect(() => {
     if (!isWebRuntime()) return
     const overlay = (navigator as Navigator & { windowControlsOverlay?: TitlebarOverlay }).windowControlsOverlay
     const update = () => write(measure(overlay))

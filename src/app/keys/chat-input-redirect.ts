@@ -1,4 +1,4 @@
-import { findComposerField, type ComposerField } from '../../shell/composer-fields'
+import { composerFieldSelector, findComposerField, type ComposerField } from '../../shell/composer-fields'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest, isInTerminal } from './places'
@@ -7,7 +7,6 @@ import { closest, isInTerminal } from './places'
 // to the composer: to that of the chat the user last touched, if it stays beside the main one, else to the main one.
 
 const pinnedColumn = '[data-chat-column="pinned"]'
-const composerText = '[data-chat-input="true"] [contenteditable="true"]'
 
 /** They have a use for letters of their own. */
 const takesLetters = 'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"]'
@@ -66,7 +65,7 @@ export function createChatInputRedirect() {
 }
 
 function listComposerTexts(place: ParentNode): HTMLElement[] {
-  return [...place.querySelectorAll<HTMLElement>(composerText)]
+  return [...place.querySelectorAll<HTMLElement>(composerFieldSelector)]
 }
 
 function readComposer(element: HTMLElement): Composer | null {

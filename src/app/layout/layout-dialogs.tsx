@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { notify } from '../../sessions/notify'
 import { useLayoutViews, type LayoutDialog } from '../../shell/layout-views'
 import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
@@ -19,7 +20,7 @@ export function LayoutDialogs() {
 /** What a dialog needs to fade out. */
 const fadeTime = 200
 
-function DialogSlot({ isOpen: readOpen, load }: LayoutDialog) {
+function DialogSlot({ isOpen: readOpen, close, load }: LayoutDialog) {
   const isOpen = useUIStore(readOpen)
   const [isThere, setThere] = useState(isOpen)
   if (isOpen && !isThere) setThere(true)
@@ -28,7 +29,13 @@ function DialogSlot({ isOpen: readOpen, load }: LayoutDialog) {
     const timer = setTimeout(() => setThere(false), fadeTime)
     return () => clearTimeout(timer)
   }, [isOpen])
-  return isThere && <LazyView load={load} props={{}} />
+  // The next opening tries again.
+  const giveUp = () => {
+    setThere(false)
+    close(useUIStore.getState())
+    notify('error', 'layout.view.loadFailed')
+  }
+  return isThere && <LazyView load={load} props={{}} onFailure={giveUp} />
 }
 
 /** Fetched when it is first opened, and kept from then on. */

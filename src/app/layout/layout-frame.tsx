@@ -18,6 +18,7 @@ import { LeftSidebarPanel } from './left-sidebar-panel'
 import { MainArea } from './main-area'
 import { SidebarToggleBar } from './sidebar-toggle-bar'
 import { TitleBarDragRegion } from './title-bar-drag-region'
+import { useFloatingSidebar } from './use-floating-sidebar'
 import { useSidebarPeek } from './use-sidebar-peek'
 import { WindowControlsSlot } from './window-controls-slot'
 
@@ -47,6 +48,7 @@ function Sidebar() {
   const isOpen = useUIStore((state) => state.isSidebarOpen)
   const isMobile = useUIStore((state) => state.isMobile)
   const peek = useSidebarPeek(load !== null && !isOpen && !isMobile, useLayoutMotion())
+  useFloatingSidebar()
   return (
     load && (
       <LeftSidebarPanel isOpen={isOpen} isMobile={isMobile} peek={peek} topBar={<TitleBarDragRegion />}>

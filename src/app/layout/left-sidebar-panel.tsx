@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
+import { useInsertionEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
@@ -41,7 +41,7 @@ function SidebarFrame({ isOpen, topBar, peek, className, children }: LeftSidebar
   const showWidth = (pixels: number) => frameRef.current?.style.setProperty(widthVariable, `${pixels}px`)
   // For whoever else must know how wide the open sidebar is. Not while its edge moves: a change up there makes the browser
   // look at every element of the page.
-  useLayoutEffect(() => {
+  useInsertionEffect(() => {
     document.documentElement.style.setProperty(widthVariable, `${width}px`)
   }, [width])
 

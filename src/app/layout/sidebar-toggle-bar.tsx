@@ -1,7 +1,6 @@
 import { useRef, type MouseEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
-import { openNewSessionDraft } from '../../sessions/session-draft'
 import { useLayoutViews } from '../../shell/layout-views'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
@@ -9,7 +8,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icon'
 import { IconButton } from '../../ui/icon-button'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { openNewChat } from '../keys/window-actions'
 import { useCornerWidth } from './covered-corners'
 import { effectiveSidebarWidth } from './sidebar-width'
 import { WindowControlsSlot } from './window-controls-slot'
@@ -33,19 +32,14 @@ export function SidebarToggleBar() {
       {!hasFrame && <AppMenuButton />}
       {hasSidebar && <SidebarToggle />}
       {hasChat && isOverSidebar && (
-        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={startSession}>
+        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={openNewChat}>
           <Icon name="chat-new" />
           <span className="truncate">{newSession}</span>
         </Button>
       )}
-      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} onClick={startSession} />}
+      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} onClick={openNewChat} />}
     </div>
   )
-}
-
-function startSession(): void {
-  useUIStore.getState().closeMainSurfaces()
-  openNewSessionDraft()
 }
 
 function SidebarToggle() {
@@ -54,22 +48,16 @@ function SidebarToggle() {
   const toggle = useUIStore((state) => state.toggleSidebar)
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
   return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <Button
-          variant="ghost"
-          size="icon"
-          data-sidebar-toggle
-          aria-label={t('header.actions.openSessionsAria')}
-          aria-pressed={isOpen}
-          className="aria-pressed:text-foreground"
-          onClick={toggle}
-        >
-          <Icon name="layout-left" />
-        </Button>
-      </TooltipTrigger>
-      <TooltipContent side="bottom">{t('header.actions.openSessionsWithShortcut', { shortcut })}</TooltipContent>
-    </Tooltip>
+    <IconButton
+      icon="layout-left"
+      data-sidebar-toggle
+      label={t('header.actions.openSessionsAria')}
+      tooltip={t('header.actions.openSessionsWithShortcut', { shortcut })}
+      tooltipSide="bottom"
+      aria-pressed={isOpen}
+      className="aria-pressed:text-foreground"
+      onClick={toggle}
+    />
   )
 }
 
@@ -80,14 +68,6 @@ function AppMenuButton() {
     const { left, bottom } = currentTarget.getBoundingClientRect()
     invokeDesktopCommand('desktop_show_app_menu', { x: left, y: bottom, locale }).catch(() => {})
   }
-  return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <Button variant="ghost" size="icon" aria-label={t('header.actions.openAppMenuAria')} onClick={open}>
-          <Icon name="menu-2" />
-        </Button>
-      </TooltipTrigger>
-      <TooltipContent side="bottom">{t('header.actions.openAppMenu')}</TooltipContent>
-    </Tooltip>
-  )
+  const [label, tooltip] = [t('header.actions.openAppMenuAria'), t('header.actions.openAppMenu')]
+  return <IconButton icon="menu-2" {...{ label, tooltip }} tooltipSide="bottom" onClick={open} />
 }

@@ -36,7 +36,8 @@ async function isLeftToPush(registration: ServiceWorkerRegistration | null): Pro
 
 async function show(request: NotificationRequest, registration: ServiceWorkerRegistration | null): Promise<void> {
   const { title, body, tag, sessionId, directory = '', runtimeKey = '' } = request
-  const options = { ...pictures, body, tag, data: { sessionId } }
+  // Without `renotify` it would take the place of an earlier one unnoticed.
+  const options = { ...pictures, body, tag, renotify: Boolean(tag), data: { sessionId } }
   const isShown = await registration?.showNotification(title || 'Morvalen', options).then(() => true, () => false)
   if (isShown) return
   const notification = new Notification(title || 'Morvalen', options)

@@ -3,34 +3,39 @@ import { type ConfigState, useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { refreshRuntimeConnection } from '../../runtime/refresh-connection'
 import { toast } from '../../ui/toast'
+import { fetchStartupDiagnostics } from './startup-diagnostics'
 
 const id = 'connection'
 /** Most interruptions are over before anybody needs to hear of them. */
 const patience = 2500
+const longestProbe = 1000
 
-/** What keeps the window from working, or null. Before the first failed start nobody knows. */
-function findTrouble({ connectionPhase, lastInitFailure }: ConfigState): 'serverUnreachable' | 'openCodeUnavailable' | null {
-  if (connectionPhase === 'reconnecting') return 'serverUnreachable'
-  const step = connectionPhase === 'connecting' ? lastInitFailure?.step : null
-  return step === 'serverUnreachable' || step === 'openCodeUnavailable' ? step : null
+/** Before the first failed start nobody knows. */
+function isCutOff({ connectionPhase, lastInitFailure }: ConfigState): boolean {
+  if (connectionPhase !== 'connecting') return connectionPhase === 'reconnecting'
+  return lastInitFailure?.step === 'serverUnreachable' || lastInitFailure?.step === 'openCodeUnavailable'
 }
 
-/** Says so while the window shows what it last knew, because its server is away. */
+/** Says so while the window shows what it last knew, because its server is away, or OpenCode behind it. */
 export function useConnectionNotice(): void {
   const { t } = useI18n()
-  const trouble = useConfigStore(findTrouble)
+  const hasTrouble = useConfigStore(isCutOff)
   useEffect(() => {
-    if (!trouble) return
-    const timer = setTimeout(() => {
-      toast.loading(t(`startup.connection.${trouble}`), {
+    if (!hasTrouble) return
+    let isOver = false
+    const timer = setTimeout(async () => {
+      const diagnostics = await fetchStartupDiagnostics(AbortSignal.timeout(longestProbe)).catch(() => null)
+      if (isOver) return
+      toast.loading(t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable'), {
         id,
         description: t('startup.connection.description'),
         action: { label: t('startup.connection.retry'), onClick: () => void refreshRuntimeConnection() },
       })
     }, patience)
     return () => {
+      isOver = true
       clearTimeout(timer)
       toast.dismiss(id)
     }
-  }, [trouble, t])
+  }, [hasTrouble, t])
 }

@@ -1,10 +1,26 @@
+import { useConfigStore } from '../../config/config-store'
+import { initializeApp } from '../../config/initialize-app'
+import { useDirectoryStore } from '../../sessions/directory-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { fetchViewAhead } from '../../shell/lazy-view'
+import { fetchPanelsOf } from '../panels/late-panels'
 
 /** Settles when the views are there that the window begins with: it is then drawn whole, and nothing moves into place. */
 export async function fetchFirstScreen(): Promise<void> {
   const { header, sidebar, chat, sessionViews } = useLayoutViews.getState()
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
-  await Promise.all([header, sidebar, chat, ...(hasSession ? sessionViews : [])].map(async (load) => load && fetchViewAhead(load)))
+  const views = [header, sidebar, chat, ...(hasSession ? sessionViews : [])].map(async (load) => load && fetchViewAhead(load))
+  await Promise.all([...views, fetchPanelsOf(useDirectoryStore.getState().currentDirectory)])
+  await awaitNearServer()
+}
+
+/** Less than it takes to draw the first screen a second time. */
+const longestWait = 60
+
+/** A server that has answered already is near, and its models and agents are on their way: the first picture waits for them. */
+async function awaitNearServer(): Promise<void> {
+  const { isConnected, isInitialized, lastInitFailure } = useConfigStore.getState()
+  if (!isConnected || isInitialized || lastInitFailure) return
+  await Promise.race([initializeApp(), new Promise((resolve) => setTimeout(resolve, longestWait))])
 }

@@ -68,7 +68,7 @@ function FailureDetails({ diagnostics, failure }: { diagnostics: StartupDiagnost
         <div key={name} className="px-3.5 py-2.5">
           <dt className="text-meta text-muted-foreground">{name}</dt>
           <dd className={isError ? 'text-error' : undefined}>
-            <pre className="mt-0.5 max-h-60 overflow-y-auto font-mono text-code whitespace-pre-wrap">{value}</pre>
+            <pre dir="ltr" className="mt-0.5 max-h-60 overflow-y-auto font-mono text-code whitespace-pre-wrap">{value}</pre>
           </dd>
         </div>
       ))}

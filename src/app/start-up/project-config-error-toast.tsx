@@ -35,9 +35,11 @@ function ErrorNotice({ error: { path, message }, directory }: { error: ProjectCo
       <Icon name="error-warning" className="mt-0.5 size-4 shrink-0 text-error" />
       <div className="flex min-w-0 grow flex-col items-start gap-1">
         <p>{t('projectConfigError.toast.title')}</p>
-        <p className="font-mono text-code wrap-anywhere text-muted-foreground">{path ?? t('projectConfigError.toast.unknownFile')}</p>
+        <p dir={path ? 'ltr' : undefined} className="font-mono text-code wrap-anywhere text-muted-foreground">
+          {path ?? t('projectConfigError.toast.unknownFile')}
+        </p>
         {message && (
-          <pre className="max-h-40 w-full overflow-auto font-mono text-code wrap-anywhere whitespace-pre-wrap text-muted-foreground">
+          <pre dir="ltr" className="max-h-40 w-full overflow-auto font-mono text-code wrap-anywhere whitespace-pre-wrap text-muted-foreground">
             {message}
           </pre>
         )}

@@ -4,7 +4,8 @@ import { addVSCodeSelectionAttachment } from '../../sessions/attach-editor-selec
 import type { AttachedFile } from '../../sessions/attached-file'
 import { useComposerInputStore } from '../../sessions/composer-input-store'
 import { FileIcon } from '../../ui/file-icon'
-import { ChipButton, chipClasses } from './attachment-chips'
+import { ChipButton } from './attachment-chips'
+import { chipClasses } from './chip-look'
 
 type EditorOffer = { file: ActiveEditorFile; selection?: { lines: string; name: string; text: string } }
 

@@ -5,8 +5,8 @@ import type { AttachedFile } from '../../sessions/attached-file'
 import { mergeClassNames } from '../../ui/class-names'
 import { FileIcon } from '../../ui/file-icon'
 import { Icon, type IconName } from '../../ui/icon'
-
-export const chipClasses = 'inline-flex h-7 max-w-full min-w-0 items-center gap-1.5 rounded-md border border-border px-2 text-meta'
+import { keepFocus } from '../../ui/keep-focus'
+import { chipClasses } from './chip-look'
 
 /** A press leaves the focus in the editor. */
 export function ChipButton({ icon, label, className, ...props }: ComponentProps<'button'> & { icon: IconName; label: string }) {
@@ -20,7 +20,7 @@ export function ChipButton({ icon, label, className, ...props }: ComponentProps<
         'hover:bg-hover hover:text-foreground active:bg-active',
         className,
       )}
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
       {...props}
     >
       <Icon name={icon} className="size-3.5" />

@@ -7,13 +7,15 @@ import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/c
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
+import { lateView } from '../../ui/late-view'
 import { isPlainEscape } from '../../ui/list-keys'
 import '../../ui/popups.css'
 import { useContextMarkPublisher } from '../quotes/context-marks'
-import { chipClasses } from './attachment-chips'
+import { chipClasses } from './chip-look'
 import { contextChipPopoverMaxHeight, contextDraftTitle, groupContextDrafts } from './context-draft-groups'
-import { ContextDraftPreviewItem } from './context-draft-preview-item'
 import { quotedPlaceOf, useQuoteMarks } from './use-quote-marks'
+
+const ContextDraftPreviewItem = lateView(() => import('./context-draft-preview-item').then((module) => module.ContextDraftPreviewItem))
 
 const closeDelay = 500
 

@@ -4,6 +4,7 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
 import { isImeComposing } from '../../ui/ime-composing'
+import { keepFocus } from '../../ui/keep-focus'
 import '../../ui/popups.css'
 
 export type LargePasteChoice = 'attach' | 'inline'
@@ -50,7 +51,7 @@ export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: Larg
         'mv-glass-popover absolute start-0 bottom-full z-50 mb-2 rounded-lg text-ui shadow-popup',
         'flex max-w-full flex-wrap items-center gap-1.5 p-1.5 ps-3',
       )}
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
       onKeyDown={handleKeyDown}
       onBlur={handleBlur}
     >

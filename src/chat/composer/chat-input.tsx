@@ -1,5 +1,6 @@
 import { memo, useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { useComposerInputStore } from '../../sessions/composer-input-store'
 import { LazyView } from '../../shell/lazy-view'
@@ -43,7 +44,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
   useKeptContent(target, isPinned)
   useHandoffs(composer, active)
-  useArrivalFocus(composer, active && !isPinned && !isMobile)
+  useArrivalFocus(composer, active && !isPinned)
 
   return (
     <div className={mergeClassNames('chat-input-column flex flex-col', isExpanded && 'min-h-0 flex-1')}>
@@ -98,7 +99,10 @@ function MainShortcuts() {
 }
 
 /** Whoever opens a chat can write at once. Who goes through the sessions with the keyboard keeps the focus. */
-function useArrivalFocus({ editor, target: { sessionId, draftId } }: Composer, isWanted: boolean): void {
+function useArrivalFocus({ editor, target: { sessionId, draftId } }: Composer, isMain: boolean): void {
+  // A keyboard on the screen would cover the chat. The device is asked, as the store learns of a phone only after the first draw.
+  const { isMobile, hasTouchOnlyPointer } = useDeviceInfo()
+  const isWanted = isMain && !isMobile && !hasTouchOnlyPointer
   const { expanded } = useExpandedInput()
   useEffect(() => {
     const focused = document.activeElement

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { useComposerInputStore } from '../../sessions/composer-input-store'
-import { AttachmentRow } from '../attachments/attachment-row'
+import { lateView } from '../../ui/late-view'
 import { ContextDraftChips } from '../attachments/context-draft-chips'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
@@ -11,6 +11,8 @@ import { useHasContent } from './content/use-has-content'
 import { removeReference } from './intake/attach-pasted'
 import { ingestQueuedMessage } from './submit/queue-message'
 import { submitComposer } from './submit/submit-composer'
+
+const AttachmentRow = lateView(() => import('../attachments/attachment-row').then((module) => module.AttachmentRow))
 
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
   const { target, editor } = composer
@@ -41,14 +43,17 @@ type ChipsProps = { composer: Composer; selection: ComposerSelection | null; pre
 /** What goes along with the text. */
 export const Chips = memo(function Chips({ composer: { target, editor }, selection, previewHost }: ChipsProps) {
   const files = useComposerInputStore((state) => selectAttachments(state, target.identity))
+  const hasEditorFile = useComposerInputStore((state) => state.activeEditorFile !== null)
   return (
     <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
       <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />
-      <AttachmentRow
-        files={files}
-        model={selection?.model}
-        onRemoved={({ filename }) => editor.current && removeReference(editor.current, filename)}
-      />
+      {(files.length > 0 || hasEditorFile) && (
+        <AttachmentRow
+          files={files}
+          model={selection?.model}
+          onRemoved={({ filename }) => editor.current && removeReference(editor.current, filename)}
+        />
+      )}
     </div>
   )
 })

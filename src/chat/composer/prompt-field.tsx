@@ -9,8 +9,8 @@ import { useSessionBusy } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
 import { LargeTextPasteOffer } from '../attachments/large-text-paste-offer'
-import { ComposerEditor } from '../editor/composer-editor'
 import type { ComposerEditorChange } from '../editor/editor-types'
+import { LateEditor } from '../editor/late-editor'
 import { useAutocomplete } from '../editor/suggestions/use-autocomplete'
 import { useLanguageContext } from '../editor/use-language-context'
 import type { Composer, ComposerTarget } from './composer-types'
@@ -87,7 +87,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   return (
     <div ref={containerRef} dir={isShell ? 'ltr' : undefined} className={mergeClassNames('relative flex', isExpanded && 'min-h-0 grow')}>
       {isShell && <span aria-hidden="true" className="ps-3.5 pt-3 font-mono text-markdown text-primary select-none">$</span>}
-      <ComposerEditor
+      <LateEditor
         ref={editorRef}
         value={getComposerText(identity).text}
         historyKey={scope}

@@ -1,6 +1,5 @@
 import { useEffect, useRef } from 'react'
 import { cycleCurrentVariant, setModel, setProvider } from '../../config/choose-model'
-import { setAgent } from '../../config/choose-agent'
 import { getCurrentModelVariants, getVisibleAgents } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { cycleAgentName } from '../../config/cycle-agent-name'
@@ -8,13 +7,12 @@ import { useSelectionStore } from '../../config/selection-store'
 import { abortSessionRun } from '../../sessions/abort-session-run'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { getShortcutBinding } from '../../shell/shortcuts/actions'
-import { normalizeShortcutBinding } from '../../shell/shortcuts/binding'
-import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
+import { rememberSessionModel } from '../pickers/apply-model-choice'
+import { isPreviousAgentKey, pickWindowAgent } from '../pickers/pick-agent'
 
 /** What shortcuts do for the message that is being written. Called by the composer of the main chat while it is there. */
 export function useComposerShortcuts(): void {
@@ -26,7 +24,7 @@ export function useComposerShortcuts(): void {
     open_model_selector: () => !isCovered() && toggleModelSelector(),
     cycle_agent(event) {
       if (isCovered() || !isInMainComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
-      return cycleAgent(isBackwards(event) ? -1 : 1)
+      return cycleAgent(isPreviousAgentKey(event) ? -1 : 1)
     },
     cycle_thinking_variant: () => !isCovered() && cycleVariant(),
     cycle_favorite_model_forward: () => !isCovered() && stepFavoriteModel(1),
@@ -59,12 +57,6 @@ function toggleModelSelector(): void {
 
 // ---- agents
 
-/** Together with Shift the agent's own keys step back, unless Shift is one of them. */
-function isBackwards(event: KeyboardEvent): boolean {
-  const binding = normalizeShortcutBinding(getShortcutBinding('cycle_agent', useUIStore.getState().shortcutOverrides))
-  return !binding.includes('shift') && matchesShortcut(event, normalizeShortcutBinding(`shift+${binding}`))
-}
-
 /** Tab changes the agent, and would hold the keyboard in the editor for good: straight after Escape it moves the focus. */
 function useWayOut(): (event: KeyboardEvent) => boolean {
   const followsEscape = useRef(false)
@@ -88,11 +80,10 @@ function leadsToPanel(event: KeyboardEvent | undefined): boolean {
 }
 
 function cycleAgent(direction: 1 | -1): boolean {
-  const { favoriteAgents, addRecentAgent } = useUIStore.getState()
+  const { favoriteAgents } = useUIStore.getState()
   const name = cycleAgentName(getVisibleAgents(), useConfigStore.getState().currentAgentName, direction, favoriteAgents)
   if (!name) return false
-  setAgent(name)
-  addRecentAgent(name)
+  pickWindowAgent(useSessionUiStore.getState().currentSessionId, name)
   return true
 }
 
@@ -112,7 +103,7 @@ function cycleVariant(): boolean {
 /** With a model that is no favourite, the first step forward goes to the first and the first step back to the second. */
 function stepFavoriteModel(direction: 1 | -1): boolean {
   const { favoriteModels, addRecentModel, setLastSelectedModel } = useUIStore.getState()
-  const { currentProviderId, currentModelId } = useConfigStore.getState()
+  const { currentProviderId, currentModelId, currentAgentName } = useConfigStore.getState()
   const { length } = favoriteModels
   const place = favoriteModels.findIndex(({ providerID, modelID }) => providerID === currentProviderId && modelID === currentModelId)
   const next = favoriteModels[(place + direction + length) % length]
@@ -121,5 +112,7 @@ function stepFavoriteModel(direction: 1 | -1): boolean {
   setModel(next.modelID)
   addRecentModel(next.providerID, next.modelID)
   setLastSelectedModel(next.providerID, next.modelID)
+  const { currentSessionId } = useSessionUiStore.getState()
+  if (currentSessionId) rememberSessionModel(currentSessionId, currentAgentName, { providerId: next.providerID, modelId: next.modelID })
   return true
 }

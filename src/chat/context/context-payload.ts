@@ -12,7 +12,7 @@ const link = { title: text, url: text }
 const guestItem = { providerId: text, id: text, ...link, data: z.unknown().optional() }
 
 /** In all of them `text` is the user's own comment. */
-const contextPayload = z.discriminatedUnion('kind', [
+const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('code-comment'),
     source: z.enum(['diff', 'file', 'plan']),
@@ -35,7 +35,7 @@ const contextPayload = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('linear-issue'), identifier: text, ...link }),
   z.object({ kind: z.literal('guest-issue'), ...guestItem }),
   z.object({ kind: z.literal('guest-pr'), ...guestItem }),
-])
+]))
 
 export type ContextPayload = z.output<typeof contextPayload>
 /** A linked issue or change request. */

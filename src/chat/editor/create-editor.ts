@@ -92,4 +92,6 @@ export function applyValue(view: EditorView, value: string, isUndoable: boolean)
 export function forgetUndoHistory(view: EditorView): void {
   view.dispatch({ effects: undoHistory.reconfigure([]) })
   view.dispatch({ effects: undoHistory.reconfigure(history()) })
+  // The browser keeps undo steps of its own, with the nodes that they removed, until their field leaves the page once.
+  if (!view.dom.matches(':focus-within')) view.dom.parentNode?.insertBefore(view.dom, view.dom.nextSibling)
 }

@@ -8,7 +8,7 @@ import { useComposerInputStore } from '../../sessions/composer-input-store'
 import { useThemeSystem } from '../../theme/theme-system'
 import type { ComposerLanguageContext } from './editor-types'
 import { builtInCommands } from './suggestions/built-in-commands'
-import { mentionableAgents } from './suggestions/mention-results'
+import { mentionableAgents } from './suggestions/mentionable-agents'
 
 const nothing: ReadonlySet<string> = new Set()
 

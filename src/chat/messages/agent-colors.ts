@@ -15,6 +15,13 @@ const leastDistance = 0.06
 const leastDistanceFromGrey = 0.035
 
 export function createAgentColorResolver(theme: ExpandedTheme, agents: readonly Agent[]): (name?: string | null) => AgentColor {
+  let resolve: ReturnType<typeof assignColors> | undefined
+  const hasOwnColor = agents.some(({ name, color }) => name === defaultAgent && color)
+  // Comparing the colours takes long, and most windows begin with the default agent alone.
+  return (name) => (!name || (name === defaultAgent && !hasOwnColor) ? defaultColor : (resolve ??= assignColors(theme, agents))(name))
+}
+
+function assignColors(theme: ExpandedTheme, agents: readonly Agent[]): (name: string) => AgentColor {
   const { background, muted, elevated } = theme.colors.surface
   const backgrounds = [background, muted, elevated]
   const distance = (one: string, other: string) =>
@@ -36,7 +43,7 @@ export function createAgentColorResolver(theme: ExpandedTheme, agents: readonly 
   }
   for (const { name, color } of agents) if (color && parseColor(color)) colors.set(name, { color })
 
-  return (name) => (name ? (colors.get(name) ?? { color: pick(chosen, name).color }) : defaultColor)
+  return (name) => colors.get(name) ?? { color: pick(chosen, name).color }
 }
 
 function isReadable(color: string, area: string, base: string): boolean {

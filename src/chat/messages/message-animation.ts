@@ -1,4 +1,5 @@
 import type { MessageRecord } from '../../runtime/opencode/records'
+import { RecentKeys } from '../../sync/recent-keys'
 
 /** Clocks of server and window differ, and an answer may begin just before its session is shown. */
 const leeway = 5_000
@@ -7,7 +8,7 @@ const leeway = 5_000
 export class MessageAnimationTracker {
   private static instance: MessageAnimationTracker | undefined
   private readonly sessionStarts = new Map<string, number>()
-  private readonly seen = new Set<string>()
+  private readonly seen = new RecentKeys()
 
   static getInstance(): MessageAnimationTracker {
     return (this.instance ??= new MessageAnimationTracker())
@@ -18,9 +19,7 @@ export class MessageAnimationTracker {
   }
 
   shouldAnimateMessage({ id, role, time }: MessageRecord, sessionId: string): boolean {
-    if (role !== 'assistant' || this.seen.has(id)) return false
-    this.seen.add(id)
     const start = this.sessionStarts.get(sessionId)
-    return start !== undefined && time.created > start - leeway
+    return role === 'assistant' && start !== undefined && time.created > start - leeway && this.seen.add(id)
   }
 }

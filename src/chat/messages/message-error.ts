@@ -1,5 +1,6 @@
 import type { Translate } from '../../i18n/translate'
 import { isRecord } from '../../lib/is-record'
+import type { AssistantMessage, PartRecord } from '../../runtime/opencode/records'
 import { firstText } from '../../runtime/opencode/tool-call-readers'
 import { retryNoticeType } from '../transcript/turns/retry-notice'
 import { isAuthErrorMessage } from './auth-error'
@@ -10,6 +11,11 @@ export type MessageError = {
   text: string
   /** What the provider answered, word for word. */
   responseBody?: string
+}
+
+/** Why an answer that is being written has nothing yet. A window that opens between two attempts learns it only from there. */
+export function findRetryReason({ retry }: AssistantMessage, parts: readonly PartRecord[]) {
+  return retry && parts.length === 0 ? { type: retryNoticeType, message: retry.error.message } : undefined
 }
 
 /** Null when there is no error, or one that says nothing. */

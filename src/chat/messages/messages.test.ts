@@ -1,10 +1,10 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { translateNow } from '../../i18n/translate-now'
-import type { ShellMessage } from '../../runtime/opencode/records'
+import type { AssistantMessage, ShellMessage } from '../../runtime/opencode/records'
 import { getDefaultTheme } from '../../theme/built-in-themes/built-in-themes'
 import { createAgentColorResolver } from './agent-colors'
 import { parseGeneratedResult } from './assistant/generated-result'
-import { describeMessageError } from './message-error'
+import { describeMessageError, findRetryReason } from './message-error'
 import { buildMessageLink, parseMessageLink } from './message-link'
 import { normalizeMessagePartsForDisplay } from './message-parts'
 import { formatMessageTime } from './message-time'
@@ -36,6 +36,13 @@ test.each([
   [{ name: 'APIError', data: { message: '401 items' } }, 'failed', /error: 401 items$/],
 ])('the error %j', (error, kind, words) => {
   expect(describeMessageError(error, translateNow)).toMatchObject({ kind, text: expect.stringMatching(words) })
+})
+
+test('an answer says why it is tried again, until an attempt brings something', () => {
+  const info = answer([], { retry: { attempt: 1, at: 0, error: { type: 'overloaded', message: 'Too busy' } } }).info as AssistantMessage
+  const notice = describeMessageError(findRetryReason(info, []), translateNow)
+  expect(notice).toMatchObject({ kind: 'retry', text: expect.stringMatching(/Too busy$/) })
+  expect(findRetryReason(info, [text('At last')])).toBeUndefined()
 })
 
 test.each([
@@ -119,7 +126,11 @@ describe('a session as a document', () => {
     ])
   })
 
-  test.each([['../Größe: 上传?', 'größe-上传.md'], ['?', 'session.md'], [null, 'session.md']])('named %j is saved as %s', (title, name) => {
+  test.each([
+    ['../Größe: 上传?', 'größe-上传.md'],
+    ['?', 'session.md'],
+    [null, 'session.md'],
+  ])('named %j is saved as %s', (title, name) => {
     expect(sessionExportFileName(title)).toBe(name)
   })
 })

@@ -5,22 +5,18 @@ import { getVisibleAgents } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { AgentRecord } from '../../runtime/opencode/records'
-import { useUIStore } from '../../shell/ui-store'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuTrigger,
-} from '../../ui/dropdown-menu'
+import { DropdownMenu, DropdownMenuTrigger } from '../../ui/dropdown-menu'
 import { IconButton } from '../../ui/icon-button'
+import { keepFocus } from '../../ui/keep-focus'
+import { lateView } from '../../ui/late-view'
 import { MobileOverlay } from '../../ui/mobile-overlay'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
-import { useAgentColor } from '../messages/use-agent-color'
-import { AgentFacts } from './agent-facts'
-import { controlClasses, FavoriteStarButton, keepFocus, SheetRow } from './picker-parts'
+import { AgentDot, AgentMenu, AgentStar, AgentSummary } from './agent-menu'
+import { controlClasses, SheetRow } from './picker-parts'
 import { useFocusReturn } from './use-focus-return'
 import type { ModelChoice } from './use-model-choice'
+
+const AgentFacts = lateView(() => import('./agent-facts').then((module) => module.AgentFacts))
 
 const longPressTime = 500
 
@@ -46,27 +42,15 @@ export function AgentDropdown({ choice }: { choice: ModelChoice }) {
           <AgentFacts agent={agents.find(({ name }) => name === choice.agent)} />
         </TooltipContent>
       </Tooltip>
-      <DropdownMenuContent side="top" align="end" constrainToMain className="w-80" finalFocus={false}>
-        <DropdownMenuRadioGroup value={choice.agent ?? ''} onValueChange={choice.pickAgent}>
-          {agents.map((agent) => (
-            <DropdownMenuRadioItem
-              key={agent.name}
-              value={agent.name}
-              label={agent.name}
-              closeOnClick
-              className="group"
-              onKeyDownCapture={(event) => {
-                if (event.key !== 'Enter' || !event.shiftKey) return
-                event.stopPropagation()
-                useUIStore.getState().toggleFavoriteAgent(agent.name)
-              }}
-            >
-              <AgentSummary agent={agent} />
-              <AgentStar name={agent.name} tabIndex={-1} className="-my-0.5 not-group-data-highlighted:not-aria-pressed:invisible" />
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
+      <AgentMenu
+        side="top"
+        align="end"
+        constrainToMain
+        finalFocus={false}
+        agents={agents}
+        value={choice.agent ?? ''}
+        onChange={choice.pickAgent}
+      />
     </DropdownMenu>
   )
 }
@@ -147,31 +131,4 @@ function AgentButton({
       <bdi className="truncate">{label}</bdi>
     </button>
   )
-}
-
-function AgentDot({ name }: { name: string | undefined }) {
-  return (
-    <span aria-hidden="true" className="inline-block size-2 shrink-0 rounded-full" style={{ background: useAgentColor()(name).color }} />
-  )
-}
-
-function AgentSummary({ agent }: { agent: AgentRecord }) {
-  return (
-    <span className="flex min-w-0 flex-1 items-baseline gap-2">
-      <AgentDot name={agent.name} />
-      <span className="flex min-w-0 flex-col items-start">
-        <bdi className="max-w-full truncate">{formatAgentLabel([], agent.name)}</bdi>
-        {agent.description && <bdi className="line-clamp-2 text-meta text-muted-foreground">{agent.description}</bdi>}
-      </span>
-    </span>
-  )
-}
-
-/** Cycling keeps to the favourites once there are any. */
-function AgentStar({ name, ...props }: { name: string; className: string; tabIndex?: number }) {
-  const { t } = useI18n()
-  const favorite = useUIStore((state) => state.favoriteAgents.includes(name))
-  const toggle = useUIStore((state) => state.toggleFavoriteAgent)
-  const label = t(favorite ? 'chat.modelControls.removeFromFavorites' : 'chat.modelControls.agentFavoriteAdd')
-  return <FavoriteStarButton {...{ favorite, label }} onToggle={() => toggle(name)} {...props} />
 }

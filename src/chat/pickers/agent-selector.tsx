@@ -7,15 +7,10 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuTrigger,
-} from '../../ui/dropdown-menu'
+import { DropdownMenu, DropdownMenuTrigger } from '../../ui/dropdown-menu'
 import { Icon } from '../../ui/icon'
 import { MobileOverlay } from '../../ui/mobile-overlay'
+import { AgentMenu, AgentSummary } from './agent-menu'
 import { CatalogStatus, fieldClasses, SheetRow } from './picker-parts'
 import { useCatalogReadiness } from './use-catalog-readiness'
 
@@ -42,7 +37,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
     if (directory || isEmpty) void loadAgents({ directory, source: 'agentSelector' })
   }, [directory, isEmpty])
 
-  const options = [{ name: '', description: '' }, ...agents.filter((agent) => !agent.hidden && filter(agent))]
+  const options = agents.filter((agent) => !agent.hidden && filter(agent))
   const labelOf = (option: string) => (option ? formatAgentLabel(agents, option) : t('settings.commands.agentSelector.notSelected'))
   const choose = (option: string) => {
     onChange(option)
@@ -72,12 +67,10 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
       <>
         {trigger}
         <MobileOverlay open={isOpen} title={t('chat.modelControls.selectAgent')} onClose={() => setOpen(false)}>
-          {options.map((option) => (
-            <SheetRow key={option.name} isChosen={option.name === agentName} onClick={() => choose(option.name)}>
-              <span className="min-w-0">
-                <bdi>{labelOf(option.name)}</bdi>
-                <bdi className="line-clamp-2 text-meta text-muted-foreground">{option.description}</bdi>
-              </span>
+          <SheetRow isChosen={!agentName} onClick={() => choose('')}>{labelOf('')}</SheetRow>
+          {options.map((agent) => (
+            <SheetRow key={agent.name} isChosen={agent.name === agentName} onClick={() => choose(agent.name)}>
+              <AgentSummary agent={agent} />
             </SheetRow>
           ))}
         </MobileOverlay>
@@ -87,15 +80,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>{trigger}</DropdownMenuTrigger>
-      <DropdownMenuContent className="max-w-75 min-w-45">
-        <DropdownMenuRadioGroup value={agentName} onValueChange={onChange}>
-          {options.map((option) => (
-            <DropdownMenuRadioItem key={option.name} value={option.name} closeOnClick>
-              {labelOf(option.name)}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuContent>
+      <AgentMenu align="end" agents={options} value={agentName} noneLabel={labelOf('')} onChange={onChange} />
     </DropdownMenu>
   )
 }

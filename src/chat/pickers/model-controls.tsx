@@ -6,20 +6,24 @@ import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { keepFocus } from '../../ui/keep-focus'
+import { lateModule, useLateModule } from '../../ui/late-module'
+import { lateView } from '../../ui/late-view'
 import { MarqueeText } from '../../ui/marquee-text'
 import { MobileOverlay } from '../../ui/mobile-overlay'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { preloadProviderLogos } from '../../ui/provider-logos'
 import { AgentCycleButton, AgentDropdown } from './agent-control'
-import { ModelDropdown } from './model-dropdown'
-import { ModelSheetContent } from './model-sheet'
-import { CatalogStatus, controlClasses, keepFocus, ModelIcon, modelLabel, modelPopoverClasses } from './picker-parts'
+import { CatalogStatus, controlClasses, ModelIcon, modelLabel, modelPopoverClasses } from './picker-parts'
 import { ThinkingControl, ThinkingSheet } from './thinking-control'
 import { useCatalogReadiness } from './use-catalog-readiness'
 import { useFocusReturn } from './use-focus-return'
 import { useModelChoice } from './use-model-choice'
 import { useSessionChoiceSteps } from './use-session-choice-steps'
 import type { ComposerSelection } from './use-session-selection'
+
+const lateDropdown = lateModule(() => import('./model-dropdown'))
+const ModelSheetContent = lateView(() => import('./model-sheet').then((module) => module.ModelSheetContent))
 
 type ModelControlsProps = {
   className?: string
@@ -50,6 +54,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   /** With a model: the sheet of models led here. */
   const [thinking, setThinking] = useState<{ model?: SelectedModel } | null>(null)
   const [isPointedAt, setPointedAt] = useState(false)
+  const dropdown = useLateModule(lateDropdown, isOpen)
   useFocusReturn(isOpen && !isMobile)
 
   const { model } = choice
@@ -82,7 +87,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
       {isMobile ? (
         trigger
       ) : (
-        <Popover open={isOpen && isReady} onOpenChange={setOpen}>
+        <Popover open={isOpen && isReady && dropdown !== null} onOpenChange={setOpen}>
           <PopoverTrigger asChild>{trigger}</PopoverTrigger>
           <PopoverContent
             side="top"
@@ -92,7 +97,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
             className={modelPopoverClasses}
             finalFocus={false}
           >
-            <ModelDropdown choice={choice} isWindowChoice={!selection} onClose={() => setOpen(false)} />
+            {dropdown && <dropdown.ModelDropdown choice={choice} isWindowChoice={!selection} onClose={() => setOpen(false)} />}
           </PopoverContent>
         </Popover>
       )}

@@ -12,6 +12,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { ModelList } from './model-list'
 import type { LeadingRow } from './model-list-rows'
 import { modelKey, type ModelListEntry, stepVariant } from './model-sections'
+import { isPreviousAgentKey } from './pick-agent'
 import type { ModelChoice } from './use-model-choice'
 import { useAutoModelAvailable } from './use-model-sections'
 
@@ -50,7 +51,7 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
   }
 
   const handleKeyDown = (event: KeyboardEvent, entry: ModelListEntry | null) => {
-    const isBack = !agentBinding.includes('shift') && matchesShortcut(event, normalizeShortcutBinding(`shift+${agentBinding}`))
+    const isBack = isPreviousAgentKey(event)
     if (isWindowChoice && (isBack || matchesShortcut(event, agentBinding))) {
       choice.cycleAgent(isBack ? -1 : 1)
       return true

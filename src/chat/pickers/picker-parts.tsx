@@ -9,6 +9,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { buttonClassNames } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
+import { keepFocus } from '../../ui/keep-focus'
 import { ProviderLogo } from '../../ui/provider-logo'
 import { Spinner } from '../../ui/spinner'
 import type { ModelSection } from './model-sections'
@@ -20,9 +21,6 @@ export const fieldClasses = buttonClassNames('outline', 'default', 'min-w-0 shri
 
 /** Of the popover around a list of models. It opens at once, as menus do. */
 export const modelPopoverClasses = 'flex w-95 flex-col overflow-hidden p-0 transition-none'
-
-/** For a press that must leave the focus, and the on-screen keyboard, with the prompt. */
-export const keepFocus = (event: { preventDefault(): void }) => event.preventDefault()
 
 export function modelLabel(providers: readonly ProviderRecord[], { providerId, modelId }: SelectedModel, t: Translate): string {
   if (isAutoModel(providerId, modelId)) return t('chat.modelControls.autoModel')

@@ -8,6 +8,7 @@ import { parseAgentMention } from './agent-mention'
 import { summarizePermission } from './agent-permissions'
 import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
 import { buildModelSections, filterModelSections, type ModelSection, stepVariant } from './model-sections'
+import { pickWindowAgent } from './pick-agent'
 import { followSessionChoice, restoreSessionSelection, settleSessionAgent } from './session-choice-steps'
 
 const providers = [testProvider('acme', 'small', 'large:low,high', 'secret'), testProvider('house', 'own-2:low')]
@@ -65,6 +66,15 @@ describe('opening a session', () => {
     changeDirectoryConfig('/shop', { currentAgentName: 'build', currentVariantSelection: {} })
     followSessionChoice('s', ran)
     expect(current()).toEqual(['plan', 'own-2', 'low'])
+  })
+
+  it('comes back to the variant that went along to another agent', () => {
+    followSessionChoice('s', ran)
+    applyModelChoice({ providerId: 'acme', modelId: 'large' }, 'low')
+    pickWindowAgent('s', 'plan')
+    changeDirectoryConfig('/shop', { currentAgentName: 'build', currentVariantSelection: {} })
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['plan', 'large', 'low'])
   })
 
   it('follows a switch made elsewhere, with its variant, over all that was remembered', () => {

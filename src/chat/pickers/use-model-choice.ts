@@ -1,5 +1,4 @@
 import { useShallow } from 'zustand/react/shallow'
-import { setAgent } from '../../config/choose-agent'
 import { getVisibleAgents } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { cycleAgentName } from '../../config/cycle-agent-name'
@@ -9,6 +8,7 @@ import { type ChosenVariant, useSelectionStore } from '../../config/selection-st
 import { isAutoModel } from '../../runtime/opencode/model-reference'
 import { useUIStore } from '../../shell/ui-store'
 import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
+import { pickWindowAgent } from './pick-agent'
 import type { ComposerSelection } from './use-session-selection'
 
 export type ModelChoice = ReturnType<typeof useModelChoice>
@@ -52,15 +52,9 @@ export function useModelChoice(sessionId: string | null, selection: ComposerSele
   }
 
   function pickAgent(name: string): void {
+    if (!selection) return pickWindowAgent(sessionId, name)
     useUIStore.getState().addRecentAgent(name)
-    if (selection) {
-      if (sessionId) useSelectionStore.getState().saveSessionAgentSelection(sessionId, name)
-      return
-    }
-    setAgent(name)
-    // The agent may have brought a model of its own.
-    const { currentProviderId, currentModelId } = useConfigStore.getState()
-    if (sessionId && currentModelId) useSelectionStore.getState().saveSessionModelSelection(sessionId, currentProviderId, currentModelId)
+    if (sessionId) useSelectionStore.getState().saveSessionAgentSelection(sessionId, name)
   }
 
   function cycleAgent(direction: 1 | -1): void {

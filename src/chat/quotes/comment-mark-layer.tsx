@@ -1,28 +1,30 @@
-import { useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import { rectOfRange } from './anchored-layer'
 import type { ContextMarkPublisher } from './context-marks'
 import { isPointInRange } from './quote-ranges'
+import { findQuoteSource } from './quote-source'
 import { SelectionCommentPopover } from './selection-comment-popover'
 import { usePaintedMarks } from './use-painted-marks'
-import { type ScrollToMessage, useQuoteReveal } from './use-quote-reveal'
+import { type QuotedTranscript, useQuoteReveal } from './use-quote-reveal'
 
 const openDelay = 200
 const hideDelay = 300
 /** The way from a mark to its popover counts as the popover. */
 const hoverMargin = 10
 
-type ChatCommentMarkLayerProps = { store: ContextMarkPublisher; scrollNode: HTMLElement | null; scrollToMessage: ScrollToMessage }
+type ChatCommentMarkLayerProps = QuotedTranscript & { store: ContextMarkPublisher; scrollNode: HTMLElement | null }
 
 /** Marks the passages that are quoted in the composer, and shows the comment of the one that is pointed at or tapped. */
-export function ChatCommentMarkLayer({ store, scrollNode, scrollToMessage }: ChatCommentMarkLayerProps) {
-  const marks = useSyncExternalStore(store.subscribe, store.getMarks)
+export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatCommentMarkLayerProps) {
+  const marks = usePlacedMarks(store, transcript.model)
   const chipFocus = useSyncExternalStore(store.subscribe, store.getChipFocus)
   const [open, setOpen] = useState<{ markId: string; editing: boolean } | null>(null)
   const popoverRef = useRef<HTMLDivElement>(null)
   const mark = marks.find(({ id }) => id === open?.markId)
   if (open && !mark) setOpen(null)
   const ranges = usePaintedMarks(scrollNode, marks, chipFocus ?? mark?.id ?? null)
-  useQuoteReveal(store, scrollNode, scrollToMessage)
+  useQuoteReveal(store, scrollNode, transcript)
 
   const close = useCallback(() => setOpen(null), [])
   const markId = mark?.id
@@ -86,6 +88,15 @@ export function ChatCommentMarkLayer({ store, scrollNode, scrollToMessage }: Cha
       onRemove={() => mark.remove()}
     />
   )
+}
+
+/** The marks, each with the id that its message has in this transcript. */
+function usePlacedMarks(store: ContextMarkPublisher, model: TranscriptModel) {
+  const marks = useSyncExternalStore(store.subscribe, store.getMarks)
+  return useMemo(() => {
+    const placed = marks.map((mark) => ({ ...mark, messageId: findQuoteSource(model, mark.messageId, mark.anchor) ?? mark.messageId }))
+    return placed.every(({ messageId }, index) => messageId === marks[index]!.messageId) ? marks : placed
+  }, [marks, model])
 }
 
 function isNear(element: Element | null, { clientX: x, clientY: y }: MouseEvent): boolean {

@@ -1,9 +1,12 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { useContextDraftsStore } from '../../sessions/context-drafts-store'
+import { answer, prompt, text as said } from '../messages/test-messages'
+import { createTranscriptModeller } from '../transcript/turns/transcript-model'
 import { createChatQuoteStore } from './chat-quote-store'
 import { type ContextMark, createContextMarkPublisher } from './context-marks'
 import { locateQuoteAnchor, quoteAnchorFromText } from './quote-anchor'
+import { findQuoteSource } from './quote-source'
 
 test.each([
   ['one two', { text: 'two', prefix: 'changed' }, 4],
@@ -15,6 +18,32 @@ test.each([
   ['aaa', { text: 'aa', prefix: 'a' }, 1],
 ])('in %j the quote %j is at %j', (text, anchor, index) => {
   expect(locateQuoteAnchor(text, { ...quoteAnchorFromText(''), ...anchor })).toBe(index)
+})
+
+describe('the message that a quote was taken from', () => {
+  const sentQuote = { morvalenContext: { kind: 'chat-quote', quote: 'Gone by now', text: '' } }
+  const messages = [
+    prompt(said('> Gone by now', sentQuote), said('How long does rye take?')),
+    answer([said('1. Let the **rye** rest [overnight](https://example.com/rest).\n\n```sh\nbake 40\n```')]),
+    answer([said('Rye again: the oven must be hot before the rye goes in.')]),
+  ]
+  const model = createTranscriptModeller()(messages, { retryOverlay: null, showTurnChangedFiles: false, groupsActivity: true })
+
+  test('is the one with its id', () => {
+    expect(findQuoteSource(model, messages[2]!.info.id, quoteAnchorFromText('rye'))).toBe(messages[2]!.info.id)
+  })
+
+  test.each([
+    [{ prefix: 'Let the ', text: 'rye', suffix: ' rest overnight.bake 40' }, 1],
+    [{ prefix: 'overnight.bake ', text: '40' }, 1],
+    [{ prefix: 'output of a tool', text: 'Rye', suffix: ' again: the oven must' }, 2],
+    [{ prefix: 'bake ', text: '45' }, null],
+    [{ prefix: 'Buy ', text: 'rye' }, null],
+    [{ text: 'Gone by now' }, null],
+  ])('is found in a fork by the words %j', (anchor, index) => {
+    const source = findQuoteSource(model, 'msg_original', { ...quoteAnchorFromText(''), ...anchor })
+    expect(source).toBe(index === null ? null : messages[index]!.info.id)
+  })
 })
 
 test('marks keep the order of their owners, and only changes are told', () => {

@@ -9,7 +9,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icon'
 import { IconButton } from '../../ui/icon-button'
-import { CommentEditorInput } from '../editor/comment-editor-input'
+import { lateView } from '../../ui/late-view'
 import { usePastedImageAttachments } from '../editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from './anchored-layer'
 import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore } from './chat-quote-store'
@@ -17,6 +17,8 @@ import { selectionCommentKeyText } from './read-selection'
 import { SelectionOfferStore } from './selection-offer-store'
 import { setHighlight } from './text-highlights'
 import { useSelectedQuote } from './use-selected-quote'
+
+const CommentEditorInput = lateView(() => import('../editor/comment-editor-input').then((module) => module.CommentEditorInput))
 
 /** Offers text that is selected in a transcript for the next message: as a bare quote, or with a comment. */
 export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | null }) {

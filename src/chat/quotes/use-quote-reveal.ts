@@ -1,25 +1,33 @@
 import { useEffect, useEffectEvent, useId } from 'react'
+import { translateNow } from '../../i18n/translate-now'
 import type { QuoteAnchor } from '../../sync/comment-draft-storage'
+import { toast } from '../../ui/toast'
+import type { HistoryPager } from '../transcript/scroll/history-pager'
 import { holdElementPosition } from '../transcript/scroll/hold-position'
+import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import type { ContextMarkPublisher } from './context-marks'
 import { findMessageElement, resolveQuoteAnchorRange } from './quote-ranges'
+import { findQuoteSource } from './quote-source'
 import { setHighlight } from './text-highlights'
 
-/** Answers whether it has scrolled. */
-export type ScrollToMessage = (messageId: string, options: { behavior: 'auto' }) => boolean
+export type QuotedTranscript = { model: TranscriptModel; pager: HistoryPager; scrollToMessage(messageId: string): void }
 
 const flashTime = 1_600
 /** A row that the list has just mounted may take some frames to show its text. */
 const mostFrames = 30
 
 /** Brings a quoted passage into view and flashes it, when a chip or a sent quote asks for its source. */
-export function useQuoteReveal(publisher: ContextMarkPublisher, container: HTMLElement | null, scrollToMessage: ScrollToMessage): void {
+export function useQuoteReveal(publisher: ContextMarkPublisher, container: HTMLElement | null, transcript: QuotedTranscript): void {
   const owner = useId()
-  const scrollTo = useEffectEvent((messageId: string) => scrollToMessage(messageId, { behavior: 'auto' }))
+  const { pager } = transcript
+  const scrollTo = useEffectEvent(transcript.scrollToMessage)
+  const isLoaded = useEffectEvent((messageId: string) => transcript.model.entryIndexByMessageId.has(messageId))
+  const findSource = useEffectEvent((messageId: string, anchor: QuoteAnchor) => findQuoteSource(transcript.model, messageId, anchor))
   useEffect(() => {
     if (!container) return undefined
     let frame = 0
     let timer = 0
+    let wanted: QuoteAnchor | null = null
     const flash = (ranges: Range[]) => {
       clearTimeout(timer)
       setHighlight('mv-comment-mark', owner, ranges)
@@ -35,17 +43,28 @@ export function useQuoteReveal(publisher: ContextMarkPublisher, container: HTMLE
         flash([range])
       })
     }
-    publisher.setRevealHandler((messageId, anchor) => {
+    const reveal = async (messageId: string, anchor: QuoteAnchor) => {
+      wanted = anchor
+      // Words may be said twice: they decide only where the message itself is nowhere in the history.
+      await pager.loadUntil(() => wanted !== anchor || isLoaded(messageId))
+      // The last page may not be drawn yet.
+      await new Promise(requestAnimationFrame)
+      if (wanted !== anchor) return
       cancelAnimationFrame(frame)
-      const wasRendered = findMessageElement(container, messageId) !== null
-      if (scrollTo(messageId) || wasRendered) lookFor(messageId, anchor, 0)
-    })
+      const sourceId = findSource(messageId, anchor)
+      const failure = pager.state.getState().hasFailed ? 'chat.history.loadFailed' : 'chat.transcript.messageNotFound'
+      if (!sourceId) return void toast.error(translateNow(failure))
+      scrollTo(sourceId)
+      lookFor(sourceId, anchor, 0)
+    }
+    publisher.setRevealHandler((messageId, anchor) => void reveal(messageId, anchor))
     return () => {
+      wanted = null
       publisher.setRevealHandler(null)
       cancelAnimationFrame(frame)
       flash([])
     }
-  }, [publisher, container, owner])
+  }, [publisher, container, pager, owner])
 }
 
 /** The transcript does the scrolling: it is told where the message must stand for the passage to be in the middle. */

@@ -33,7 +33,7 @@ export function ReadbackReadingCard({ reading: { label, prompt }, onAccept, onSt
             {t('chat.readback.sendHint')}
           </span>
         </span>
-        <span dir="auto" className="mt-0.5 block text-meta whitespace-pre-wrap text-muted-foreground wrap-anywhere">{prompt}</span>
+        <bdi className="mt-0.5 block w-fit text-meta whitespace-pre-wrap text-muted-foreground wrap-anywhere">{prompt}</bdi>
       </button>
       <IconButton icon="pencil" label={t('chat.readback.editAria')} onClick={onStartEdit} />
       <IconButton

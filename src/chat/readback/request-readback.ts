@@ -16,7 +16,8 @@ const fieldLimit = 4_000
 export function buildReadbackDigest(sessionId: string | null | undefined, directory: string | null | undefined): string {
   const store = openChildStore(directory)
   if (!sessionId || !store) return ''
-  const messages = buildVisibleMessageList(store.getState(), sessionId, undefined).list.flatMap(({ info: { role }, parts }): ReadbackMessage[] => {
+  const { list } = buildVisibleMessageList(store.getState(), sessionId, undefined)
+  const messages = list.flatMap(({ info: { role }, parts }): ReadbackMessage[] => {
     if (role !== 'user' && role !== 'assistant') return []
     const text = partsToPlainText(parts, { user: role === 'user', fieldLimit }).trim()
     return text ? [{ role, text }] : []

@@ -1,7 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useId, useRef } from 'react'
-import { ReadbackPanel } from './readback-panel'
+import { lateView } from '../../ui/late-view'
 import { useReadbackStore } from './readback-store'
 import { buildReadbackDigest, chooseReadbackModel, requestReadback } from './request-readback'
+
+const ReadbackPanel = lateView(() => import('./readback-panel').then((module) => module.ReadbackPanel))
 
 type ReadbackOptions = {
   enabled: boolean

@@ -63,7 +63,8 @@ export function DockPanel(props: ComponentProps<typeof ComposerFloatingPanel>) {
   useLayoutEffect(() => {
     if (!isPresent) handOver()
   }, [isPresent])
-  return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" {...props} header={<>{props.header}<span ref={mark} hidden /></>} />
+  const header = <>{props.header}<span ref={mark} hidden /></>
+  return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" {...props} header={header} />
 }
 
 /** What belongs to one request. When it goes, the focus stays in the panel but on no button of the next request. */
@@ -98,7 +99,7 @@ export function DockToggle({ collapsed, label, onToggle, children }: DockToggleP
 export function DockProgress({ current, total }: { current: number; total: number }) {
   const { t } = useI18n()
   if (total < 2) return null
-  return <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{t('chat.formDock.progress', { current, total })}</span>
+  return <bdi className="shrink-0 text-meta text-muted-foreground tabular-nums">{t('chat.formDock.progress', { current, total })}</bdi>
 }
 
 type StepDotsProps = { steps: readonly { label: string; isDone?: boolean }[]; current: number; onSelect(index: number): void }

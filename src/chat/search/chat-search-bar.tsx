@@ -45,6 +45,7 @@ export function ChatSearchBar({ sessionId, scrollNode, focusRequest, onClose }: 
     return scrollNode && hits ? paintSearchHits(scrollNode, messageQueryTerms(query), hits, current) : undefined
   }, [scrollNode, query, hits, current])
 
+  const statusText = search.status !== 'idle' && t(statusTexts[search.status])
   return (
     <CompactSearchField
       query={text}
@@ -55,7 +56,7 @@ export function ChatSearchBar({ sessionId, scrollNode, focusRequest, onClose }: 
       onClose={onClose}
     >
       <span role="status" className="min-w-16 truncate pe-1 text-end text-meta text-muted-foreground tabular-nums">
-        {current ? t('chat.search.position', { current: position + 1, total }) : search.status !== 'idle' && t(statusTexts[search.status])}
+        <bdi>{current ? t('chat.search.position', { current: position + 1, total }) : statusText}</bdi>
       </span>
       <IconButton icon="arrow-up-s" label={t('chat.search.previous')} disabled={!current} onClick={() => step(-1)} />
       <IconButton icon="arrow-down-s" label={t('chat.search.next')} disabled={!current} onClick={() => step(1)} />

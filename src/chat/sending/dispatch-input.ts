@@ -12,7 +12,7 @@ import { refreshSessionMessages } from '../../sessions/revert-and-fork'
 import { sendPromptOptimistic } from '../../sessions/send-message'
 import { skillInstructionText } from './agent-notes'
 import {
-  fingerprintOf, fingerprintOfMessage, reconcileWithFailedSends, type SendAttempt, type SendPlace, settleFailedSend,
+  fingerprintOf, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
 } from './failed-sends'
 import type { InputMode, SendChoice, SendSkills } from './send-types'
 
@@ -24,6 +24,7 @@ export type SessionInput = SendPlace & SendChoice & {
   additionalParts?: { text: string; metadata?: Record<string, unknown>; files?: FileToSend[] }[]
   delivery?: 'steer'
   skills?: SendSkills
+  retry?: RetryFacts
   /** Prompts and commands wait for it. */
   knowledgeSync?: Promise<unknown>
   /** Records the input in the history of what was sent. */
@@ -41,15 +42,15 @@ export function resolveSendSelection({ providerID, modelID, variant, agent }: Se
 
 /** Sends the input as what it is. However often it is tried, the session gets it once. */
 export async function dispatchSessionInput(input: SessionInput): Promise<InputKind> {
-  const { runtimeKey, sessionId, directory, content, additionalParts = [] } = input
+  const { runtimeKey, sessionId, directory, content, additionalParts = [], retry } = input
   const place = { runtimeKey, sessionId, directory }
   const isShell = input.inputMode === 'shell'
   const slash = isShell ? null : await readSlashInput(content, directory)
   const kind = isShell ? 'shell' : slash?.kind === 'command' ? 'command' : 'prompt'
   const files = [...(input.files ?? []), ...additionalParts.flatMap((part) => part.files ?? [])]
   const given = isShell ? [] : additionalParts.filter(({ text }) => text.trim()).map(({ text, metadata }) => ({ text, metadata }))
-  const fingerprint = fingerprintOfMessage(isShell ? `!${content}` : content, files.map(({ url }) => url), given)
-  const context = await reconcileWithFailedSends(place, fingerprint, given)
+  const fingerprint = retry?.fingerprint ?? fingerprintOfMessage(isShell ? `!${content}` : content, files.map(({ url }) => url), given)
+  const context = await reconcileWithFailedSends(place, fingerprint, given, retry?.precedesRetry)
 
   let attempt: SendAttempt | undefined
   const begin = (messageId: string, posted: ContextItem[]) => {

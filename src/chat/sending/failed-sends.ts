@@ -3,14 +3,22 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { readJson, removeText, writeText } from '../../sessions/browser-storage'
+import { settleQueueRequest } from '../../sessions/message-queue-api'
 
 // A send is several requests, and it can fail half-way: its context may stand in the session without the prompt, or the
 // prompt may have arrived although no answer came back. Neither may be there twice after a second try.
 
 export type SendPlace = { runtimeKey: string; sessionId: string; directory: string | null }
 
-/** Texts stand here as fingerprints: equal ones for equal texts. */
-export type SendAttempt = { fingerprint: string; messageId: string; context: { id: string; fingerprint: string }[] }
+/** Texts stand here as fingerprints: equal ones for equal texts. `isQueued`: it went to the queue, in a request of that id. */
+export type SendAttempt = { fingerprint: string; messageId: string; isQueued?: boolean; context: { id: string; fingerprint: string }[] }
+
+export type RetryFacts = {
+  /** What a second try of this message would look like, where that is only a part of it. */
+  fingerprint?: string
+  /** It was written before the last failure, so the text that came back may still be sent again after it. */
+  precedesRetry?: boolean
+}
 
 /** `isDoubtful`: nobody could say whether the message arrived. */
 type Leftover = SendAttempt & { isDoubtful: boolean }
@@ -56,6 +64,16 @@ export async function settleFailedSend(place: SendPlace, attempt: SendAttempt, i
   return false
 }
 
+/** Whether the session, or its queue, has this very message from an earlier try. Says so once. Rejects while nobody can say. */
+export async function hasArrivedEarlier(place: SendPlace, fingerprint: string): Promise<boolean> {
+  for (const leftover of readLeftovers(place)) {
+    if (leftover.fingerprint !== fingerprint || !(await hasArrived(place, leftover))) continue
+    writeLeftovers(place, readLeftovers(place).filter(({ messageId }) => messageId !== leftover.messageId))
+    return true
+  }
+  return false
+}
+
 /**
  * The context that the next send still has to post; "arrived" when the session has this very message from an earlier try.
  * Rejects while OpenCode can't say.
@@ -64,23 +82,30 @@ export async function reconcileWithFailedSends<Item extends { text: string }>(
   place: SendPlace,
   fingerprint: string,
   context: Item[],
+  precedesRetry = false,
 ): Promise<Item[] | 'arrived'> {
+  if (await hasArrivedEarlier(place, fingerprint)) return 'arrived'
   const earlier = readLeftovers(place)
   if (earlier.length === 0) return context
   const rests = await Promise.all(earlier.map((leftover) => cleanUp(place, leftover)))
   assertRuntimeUnchanged(place.runtimeKey)
-  writeLeftovers(place, [])
-  if (earlier.some((leftover, index) => rests[index] === 'arrived' && leftover.fingerprint === fingerprint)) return 'arrived'
+  writeLeftovers(place, earlier.filter((_leftover, index) => precedesRetry && rests[index] === 'arrived'))
   const standing = new Set(rests.flatMap((rest) => (rest === 'arrived' ? [] : rest.context.map((item) => item.fingerprint))))
   return context.filter(({ text }) => !standing.has(fingerprintOf(text)))
 }
 
 /** Answers the leftover with the context that the agent has read already. */
 async function cleanUp(place: SendPlace, leftover: Leftover): Promise<Leftover | 'arrived'> {
-  const { sessionId, directory } = place
-  if (leftover.isDoubtful && (await opencodeClient.hasSessionMessage(sessionId, leftover.messageId, directory))) return 'arrived'
+  if (await hasArrived(place, leftover)) return 'arrived'
   const stays = await Promise.all(leftover.context.map(({ id }) => withdraw(place, id)))
   return { ...leftover, context: leftover.context.filter((_item, index) => stays[index]) }
+}
+
+async function hasArrived(place: SendPlace, { isDoubtful, isQueued, messageId }: Leftover): Promise<boolean> {
+  const { sessionId, directory } = place
+  if (!isDoubtful) return false
+  if (isQueued) return (await settleQueueRequest({ ...place, directory: directory ?? '' }, messageId)).length > 0
+  return opencodeClient.hasSessionMessage(sessionId, messageId, directory)
 }
 
 /** Answers whether the message stays in the session. */

@@ -9,27 +9,29 @@ import '../context/prompt-comments'
 import { showActionFailure } from './send-failure'
 import { readRevertMarker } from './undo-redo'
 
-/** Opens a session that ends before this prompt, which waits in its composer. Never rejects. */
-export function forkFromMessage(sessionId: string, messageId: string): Promise<void> {
+/** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */
+export function forkFromMessage(sessionId: string, messageId: string): Promise<boolean> {
   return forkAndOpen(sessionId, () => forkSessionAtMessage(sessionId, messageId))
 }
 
 /** Opens a session that ends with this message's turn. Never rejects. */
-export function forkAfterMessage(sessionId: string, messageId: string): Promise<void> {
+export function forkAfterMessage(sessionId: string, messageId: string): Promise<boolean> {
   return forkAndOpen(sessionId, () => forkSessionAfterMessage(sessionId, messageId))
 }
 
-async function forkAndOpen(sessionId: string, makeFork: () => Promise<SessionRecord | null>): Promise<void> {
+async function forkAndOpen(sessionId: string, makeFork: () => Promise<SessionRecord | null>): Promise<boolean> {
   const source = listKnownSessions().find(({ id }) => id === sessionId)
-  if (!source) return
+  if (!source) return false
   try {
     const fork = await makeFork()
-    if (!fork) return
+    if (!fork) return false
     setCurrentSession(fork.id, fork.directory)
     toast.success(translateNow('chat.chatInput.toast.forked', { title: source.title }))
+    return true
   } catch (error) {
     console.error('Failed to fork session:', error)
     showActionFailure('chat.chatInput.toast.forkFailed', error)
+    return false
   }
 }
 

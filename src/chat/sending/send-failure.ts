@@ -41,5 +41,6 @@ export function showUnattachedFile({ filename }: { filename: string }): void {
 
 /** For what is no message: what failed, and below it why. */
 export function showActionFailure(key: TranslationKey, error: unknown): void {
-  toast.error(translateNow(key), { description: failureDetail(error) || undefined })
+  const description = isTransientNetworkError(error) ? translateNow('chat.chatInput.toast.noAnswer') : failureDetail(error) || undefined
+  toast.error(translateNow(key), { description })
 }

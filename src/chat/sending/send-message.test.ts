@@ -9,6 +9,7 @@ import { comeToRest, makeSession, openSessionWindow, readTranscript } from '../.
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
 import { sendMessage } from './send-message'
 import type { InputMode } from './send-types'
+import { installTrouble, noTrouble, offline, setTrouble } from './test-trouble'
 import { handleSlashRedo, handleSlashUndo, readRevertMarker } from './undo-redo'
 
 vi.mock('../../ui/toast', () => ({ toast: { success: () => {}, info: () => {} } }))
@@ -16,25 +17,14 @@ vi.mock('../../ui/toast', () => ({ toast: { success: () => {}, info: () => {} } 
 let server: TestServer
 let page: TestWindow
 
-/** Stands between the window and the server. `pass` asks the server. */
-type Trouble = (path: string, pass: () => Promise<Response>) => Promise<Response>
-const noTrouble: Trouble = (_path, pass) => pass()
-let trouble = noTrouble
-
 beforeAll(async () => {
   installTestNetwork()
-  const { fetch } = globalThis
-  vi.stubGlobal('fetch', (input: RequestInfo | URL, init?: RequestInit) => {
-    const { origin, pathname } = new URL(input instanceof Request ? input.url : String(input))
-    return origin === server?.address() ? trouble(pathname, () => fetch(input, init)) : fetch(input, init)
-  })
   server = await openTestServer()
+  installTrouble(server)
   page = await openSessionWindow(server)
 })
 
-afterEach(() => {
-  trouble = noTrouble
-})
+afterEach(() => setTrouble(noTrouble))
 
 afterAll(async () => {
   page.close()
@@ -56,35 +46,34 @@ async function received(sessionID: string): Promise<string[]> {
 
 const isSend = (path: string) => /\/(prompt|command|shell)$/.test(path)
 const refusal = () => Response.json({ _tag: 'UnknownError', message: 'ENOSPC: no space left on device' }, { status: 500 })
-const offline = () => Promise.reject(new TypeError('fetch failed'))
 
 test.each(['Explain this', '/show markdown'])('the context of a refused "%s" stands there once after the second try', async (text) => {
   const session = await makeSession('Refused')
-  trouble = async (path, pass) => (isSend(path) ? refusal() : pass())
+  setTrouble(async (path, pass) => (isSend(path) ? refusal() : pass()))
   await expect(send(session, text, ['A quote'])).rejects.toThrow('ENOSPC')
   expect(await received(session.id)).toEqual([])
-  trouble = noTrouble
+  setTrouble(noTrouble)
   await send(session, text, ['A quote'])
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
 })
 
 test('a shell command whose answer was lost counts as sent', async () => {
   const session = await makeSession('Lost answer')
-  trouble = (path, pass) => (isSend(path) ? pass().then(offline) : pass())
+  setTrouble((path, pass) => (isSend(path) ? pass().then(offline) : pass()))
   await send(session, 'echo once', [], 'shell')
   expect(await received(session.id)).toEqual(['shell'])
 })
 
 test.each([true, false])('a second try after the connection broke delivers once (the first arrived: %s)', async (hasArrived) => {
   const session = await makeSession('Broken')
-  trouble = async (path, pass) => {
+  setTrouble(async (path, pass) => {
     if (!isSend(path)) return pass()
     if (hasArrived) await pass()
-    trouble = offline
+    setTrouble(offline)
     return offline()
-  }
+  })
   await expect(send(session, '/show markdown', ['A quote'])).rejects.toThrow('transport failure')
-  trouble = noTrouble
+  setTrouble(noTrouble)
   await send(session, '/show markdown', ['A quote'])
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
   await send(session, '/show markdown')
@@ -95,10 +84,10 @@ test.each(['the worktree', 'the session'])('a draft that is opened while a first
   const request = awaited === 'the worktree' ? pendingWorktreeRequests.create() : null
   openNewSessionDraft({ directoryOverride: server.project, pendingWorktreeRequestId: request, title: `Waits for ${awaited}` })
   const openAnother = () => openNewSessionDraft({ directoryOverride: server.project, title: 'Another' })
-  trouble = (path, pass) => {
+  setTrouble((path, pass) => {
     if (!request && path === '/api/session') openAnother()
     return pass()
-  }
+  })
   const sending = send(null, 'The first words')
   if (request) {
     openAnother()

@@ -50,11 +50,11 @@ export async function sendMessage(
     options.onProgress?.({ sessionId, directory })
     assertRuntimeUnchanged(runtimeKey)
     beforeSessionSend(sessionId)
-    const { delivery, skills, historySubmissions = [] } = options
+    const { delivery, skills, retry, historySubmissions = [] } = options
     const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
     const parts: AdditionalPart[] = [...additionalParts, ...session.syntheticParts]
     await dispatchSessionInput({
-      runtimeKey, sessionId, directory, content, ...choice, agent: session.agent, agentMentionName, inputMode, delivery, skills,
+      runtimeKey, sessionId, directory, content, ...choice, agent: session.agent, agentMentionName, inputMode, delivery, skills, retry,
       files: attachments.map(toFilePart),
       additionalParts: parts.map(({ text, metadata, attachments: files }) => ({ text, metadata, files: files?.map(toFilePart) })),
       knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,

@@ -1,6 +1,6 @@
 import type { HistorySubmission } from '../../sessions/prompt-history'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
-import type { SendAttempt } from './failed-sends'
+import type { RetryFacts, SendAttempt } from './failed-sends'
 
 /** "shell": the text is run as a command in the session's folder. */
 export type InputMode = 'normal' | 'shell'
@@ -29,6 +29,7 @@ export type SendOptions = {
   /** Recorded when the message goes out. */
   historySubmissions?: HistorySubmission[]
   skills?: SendSkills
+  retry?: RetryFacts
   /** Told when the session is known, and again just before the message leaves. */
   onProgress?(progress: SendProgress): void
 }

@@ -156,7 +156,8 @@ export async function promoteBtwSession({ parentSessionId, btwSessionId, directo
   let before: Record<string, unknown> = {}
   await updateSessionMetadata(btwSessionId, directory, (metadata) => {
     before = metadata
-    return withMorvalenMetadata(metadata, { kind: undefined, originalSessionID: undefined, btwBoundaryMessageID: undefined, btwPromoted: true })
+    const marks = { kind: undefined, originalSessionID: undefined, btwBoundaryMessageID: undefined, btwPromoted: true } as const
+    return withMorvalenMetadata(metadata, marks)
   }, runtimeKey)
   try {
     await changeMarks(parentSessionId, null, { btwSessionID: undefined }, runtimeKey)

@@ -5,16 +5,18 @@ import { chatsProjectId } from '../../sessions/chat-directories'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { Button } from '../../ui/button'
-import { Command, CommandInput, CommandItem, CommandList } from '../../ui/command'
 import { Icon } from '../../ui/icon'
+import { lateModule, useLateModule } from '../../ui/late-module'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { Select, SelectContent, SelectGroup, SelectItem, SelectLabel, SelectSeparator, SelectTrigger } from '../../ui/select'
 import { useShortcutSuspension } from '../../ui/shortcut-suspension'
 import { Spinner } from '../../ui/spinner'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
 import { handleDraftDirectoryChange, handleDraftProjectChange } from './draft-target'
-import { ChosenProjectLabel, ProjectLabel, useProjectChoices } from './project-label'
+import { ChosenProjectLabel } from './project-label'
 import type { DraftTargetView } from './use-draft-target'
+
+const lateProjectList = lateModule(() => import('./project-list'))
 
 const triggerLook = 'min-w-0 shrink px-2 font-normal'
 
@@ -28,8 +30,8 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
       {view.branchLabel !== null && <BranchPicker view={view} />}
       {isAtRoot && !view.isLocked && (
         <Button variant="ghost" size="sm" className={triggerLook} onClick={startWorktree}>
-          <Icon name="node-tree" className="size-3.5" />
-          <span className="truncate">{t('chat.chatInput.worktreeQuick')}</span>
+          <Icon name="add" className="size-3.5" />
+          <span className="truncate">{t('chat.chatInput.worktreeNew')}</span>
         </Button>
       )}
     </>
@@ -56,13 +58,11 @@ function useFocusReturn() {
 function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftTargetView }) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
-  const [query, setQuery] = useState('')
-  const choices = useProjectChoices(projects, query)
+  const list = useLateModule(lateProjectList, isOpen)
   const selectedId = project?.id ?? chatsProjectId
   const focusReturn = useFocusReturn()
   const change = (open: boolean, returnsFocus = false) => {
     focusReturn.want(returnsFocus)
-    if (open) setQuery('')
     setOpen(open)
   }
   const choose = (projectId: string) => {
@@ -72,9 +72,8 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   useShortcutSuspension(isOpen)
   useShortcutActions({ open_draft_project_picker: () => !isLocked && change(true) })
   const title = t('chat.chatInput.draftPicker.projectTitle')
-  const search = t('chat.chatInput.draftPicker.searchProjects')
   return (
-    <Popover open={isOpen} onOpenChange={(open, { reason }) => change(open, reason === 'escape-key')}>
+    <Popover open={isOpen && list !== null} onOpenChange={(open, { reason }) => change(open, reason === 'escape-key')}>
       <PopoverTrigger asChild>
         <Button variant="ghost" size="sm" disabled={isLocked} className={triggerLook}>
           <ChosenProjectLabel project={project} />
@@ -82,22 +81,7 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
         </Button>
       </PopoverTrigger>
       <PopoverContent aria-label={title} side="bottom" className="w-72 p-0" finalFocus={focusReturn.finalFocus}>
-        <Command shouldFilter={false} defaultValue={selectedId} label={search} className="bg-transparent">
-          <CommandInput placeholder={search} value={query} onValueChange={setQuery} />
-          <CommandList label={title} className="max-h-72 p-1">
-            {choices.map(({ id, project: listed }) => (
-              <CommandItem key={id} value={id} aria-current={id === selectedId || undefined} onSelect={() => choose(id)}>
-                <ProjectLabel project={listed} />
-                {id === selectedId && <Icon name="check" className="ms-auto" />}
-              </CommandItem>
-            ))}
-          </CommandList>
-          {choices.length === 0 && (
-            <p role="status" className="px-3 pt-3 pb-5 text-center text-muted-foreground">
-              {t('chat.chatInput.draftPicker.noProjectsFound')}
-            </p>
-          )}
-        </Command>
+        {list && <list.ProjectList projects={projects} selectedId={selectedId} onChoose={choose} />}
       </PopoverContent>
     </Popover>
   )

@@ -1,8 +1,8 @@
 import { memo } from 'react'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
+import { CompactDraftTargetBar } from './compact-target-bar'
 import { DraftTargetPicker } from './draft-target-picker'
-import { CompactDraftTargetBar } from './draft-target-sheets'
 import { useNewSessionDraftTarget } from './use-draft-target'
 
 /** Where the new session will work. An editor's window works in the editor's folder. */

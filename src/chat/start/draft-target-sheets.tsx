@@ -10,23 +10,22 @@ import { Input } from '../../ui/input'
 import { menuLabelClasses } from '../../ui/menu-classes'
 import { MobileOverlay } from '../../ui/mobile-overlay'
 import { handleDraftDirectoryChange, handleDraftProjectChange } from './draft-target'
-import { ChosenProjectLabel, ProjectLabel, useProjectChoices } from './project-label'
+import { useProjectChoices } from './project-choices'
+import { ProjectLabel } from './project-label'
 import type { DraftTargetView } from './use-draft-target'
 
-const triggerLook = 'mv-touch-target min-w-0 shrink px-2 font-normal'
+type DraftTargetSheetsProps = { view: DraftTargetView; openPicker: 'project' | 'branch' | null; onClose(): void }
 
-/** For a phone: two buttons, each with its sheet. */
-export function CompactDraftTargetBar({ view }: { view: DraftTargetView }) {
+/** Where a phone chooses project and branch. */
+export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetSheetsProps) {
   const { t } = useI18n()
-  const { project, directory, branchLabel, rootOption, worktreeOptions, isLocked } = view
-  const [openPicker, setOpenPicker] = useState<'project' | 'branch' | null>(null)
+  const { project, directory, rootOption, worktreeOptions } = view
   const [query, setQuery] = useState('')
   const choices = useProjectChoices(view.projects, query)
-  const open = (picker: 'project' | 'branch') => {
+  const close = () => {
     setQuery('')
-    setOpenPicker(picker)
+    onClose()
   }
-  const close = () => setOpenPicker(null)
   const row = (key: string, isChosen: boolean, choose: () => void, content: ReactNode) => (
     <Button
       key={key}
@@ -52,17 +51,6 @@ export function CompactDraftTargetBar({ view }: { view: DraftTargetView }) {
 
   return (
     <>
-      <Button variant="ghost" disabled={isLocked} className={triggerLook} onClick={() => open('project')}>
-        <ChosenProjectLabel project={project} />
-        <Icon name="arrow-down-s" />
-      </Button>
-      {branchLabel !== null && (
-        <Button variant="ghost" disabled={isLocked} className={triggerLook} onClick={() => open('branch')}>
-          <Icon name="git-branch" />
-          <bdi className="truncate">{branchLabel}</bdi>
-          <Icon name="arrow-down-s" />
-        </Button>
-      )}
       <MobileOverlay open={openPicker === 'project'} title={t('chat.chatInput.draftPicker.projectTitle')} onClose={close}>
         {search(t('chat.chatInput.draftPicker.searchProjects'))}
         {choices.map(({ id, project: listed }) => {

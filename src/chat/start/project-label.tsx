@@ -1,10 +1,8 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { chatsProjectId } from '../../sessions/chat-directories'
 import { useDirectoryStore } from '../../sessions/directory-store'
 import { projectDisplayLabel } from '../../sessions/list-labels'
 import { ProjectIcon } from '../../sessions/project-icon'
 import type { ProjectRecord } from '../../sessions/projects-store'
-import { fuzzyFilter } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icon'
 
 /** Null stands for chats without a project. */
@@ -29,11 +27,4 @@ export function ChosenProjectLabel({ project }: { project: ProjectRecord | null 
       <span className="truncate">{t('chat.chatInput.chooseProject')}</span>
     </>
   )
-}
-
-/** Chats first, then the projects, as far as they match. */
-export function useProjectChoices(projects: readonly ProjectRecord[], query: string): { id: string; project: ProjectRecord | null }[] {
-  const { t } = useI18n()
-  const choices = [null, ...projects].map((project) => ({ id: project?.id ?? chatsProjectId, project }))
-  return fuzzyFilter(choices, query, ({ project }) => [projectDisplayLabel(project) ?? t('layout.mainTab.chat'), project?.path ?? ''])
 }

@@ -1,9 +1,9 @@
-import { useDroppable } from '@dnd-kit/core'
-import { useSortable } from '@dnd-kit/sortable'
+import type { ComponentProps } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon, type IconName } from '../../ui/icon'
+import { Icon } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
 import type { DraftStarterItem } from './starter-items'
 
 type DraftStarterChipProps = {
@@ -17,15 +17,12 @@ type DraftStarterChipProps = {
 
 export function DraftStarterChip({ item, disabled, onSubmit, onRemove, onToggleShared }: DraftStarterChipProps) {
   const { t } = useI18n()
-  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: item.id, disabled: item.shared })
   return (
     <li
-      ref={setNodeRef}
-      className={mergeClassNames('group relative max-w-[calc(100%-0.5rem)]', isDragging && 'z-10 opacity-60')}
-      style={{
-        translate: transform ? `${transform.x}px ${transform.y}px` : undefined,
-        transition: transition?.replace('transform', 'translate'),
-      }}
+      data-starter={item.id}
+      data-group={item.group}
+      data-no-drag={item.shared || undefined}
+      className="group relative max-w-[calc(100%-0.5rem)] data-dragged:z-10 data-dragged:opacity-60"
     >
       <Button
         variant="chip"
@@ -34,7 +31,6 @@ export function DraftStarterChip({ item, disabled, onSubmit, onRemove, onToggleS
         title={item.shared ? t('chat.draftStarters.sharedTitle') : undefined}
         className="max-w-full touch-manipulation rounded-lg font-normal pointer-coarse:h-9"
         onClick={() => onSubmit(item)}
-        {...listeners}
       >
         <Icon name={item.icon} className="size-3.5" />
         <bdi className="truncate">{item.label}</bdi>
@@ -54,35 +50,19 @@ export function DraftStarterChip({ item, disabled, onSubmit, onRemove, onToggleS
   )
 }
 
-function CornerButton({ icon, label, className, onClick }: { icon: IconName; label: string; className: string; onClick(): void }) {
-  return (
-    <button
-      type="button"
-      aria-label={label}
-      title={label}
-      className={mergeClassNames(
-        'absolute -top-1.5 grid size-4 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-popup',
-        'group-hover:opacity-100 hover:text-foreground focus-visible:opacity-100 active:bg-active',
-        className,
-      )}
-      onClick={onClick}
-    >
-      <Icon name={icon} className="size-2.5" />
-    </button>
-  )
+function CornerButton({ className, ...props }: ComponentProps<typeof IconButton>) {
+  const look = 'absolute -top-1.5 size-4 rounded-full bg-popover opacity-0 shadow-popup group-hover:opacity-100 focus-visible:opacity-100'
+  return <IconButton iconClassName="size-2.5" className={mergeClassNames(look, 'hover:bg-popover', className)} {...props} />
 }
-
-export const trashId = 'trash'
 
 export function DraftStarterTrash() {
   const { t } = useI18n()
-  const { setNodeRef, isOver } = useDroppable({ id: trashId })
   return (
     <span
-      ref={setNodeRef}
+      data-starter-trash=""
       role="img"
       aria-label={t('chat.draftStarters.remove')}
-      className={mergeClassNames('grid size-9 place-items-center rounded-lg border border-dashed', isOver && 'border-error text-error')}
+      className="grid size-9 place-items-center rounded-lg border border-dashed data-over:border-error data-over:text-error"
     >
       <Icon name="delete-bin" />
     </span>

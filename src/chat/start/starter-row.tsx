@@ -1,8 +1,4 @@
-import {
-  closestCenter, DndContext, type DragEndEvent, MeasuringStrategy, MouseSensor, TouchSensor, useSensor, useSensors,
-} from '@dnd-kit/core'
-import { SortableContext } from '@dnd-kit/sortable'
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useComposerInputStore } from '../../sessions/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -10,14 +6,11 @@ import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { useStartingMessage } from '../composer/submit/starting-drafts'
 import { AddDraftStarterButton } from './add-starter'
-import { DraftStarterChip, DraftStarterTrash, trashId } from './starter-chip'
+import { trashId, watchStarterDrags } from './drag-starters'
+import { DraftStarterChip, DraftStarterTrash } from './starter-chip'
 import type { DraftStarterItem } from './starter-items'
 import { adding, moving, removing } from './starter-lists'
 import { useDraftStarters } from './use-draft-starters'
-
-const measuring = { droppable: { strategy: MeasuringStrategy.Always } }
-const byMouse = { activationConstraint: { distance: 8 } }
-const byTouch = { activationConstraint: { delay: 200, tolerance: 6 } }
 
 function submit({ submitText, ref }: DraftStarterItem): void {
   useComposerInputStore.getState().requestPresetSubmit(submitText, ref.type)
@@ -29,59 +22,47 @@ export function StarterRow() {
   const isMobile = useUIStore((state) => state.isMobile)
   const isStarting = useStartingMessage(useSessionUiStore((state) => state.newSessionDraft.draftId)) !== undefined
   const [isDragging, setDragging] = useState(false)
-  const sensors = useSensors(useSensor(MouseSensor, byMouse), useSensor(TouchSensor, byTouch))
+  const rowRef = useRef<HTMLUListElement>(null)
   const remove = ({ group, ref }: DraftStarterItem) => changeList(group, removing(ref))
 
-  function drop({ active, over }: DragEndEvent): void {
+  const drop = useEffectEvent((draggedId: string, overId: string | null) => {
     setDragging(false)
-    const [dragged, other] = [active.id, over?.id].map((wanted) => [...global, ...project].find(({ id }) => id === wanted))
-    if (dragged && over?.id === trashId) remove(dragged)
+    const [dragged, other] = [draggedId, overId].map((wanted) => [...global, ...project].find(({ id }) => id === wanted))
+    if (dragged && overId === trashId) remove(dragged)
     else if (dragged && other?.group === dragged.group) changeList(dragged.group, moving(dragged.ref, other.ref))
-  }
+  })
+  useEffect(() => watchStarterDrags(rowRef.current!, { onStart: () => setDragging(true), onEnd: (id, overId) => drop(id, overId) }), [])
 
-  const chips = (items: DraftStarterItem[]) => (
-    <SortableContext items={items}>
-      {items.map((item) => (
-        <DraftStarterChip
-          key={item.id}
-          item={item}
-          disabled={isStarting}
-          onSubmit={submit}
-          onRemove={isMobile ? undefined : remove}
-          onToggleShared={isMobile || item.group === 'global' ? undefined : toggleShared}
-        />
-      ))}
-    </SortableContext>
+  const chipOf = (item: DraftStarterItem) => (
+    <DraftStarterChip
+      key={item.id}
+      item={item}
+      disabled={isStarting}
+      onSubmit={submit}
+      onRemove={isMobile ? undefined : remove}
+      onToggleShared={isMobile || item.group === 'global' ? undefined : toggleShared}
+    />
   )
 
   return (
-    <DndContext
-      sensors={sensors}
-      collisionDetection={closestCenter}
-      measuring={measuring}
-      onDragStart={() => setDragging(true)}
-      onDragCancel={() => setDragging(false)}
-      onDragEnd={drop}
+    <ul
+      ref={rowRef}
+      aria-label={t('chat.draftStarters.label')}
+      className={mergeClassNames(
+        // Set like words, the chips wrap into rows of even length.
+        '-m-1 text-center text-balance *:m-1 *:inline-flex *:align-top',
+        // On a small screen the composer comes first.
+        isMobile && 'max-h-[max(5.5rem,100dvh-29rem)] overflow-y-auto',
+      )}
     >
-      <ul
-        aria-label={t('chat.draftStarters.label')}
-        className={mergeClassNames(
-          // Set like words, the chips wrap into rows of even length.
-          '-m-1 text-center text-balance *:m-1 *:inline-flex *:align-top',
-          // On a small screen the composer comes first.
-          isMobile && 'max-h-[max(5.5rem,100dvh-29rem)] overflow-y-auto',
+      {[...global, ...project].map(chipOf)}
+      <li>
+        {isMobile && isDragging ? (
+          <DraftStarterTrash />
+        ) : (
+          <AddDraftStarterButton pinnable={pinnable} onAdd={({ group, ref }) => changeList(group, adding(ref))} />
         )}
-      >
-        {chips(global)}
-        {chips(project)}
-        <li>
-          {isMobile && isDragging ? (
-            <DraftStarterTrash />
-          ) : (
-            <AddDraftStarterButton pinnable={pinnable} onAdd={({ group, ref }) => changeList(group, adding(ref))} />
-          )}
-        </li>
-      </ul>
-    </DndContext>
+      </li>
+    </ul>
   )
 }

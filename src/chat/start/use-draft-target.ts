@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import { getGitStatus } from '../../git/git-api'
-import { useDirectoryBranch } from '../../git/use-git-state'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
@@ -11,6 +10,7 @@ import {
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { buildWorktreeOptions, type WorktreeOption } from '../../sessions/worktree-records'
 import { isDraftTargetLocked, selectDraftDirectory, selectDraftProject } from './draft-target'
+import { useRootBranch } from './use-root-branch'
 
 export type DraftTargetView = {
   projects: readonly ProjectRecord[]
@@ -36,7 +36,7 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const directory = project && selectDraftDirectory(draft, project)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject.get(root ?? ''))
   const isDiscovered = useSessionUiStore((state) => state.worktreeDiscoveryByProject.get(root ?? '') === 'ready')
-  const rootBranch = useDirectoryBranch(root)
+  const rootBranch = useRootBranch(root)
   const isSettingUp = useWorktreeBootstrapPending(directory)
   const isLocked = isDraftTargetLocked(draft)
 

@@ -55,7 +55,9 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
       onStop={() => stop([shell])}
     />
   ))
-  const stopAll = <StripButton disabled={shells.every(isStopping)} onClick={() => stop(shells)}>{t('chat.backgroundShells.stopAll')}</StripButton>
+  const stopAll = (
+    <StripButton disabled={shells.every(isStopping)} onClick={() => stop(shells)}>{t('chat.backgroundShells.stopAll')}</StripButton>
+  )
   const title = t('chat.backgroundShells.count', { count: shells.length })
   return (
     <div role="group" aria-label={t('chat.backgroundShells.aria')}>

@@ -2,12 +2,14 @@ import { memo } from 'react'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { QueuedMessage, QueueTarget } from '../../sessions/message-queue-store'
+import { lateModule, useLateModule } from '../../ui/late-module'
 import { Spinner } from '../../ui/spinner'
 import { BackgroundShellsStrip } from './background-shells-strip'
 import { SessionDoneHintRow, SessionSuggestionChip } from './hint-strips'
-import { QueuedMessageStrip } from './queued-message-strip'
 import { RevertedMessagesStrip } from './reverted-messages-strip'
 import { StripRow } from './strip-parts'
+
+const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 
 type ComposerStripsProps = {
   sessionId: string | null
@@ -27,6 +29,7 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
   const { sessionId, directory, queueTarget, isDraft, isSideConversation, isSuggestionHidden } = props
   const { t } = useI18n()
   const isSettingUp = useWorktreeBootstrapPending(directory)
+  const queue = useLateModule(lateQueueStrip)
   if (isSideConversation) return null
   return (
     <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden">
@@ -35,7 +38,9 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
         <>
           <BackgroundShellsStrip sessionId={sessionId} directory={directory} />
           <RevertedMessagesStrip sessionId={sessionId} directory={directory} />
-          {queueTarget && <QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />}
+          {queueTarget && queue && (
+            <queue.QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />
+          )}
           <SessionDoneHintRow sessionId={sessionId} directory={directory} />
           {!isSuggestionHidden && <SessionSuggestionChip sessionId={sessionId} directory={directory} onApply={props.onApplySuggestion} />}
         </>

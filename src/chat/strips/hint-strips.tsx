@@ -5,10 +5,10 @@ import { isSessionSuggestedDone, setSessionWorkState } from '../../sessions/sess
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { Icon } from '../../ui/icon'
-import { IconButton } from '../../ui/icon-button'
+import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
-import { keepFocus, StripButton, stripMainClasses, type StripProps, StripRow, useStripAction } from './strip-parts'
+import { StripButton, StripCloseButton, stripMainClasses, type StripProps, StripRow, useStripAction } from './strip-parts'
 
 export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {
   const { t } = useI18n()
@@ -27,14 +27,7 @@ export function SessionSuggestionChip({ sessionId, directory, onApply }: StripPr
         </TooltipTrigger>
         <TooltipContent dir="auto" className="whitespace-pre-wrap">{suggestion}</TooltipContent>
       </Tooltip>
-      <IconButton
-        icon="close"
-        iconClassName="size-3.5"
-        className="size-6"
-        label={t('chat.suggestion.dismissAria')}
-        onMouseDown={keepFocus}
-        onClick={() => run(() => dismissSessionSuggestion(sessionId))}
-      />
+      <StripCloseButton label={t('chat.suggestion.dismissAria')} onClick={() => run(() => dismissSessionSuggestion(sessionId))} />
     </StripRow>
   )
 }

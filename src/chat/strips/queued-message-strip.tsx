@@ -10,12 +10,11 @@ import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../ses
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
-import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { queuedMessagePreview } from './queued-message-preview'
-import { keepFocus, StripButton, StripList, StripRow } from './strip-parts'
+import { StripButton, StripCloseButton, StripList, StripRow } from './strip-parts'
 
 type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: QueuedMessage): void; onSendMessage(messageId: string): void }
 
@@ -132,15 +131,7 @@ function QueuedMessageRow({ message, lead, isSending, onEdit, onSend, onRemove }
             </StripButton>
           </>
         )}
-        <IconButton
-          icon="close"
-          iconClassName="size-3.5"
-          className="size-6"
-          label={t('chat.queuedMessage.removeAria')}
-          disabled={isSending}
-          onMouseDown={keepFocus}
-          onClick={once(onRemove)}
-        />
+        <StripCloseButton label={t('chat.queuedMessage.removeAria')} disabled={isSending} onClick={once(onRemove)} />
       </span>
     </StripRow>
   )

@@ -8,7 +8,11 @@ import { findMessageIndex } from '../../sync/message-order'
 export type RevertedItem = { id: string; text: string }
 
 /** The prompts and subagent runs that a revert has set aside. None while its first message is not loaded. */
-export function listRevertedItems(messages: readonly MessageRecord[], parts: ChildStoreState['part'], revertMessageID: string): RevertedItem[] {
+export function listRevertedItems(
+  messages: readonly MessageRecord[],
+  parts: ChildStoreState['part'],
+  revertMessageID: string,
+): RevertedItem[] {
   const start = findMessageIndex(messages, revertMessageID)
   if (start < 0) return []
   const reverted = messages.slice(start).filter((message) => message.role === 'user' || readSubagentRun(message))

@@ -1,12 +1,11 @@
-import { type ComponentProps, type MouseEvent, type ReactNode, useId, useRef, useState } from 'react'
+import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icon'
+import { IconButton } from '../../ui/icon-button'
+import { keepFocus } from '../../ui/keep-focus'
 
 export type StripProps = { sessionId: string; directory: string | null }
-
-/** A press on a strip leaves the focus in the editor. */
-export const keepFocus = (event: MouseEvent) => event.preventDefault()
 
 export function StripRow({ icon, className, children, ...props }: ComponentProps<'div'> & { icon?: IconName }) {
   return (
@@ -19,6 +18,10 @@ export function StripRow({ icon, className, children, ...props }: ComponentProps
 
 export function StripButton(props: ButtonProps) {
   return <Button variant="ghost" size="xs" onMouseDown={keepFocus} {...props} />
+}
+
+export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 'icon'>) {
+  return <IconButton icon="close" iconClassName="size-3.5" className="size-6" onMouseDown={keepFocus} {...props} />
 }
 
 /** The look of a row's main part when it can be pressed. */

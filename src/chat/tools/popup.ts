@@ -9,7 +9,6 @@ export type ToolOutputPopup = {
   /** Empty for images and diagrams. */
   content: string
   language?: string
-  isDiff?: boolean
   metadata?: { tool?: string; input?: ToolInput; filename?: string; mime?: string; size?: number }
   /** `index`: the image of the gallery to begin with. */
   image?: PopupImage & { gallery?: PopupImage[]; index?: number }

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useSkillsStore } from '../../config/skills-store'
 import { useI18n } from '../../i18n/i18n-provider'
-import { pathBaseName, relativePath } from '../../lib/paths'
+import { relativePath } from '../../lib/paths'
 import { normalizeToolName } from '../../lib/tool-names'
 import type { ToolPart } from '../../runtime/opencode/records'
 import { firstText, getToolInputPath, isFinishedToolStatus, metadataOf } from '../../runtime/opencode/tool-call-readers'
@@ -9,81 +9,101 @@ import { summarizeToolCall } from '../../runtime/opencode/tool-call-summary'
 import { useChatDirectory } from '../../sessions/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { Spinner } from '../../ui/spinner'
 import { TextEffect } from '../../ui/text-effect'
+import { toast } from '../../ui/toast'
 import { formatToolSummaryTitle } from './card/summary-title'
+import { loadCallPopup } from './dialog/call-popup'
 import { useFileOpener } from './open-tool-file'
 import { Favicon, isWebAddress, WebLink } from './outputs/web-link'
 import { ToolPathTitle } from './path-title'
+import type { ShowToolPopup } from './popup'
+import { shownOnHover, SmallIconButton } from './small-icon-button'
 import { ToolIcon } from './tool-icon'
 import { getToolDisplayInfo } from './tool-registry'
 
-export type ToolActivityEntry = { part: ToolPart }
+type StaticToolRowProps = { part: ToolPart; animateTailText?: boolean; onShowPopup?: ShowToolPopup }
 
-type StaticToolRowProps = { toolName: string; activities: readonly ToolActivityEntry[]; animateTailText?: boolean }
-
-const linkClasses = 'relative flex min-w-0 items-center gap-1.5 rounded-sm text-info'
-
-/** Calls of one tool in one line: what it is, and what it looked at. */
-export const StaticToolRow = memo(function StaticToolRow({ toolName, activities, animateTailText = false }: StaticToolRowProps) {
+/** A call in one line: what it is, and what it looked at. What it found there opens in a dialog. */
+export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText = false, onShowPopup }: StaticToolRowProps) {
   const { t } = useI18n()
   const directory = useChatDirectory() ?? ''
-  const tool = normalizeToolName(toolName)
-  const { displayName } = getToolDisplayInfo(toolName)
-  const parts = activities.map(({ part }) => part)
-  const isAtWork = parts.some(({ state }) => !isFinishedToolStatus(state.status))
+  const { tool, state } = part
+  const { displayName } = getToolDisplayInfo(tool)
+  const isAtWork = !isFinishedToolStatus(state.status)
   const isBusy = useMinDuration(isAtWork, 1000)
-  const [error] = parts.flatMap(({ state }) => (state.status === 'error' ? [state.error || t('chat.toolPart.failed')] : []))
-  const animate = animateTailText && isAtWork
+  const error = state.status === 'error' && (state.error || t('chat.toolPart.failed'))
+  const subject = formatToolSummaryTitle(summarizeToolCall(tool, state.input, metadataOf(part)), directory, t)
 
-  const subjects = new Map<string, ToolPart>()
-  for (const part of parts) {
-    const subject = formatToolSummaryTitle(summarizeToolCall(tool, part.state.input, metadataOf(part)), directory, t)
-    if (subject && !subjects.has(subject)) subjects.set(subject, part)
-  }
-  const drawSubject = ([subject, part]: [string, ToolPart]) => {
-    const displayPath = subject === '.' ? `${pathBaseName(directory)}/` : subject
-    if (tool === 'read') return <ReadEntry key={subject} {...{ part, displayPath, animate }} />
-    if (tool === 'skill') return <SkillEntry key={subject} part={part} name={subject} directory={directory} />
-    if (tool === 'webfetch' && isWebAddress(subject)) {
-      return (
-        <WebLink key={subject} href={subject} title={subject} dir="ltr" className={linkClasses}>
-          {/* Asking for the icon reaches the site, which the user may yet refuse. */}
-          {part.state.status === 'completed' && <Favicon url={subject} />}
-          <span className="truncate underline decoration-current/40 underline-offset-2 hover:decoration-current">{subject}</span>
-        </WebLink>
-      )
-    }
-    const isSearch = tool === 'grep' || tool === 'glob'
-    return (
-      <TextEffect
-        key={subject}
-        variant={animate ? 'generate-effect' : 'static'}
-        dir={isSearch ? 'ltr' : 'auto'}
-        title={subject}
-        className={`truncate text-(--tools-description) ${isSearch ? 'font-mono text-meta leading-5' : ''}`}
-      >
-        {isSearch ? `"${subject}"` : subject}
-      </TextEffect>
-    )
-  }
+  const [isLoading, setLoading] = useState(false)
+  const showOutput = onShowPopup && state.status === 'completed' ? () => {
+    if (isLoading) return
+    setLoading(true)
+    void loadCallPopup(part, subject || displayName, directory)
+      .then(onShowPopup, () => toast.error(t('chat.toolPart.outputLoadFailed')))
+      .finally(() => setLoading(false))
+  } : undefined
+
   return (
-    <div className="mv-static-tool-row @container relative flex h-7 min-w-0 items-center gap-2 text-ui">
-      <ToolIcon tool={toolName} className={error ? 'text-error' : 'text-(--tools-icon)'} />
+    // The whole line is the mouse's way to what the button at its end does.
+    <div
+      className={mergeClassNames(
+        'mv-static-tool-row group/call @container relative -mx-2 flex min-h-7 min-w-0 items-center gap-2 rounded-lg ps-2 pe-0.5 text-ui',
+        'pointer-coarse:min-h-9',
+        showOutput && 'cursor-pointer hover:bg-hover active:bg-active',
+      )}
+      onClick={({ target }) => !(target as Element).closest('a, button') && getSelection()?.isCollapsed !== false && showOutput?.()}
+    >
+      {isLoading ? <Spinner className="size-3.5" /> : <ToolIcon tool={tool} className={error ? 'text-error' : 'text-(--tools-icon)'} />}
       <span
         title={displayName}
         className={mergeClassNames(
           'shrink-0 font-medium text-(--tools-title) transition-opacity duration-200',
           isBusy && 'opacity-70',
-          subjects.size > 0 && '@max-[23rem]:sr-only',
+          subject && '@max-sm:sr-only',
         )}
       >
         {displayName}
       </span>
-      {[...subjects].map(drawSubject)}
-      {error && <bdi title={error} className="min-w-16 shrink-4 truncate text-error">{error}</bdi>}
+      {subject && <Subject part={part} subject={subject} directory={directory} animate={animateTailText && isAtWork} />}
+      {error && <bdi title={error} className="line-clamp-3 min-w-[40%] flex-1 text-error wrap-anywhere">{error}</bdi>}
+      {showOutput && (
+        <SmallIconButton
+          icon="fullscreen"
+          label={t('chat.toolPart.showOutput')}
+          className={`ms-auto ${shownOnHover}`}
+          onPress={showOutput}
+        />
+      )}
     </div>
   )
 })
+
+function Subject({ part, subject, directory, animate }: { part: ToolPart; subject: string; directory: string; animate: boolean }) {
+  const tool = normalizeToolName(part.tool)
+  if (tool === 'read') return <ReadEntry part={part} displayPath={subject} animate={animate} />
+  if (tool === 'skill') return <SkillEntry part={part} name={subject} directory={directory} />
+  if (tool === 'webfetch' && isWebAddress(subject)) {
+    return (
+      <WebLink href={subject} title={subject} dir="ltr" className="relative flex min-w-0 items-center gap-1.5 rounded-sm text-info">
+        {/* Asking for the icon reaches the site, which the user may yet refuse. */}
+        {part.state.status === 'completed' && <Favicon url={subject} />}
+        <span className="truncate underline decoration-current/40 underline-offset-2 hover:decoration-current">{subject}</span>
+      </WebLink>
+    )
+  }
+  const isSearch = tool === 'grep' || tool === 'glob'
+  return (
+    <TextEffect
+      variant={animate ? 'generate-effect' : 'static'}
+      dir={isSearch ? 'ltr' : 'auto'}
+      title={subject}
+      className={`truncate text-(--tools-description) ${isSearch ? 'font-mono text-meta leading-5' : ''}`}
+    >
+      {isSearch ? `"${subject}"` : subject}
+    </TextEffect>
+  )
+}
 
 function ReadEntry({ part, displayPath, animate }: { part: ToolPart; displayPath: string; animate: boolean }) {
   const showIcon = useUIStore((state) => state.toolFileIcons)

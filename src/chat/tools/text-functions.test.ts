@@ -45,15 +45,28 @@ describe('the output of a read', () => {
       .toEqual([[1, 'a'], ['note', "(File has more lines. Use 'offset' 3)"]])
   })
 
+  it('shows all of a file that holds the closing tag, and the note behind it', () => {
+    const { lines } = parseReadOutput('<type>file</type>\n<content>\n1: </content>\n2: b\n</content>\n\n(File has more lines.)')
+    expect(lines.map(({ text }) => text)).toEqual(['</content>', 'b', '(File has more lines.)'])
+  })
+
   it('does not number the entries of a folder', () => expect(read('12: notes', 'directory')).toEqual([[null, '12: notes']]))
 })
 
 it('groups what searches found', () => {
   expect(parseGrepOutput('C:\\a.ts:3:x: 1\nb:text\nnothing\nC:\\a.ts:9:')).toEqual({
     count: 4,
+    notes: [],
     files: [['C:\\a.ts', [{ lineNum: '3', content: 'x: 1' }, { lineNum: '9', content: '' }]], ['b', [{ lineNum: '', content: 'text' }]]],
   })
   expect(parseGlobOutput('src/b\ntop\nsrc/a').folders).toEqual([['/', ['top']], ['src', ['a', 'b']]])
+})
+
+it.each([
+  ['No files found.', 0],
+  ['(shop)/page.tsx\n\n(12 more files. Use a more specific pattern or path.)', 1],
+])('takes no note of a search for a finding: %j', (output, count) => {
+  for (const parse of [parseGlobOutput, parseGrepOutput]) expect(parse(output)).toMatchObject({ count, notes: [output.split('\n').at(-1)] })
 })
 
 it.each([

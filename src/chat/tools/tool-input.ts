@@ -8,7 +8,7 @@ import { detectJsonOutput } from './outputs/output-parsers'
 import { getToolDisplayInfo } from './tool-registry'
 
 /** The first of these fields that holds a number or a text that is not empty. */
-export function readInputField(input: ToolInput, ...keys: string[]): string | undefined {
+function readInputField(input: ToolInput, ...keys: string[]): string | undefined {
   const value = keys.map((key) => input[key]).find((field) => typeof field === 'number' || (typeof field === 'string' && field !== ''))
   return value === undefined ? undefined : String(value)
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { isTyping, onKeyPainted } from '../../ui/typing'
 
 type ThrottleOptions = {
   text: string
@@ -10,9 +11,12 @@ type ThrottleOptions = {
   allowTextReplacement?: boolean
 }
 
+/** While somebody types, the text grows right behind a key, but not behind each; and by itself when no key comes for long. */
+const intervalsWhileTyping = { shortest: 120, longest: 320 }
+
 /** A text that streams in, at most once an interval and never without its end. */
 export function useThrottledText(options: ThrottleOptions): string {
-  const { text, isStreaming, throttleMs = 100, identityKey, allowTextReplacement = false } = options
+  const { text, isStreaming, throttleMs = 60, identityKey, allowTextReplacement = false } = options
   const [shown, setShown] = useState({ identityKey, text })
   const lastEmit = useRef({ identityKey, at: 0 })
   const isAtOnce = !isStreaming || !Object.is(shown.identityKey, identityKey)
@@ -25,10 +29,16 @@ export function useThrottledText(options: ThrottleOptions): string {
       lastEmit.current = { identityKey, at: Date.now() }
       setShown({ identityKey, text })
     }
-    const wait = Object.is(lastEmit.current.identityKey, identityKey) ? lastEmit.current.at + throttleMs - Date.now() : 0
+    const shownAt = Object.is(lastEmit.current.identityKey, identityKey) ? lastEmit.current.at : 0
+    const timeUntil = (interval: number) => Math.min(shownAt - Date.now(), 0) + Math.max(interval, throttleMs)
+    const wait = timeUntil(isTyping() ? intervalsWhileTyping.longest : 0)
     if (wait <= 0) return emit()
-    const timer = setTimeout(emit, Math.min(wait, throttleMs))
-    return () => clearTimeout(timer)
+    const timer = setTimeout(emit, wait)
+    const stopListening = onKeyPainted(() => timeUntil(intervalsWhileTyping.shortest) <= 0 && emit())
+    return () => {
+      clearTimeout(timer)
+      stopListening()
+    }
   }, [isDue, text, identityKey, throttleMs])
 
   return isAtOnce ? text : shown.text

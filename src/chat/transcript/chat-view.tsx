@@ -3,10 +3,11 @@ import { getChatDirectory } from '../../sessions/chat-directory'
 import {
   ChatActionsContext, ExpandedInputContext, PinnedChatScopeContext, type ChatActions, type ChatScope,
 } from '../../sessions/chat-scope'
-import { focusComposerField } from '../../shell/composer-fields'
+import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
 import { chatTabInput } from '../../shell/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
 import { ContextMarksContext, createContextMarkPublisher } from '../quotes/context-marks'
+import { PopupProvider } from '../tools/dialog/popup-provider'
 import { ChatColumn } from './view/chat-column'
 
 export type ChatViewProps = {
@@ -23,11 +24,13 @@ export function ChatView({ active = true, readOnly = false, pinnedSession, autoO
   const [marks] = useState(createContextMarkPublisher)
   return (
     <ContextMarksContext value={marks}>
-      {pinnedSession ? (
-        <PinnedChat key={pinnedSession.sessionId} {...pinnedSession} active={active} readOnly={readOnly} />
-      ) : (
-        <MainChat active={active} readOnly={readOnly} autoOpenDraft={autoOpenDraft} />
-      )}
+      <PopupProvider>
+        {pinnedSession ? (
+          <PinnedChat key={pinnedSession.sessionId} {...pinnedSession} active={active} readOnly={readOnly} />
+        ) : (
+          <MainChat active={active} readOnly={readOnly} autoOpenDraft={autoOpenDraft} />
+        )}
+      </PopupProvider>
     </ContextMarksContext>
   )
 }
@@ -52,7 +55,7 @@ function PinnedChat({ sessionId, directory, active, readOnly }: ChatScope & { ac
       if (panel) useUIStore.getState().openContextPanelTab(panel, { ...chatTabInput(id), targetDirectory: place ?? directory, readOnly })
     },
     openTimelineDialog: () => setTimelineOpen(true),
-    focusInput: () => focusComposerField(rootRef.current?.querySelector<HTMLElement>('[data-chat-input="true"] [contenteditable="true"]')),
+    focusInput: () => focusComposerField(rootRef.current?.querySelector<HTMLElement>(composerFieldSelector)),
   }), [directory, readOnly])
   return (
     <PinnedChatScopeContext value={scope}>

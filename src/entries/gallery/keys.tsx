@@ -90,7 +90,8 @@ function Chats() {
       <CommandPalette />
       <HelpDialog />
       <p>
-        Chosen: <output aria-label="Chosen">{choice}</output>. Stop: <output aria-label="Stop">{isAsking ?? 'not asked'}</output>. Field:{' '}
+        Chosen: <output aria-label="Chosen">{choice}</output>.{' '}
+        Stop: <output aria-label="Stop">{isAsking ?? 'not asked'}</output>. Field:{' '}
         <output aria-label="Field">{isExpanded ? 'large' : 'small'}</output>. <output data-offer>Nothing selected</output>.
       </p>
       <div className="flex gap-3">
@@ -136,7 +137,14 @@ function Composer(props: ComponentProps<'div'>) {
   }, [])
   return (
     <div data-chat-input="true">
-      <div ref={ref} role="textbox" contentEditable suppressContentEditableWarning className="min-h-8 rounded-md border px-2 py-1" {...props} />
+      <div
+        ref={ref}
+        role="textbox"
+        contentEditable
+        suppressContentEditableWarning
+        className="min-h-8 rounded-md border px-2 py-1"
+        {...props}
+      />
     </div>
   )
 }

@@ -44,7 +44,9 @@ function YourText() {
             part={part}
             messageId="msg_1"
             isStreaming={isStreaming}
-            onShowPopup={({ title, image }) => setOpened(`Large: ${title}${image ? `, ${image.index + 1} of ${image.gallery.length}` : ''}`)}
+            onShowPopup={({ title, image }) => {
+              setOpened(`Large: ${title}${image ? `, ${image.index + 1} of ${image.gallery.length}` : ''}`)
+            }}
           />
         )}
       </div>

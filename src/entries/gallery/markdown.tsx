@@ -54,7 +54,13 @@ function Player() {
         </Button>
       </div>
       <div role="group" aria-label="Answer">
-        <MarkdownRenderer key={`${name} ${round}`} content={text.slice(0, written)} part={part} messageId="msg_1" isStreaming={isUnfinished} />
+        <MarkdownRenderer
+          key={`${name} ${round}`}
+          content={text.slice(0, written)}
+          part={part}
+          messageId="msg_1"
+          isStreaming={isUnfinished}
+        />
       </div>
     </>
   )
@@ -111,7 +117,9 @@ function PasteHere() {
 // ---- texts too long to be written by hand
 
 function writeTables(count: number): string {
-  const rows = Array.from({ length: 8 }, (_, row) => `| \`step-${row}\` | The service answers after ${row * 40 + 12} ms | ${row * 3} | yes |`)
+  const rows = Array.from(
+    { length: 8 }, (_, row) => `| \`step-${row}\` | The service answers after ${row * 40 + 12} ms | ${row * 3} | yes |`,
+  )
   const table = ['| Step | What happens | Tries | Safe |', '| --- | --- | ---: | --- |', ...rows].join('\n')
   return Array.from({ length: count }, (_, index) => `Run ${index + 1} took a little longer than the one before.\n\n${table}`).join('\n\n')
 }

@@ -94,7 +94,9 @@ function VariantMenu() {
         <DropdownMenuRadioGroup value={variant} onValueChange={setVariant}>
           <DropdownMenuRadioItem value="low">Low</DropdownMenuRadioItem>
           <DropdownMenuRadioItem value="high">High</DropdownMenuRadioItem>
-          <DropdownMenuRadioItem value="longest">Thinks as long as it wants to, for questions that have time until tomorrow</DropdownMenuRadioItem>
+          <DropdownMenuRadioItem value="longest">
+            Thinks as long as it wants to, for questions that have time until tomorrow
+          </DropdownMenuRadioItem>
         </DropdownMenuRadioGroup>
       </DropdownMenuContent>
     </DropdownMenu>
@@ -106,7 +108,12 @@ function RowMenu() {
   return (
     <ContextMenu>
       <ContextMenuTrigger
-        render={<button type="button" className="flex h-8 w-full max-w-sm items-center rounded-md px-2 hover:bg-hover data-popup-open:bg-selection" />}
+        render={
+          <button
+            type="button"
+            className="flex h-8 w-full max-w-sm items-center rounded-md px-2 hover:bg-hover data-popup-open:bg-selection"
+          />
+        }
       >
         upload.ts
         <span className="ms-auto text-meta text-muted-foreground">Chosen: {lastChoice}</span>

@@ -62,7 +62,10 @@ function BothDirections() {
       className="p-3"
     >
       <pre className="w-max font-mono text-code">
-        {Array.from({ length: 14 }, (_, line) => `${line + 1}  if (!passesByItself(error)) throw new UploadError(error, { key, attempt, region: store.region })`).join('\n')}
+        {Array.from(
+          { length: 14 },
+          (_, line) => `${line + 1}  if (!passesByItself(error)) throw new UploadError(error, { key, attempt, region: store.region })`,
+        ).join('\n')}
       </pre>
     </ScrollableOverlay>
   )
@@ -74,8 +77,17 @@ function AlwaysVisible() {
   return (
     <div className="flex flex-wrap items-start gap-4">
       <div className="relative w-72 rounded-lg border border-border">
-        <div className="absolute inset-x-0 top-0 z-1 flex h-9 items-center rounded-t-lg border-b border-border bg-background px-3 font-semibold">General</div>
-        <ScrollableOverlay tabIndex={0} role="region" aria-label="Settings" outerClassName="h-48" className="px-3 pt-11" verticalTrackStart={36}>
+        <div className="absolute inset-x-0 top-0 z-1 flex h-9 items-center rounded-t-lg border-b bg-background px-3 font-semibold">
+          General
+        </div>
+        <ScrollableOverlay
+          tabIndex={0}
+          role="region"
+          aria-label="Settings"
+          outerClassName="h-48"
+          className="px-3 pt-11"
+          verticalTrackStart={36}
+        >
           <p className="h-96">Settings pages scroll below their heading.</p>
         </ScrollableOverlay>
       </div>

@@ -110,7 +110,13 @@ function Checkboxes() {
         label="Sync with other devices"
         labelAccessory={<StatusBadge tone="info">New</StatusBadge>}
       />
-      <SettingsCheckboxRow checked disabled onChange={setOn} label="Keep a copy on this device" description="Your organisation decides this." />
+      <SettingsCheckboxRow
+        checked
+        disabled
+        onChange={setOn}
+        label="Keep a copy on this device"
+        description="Your organisation decides this."
+      />
     </div>
   )
 }
@@ -153,7 +159,14 @@ function Numbers() {
         />
       </SettingsRow>
       <SettingsRow label="Days to keep" description="May be empty">
-        <NumberInput aria-label="Days to keep" value={limit} onValueChange={setLimit} onClear={() => setLimit(null)} fallbackValue={30} min={1} />
+        <NumberInput
+          aria-label="Days to keep"
+          value={limit}
+          onValueChange={setLimit}
+          onClear={() => setLimit(null)}
+          fallbackValue={30}
+          min={1}
+        />
       </SettingsRow>
       <SettingsRow label="Fixed">
         <NumberInput aria-label="Fixed" value={4} onValueChange={setSize} disabled />

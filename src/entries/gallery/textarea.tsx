@@ -47,8 +47,23 @@ function KeptHeight() {
 function Simple() {
   return (
     <div className="grid max-w-2xl gap-3 sm:grid-cols-2">
-      <Textarea simple aria-label="Grows" defaultValue={prompt} outerClassName="max-h-28 rounded-md border border-border" className="p-2" useScrollShadow scrollShadowSize={24} />
-      <Textarea simple disabled aria-label="Simple and fixed" defaultValue="Not now" outerClassName="rounded-md border border-border" className="p-2" />
+      <Textarea
+        simple
+        aria-label="Grows"
+        defaultValue={prompt}
+        outerClassName="max-h-28 rounded-md border border-border"
+        className="p-2"
+        useScrollShadow
+        scrollShadowSize={24}
+      />
+      <Textarea
+        simple
+        disabled
+        aria-label="Simple and fixed"
+        defaultValue="Not now"
+        outerClassName="rounded-md border border-border"
+        className="p-2"
+      />
     </div>
   )
 }

@@ -1,11 +1,11 @@
 export const helpDialog = {
   'helpDialog.title': 'Keyboard shortcuts',
   'helpDialog.description': 'Everything that works by keys now',
-  'helpDialog.keptByBrowser': 'Browsers keep these keys for themselves. They work once Morvalen is installed as an app.',
+  'helpDialog.keptByBrowser': 'The browser keeps these keys, unless Morvalen is installed as an app.',
 
-  'helpDialog.section.navigationCommands': 'Commands and models',
+  'helpDialog.section.navigationCommands': 'Commands, message and models',
   'helpDialog.section.sessionManagement': 'Sessions',
-  'helpDialog.section.panels': 'Panels',
+  'helpDialog.section.panels': 'Tabs and panels',
   'helpDialog.section.interface': 'Window',
   'helpDialog.section.tips': 'Good to know',
 

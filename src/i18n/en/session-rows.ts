@@ -139,7 +139,7 @@ export const sessionRows = {
   'sessions.sidebar.dialogs.sessionList.more': 'and {count} more',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionNoLinked': 'The worktree’s folder will be deleted with all files in it.',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionOneLinked':
-    'The worktree’s folder will be deleted with all files in it. Its {count} session goes into the archive.',
+    'The worktree’s folder will be deleted with all files in it. Its session goes into the archive.',
   'sessions.sidebar.dialogs.worktreeDelete.descriptionManyLinked':
     'The worktree’s folder will be deleted with all files in it. Its {count} sessions go into the archive.',
   'sessions.sidebar.dialogs.deleteResult.singleFailedToDelete': '{count} could not be deleted.',
@@ -161,6 +161,7 @@ export const sessionRows = {
   'sessions.sidebar.sessionDialogs.worktree.detachedWarning': 'No branch is checked out. Commits made here may be lost.',
   'sessions.sidebar.sessionDialogs.worktree.atWorkWarning': 'A session is at work here. It will be stopped.',
   'sessions.sidebar.sessionDialogs.worktree.uncommittedWarning': 'It has uncommitted changes. They will be lost.',
+  'sessions.sidebar.sessionDialogs.worktree.ignoredWarning': 'Files that git ignores will be deleted with it:',
   'sessions.sidebar.sessionDialogs.worktree.uncheckedWarning': 'Its state could not be read. Uncommitted changes would be lost.',
   'sessions.sidebar.sessionDialogs.worktree.unpushedWarning': 'The branch may have commits that exist nowhere else.',
   'sessions.sidebar.sessionDialogs.worktree.removingTitle': 'Removing the worktree {name}',

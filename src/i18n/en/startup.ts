@@ -19,7 +19,7 @@ export const startup = {
   'startup.overlay.slow': 'Still starting. This takes longer than usual.',
 
   'startup.connection.serverUnreachable': 'The server does not answer',
-  'startup.connection.openCodeUnavailable': 'OpenCode is not running on the server yet',
-  'startup.connection.description': 'Morvalen goes on by itself.',
+  'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
+  'startup.connection.description': 'Morvalen keeps trying.',
   'startup.connection.retry': 'Try now',
 } as const

@@ -25,7 +25,10 @@ describe('a failed answer', () => {
   const taken = { error: 'Taken', reason: 'already-exists' }
 
   it.each([
-    ['the server’s sentence and reason', () => files.listDirectory('/a'), 404, { error: 'Gone', reason: 'not-found' }, ['Gone', 'not-found', 404]],
+    [
+      'the server’s sentence and reason', () => files.listDirectory('/a'), 404, { error: 'Gone', reason: 'not-found' },
+      ['Gone', 'not-found', 404],
+    ],
     ['a conflict of an upload', () => files.uploadFile('/a', new Blob()), 409, taken, ['Taken', 'already-exists', 409]],
     ['a conflict of a rename', () => files.rename('/a', '/b'), 409, taken, ['Taken', 'already-exists', 409]],
     ['a reason nobody knows', () => files.delete('/a'), 403, { error: 'No', reason: 'toString' }, ['No', undefined, 403]],

@@ -51,7 +51,9 @@ export type FilesApi = {
   statFile?(path: string, options?: FileAccessOptions): Promise<FileStat>
   readFile?(path: string, options?: FileReadOptions): Promise<FileReadResult>
   writeFile?(path: string, content: string): Promise<FileWriteResult>
-  uploadFile?(path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: { overwrite?: boolean; directory?: string }): Promise<FileWriteResult>
+  uploadFile?(
+    path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: { overwrite?: boolean; directory?: string },
+  ): Promise<FileWriteResult>
   delete?(path: string): Promise<FileDeleteResult>
   rename?(oldPath: string, newPath: string): Promise<FileWriteResult>
   revealPath?(path: string): Promise<FileDeleteResult>

@@ -84,6 +84,7 @@ type EventProperties = {
   'installation.update-available': { version: string }
 
   // What the server itself reports.
+  'morvalen.opencode-away': ServerEvents['morvalen:opencode-away']
   'morvalen.notification': ServerEvents['morvalen:notification']
   'morvalen.permission-auto-accept': ServerEvents['morvalen:permission-auto-accept.updated']
   'morvalen.permission-left-for-user': ServerEvents['morvalen:permission-auto-accept.left-for-user']

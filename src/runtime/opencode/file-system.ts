@@ -47,11 +47,15 @@ export function createFileSystemOperations(core: ClientCore) {
     return listing.data.entries
   }
 
+  /** Several parts of a starting window ask for it, one after the other. */
+  let toldHome: { runtimeKey: string; home: string } | null = null
+
   return {
     async getFilesystemHome(): Promise<string | null> {
       const runtimeKey = getRuntimeKey()
       const known = !runtimeKey || runtimeKey === 'local' ? getDesktopHomeDirectory() : null
       if (known) return known
+      if (toldHome?.runtimeKey === runtimeKey) return toldHome.home
       try {
         const response = await runtimeFetch('/api/fs/home', { headers: { Accept: 'application/json' } })
         const { home } = await requireOk(response, 'Failed to resolve home directory')
@@ -63,9 +67,11 @@ export function createFileSystemOperations(core: ClientCore) {
     },
 
     async getFilesystemHomeInfo(): Promise<FilesystemHomeAnswer> {
+      const runtimeKey = getRuntimeKey()
       const response = await runtimeFetch('/api/fs/home', { headers: { Accept: 'application/json' } })
       const info = filesystemHomeSchema.safeParse(await readAnswer(response))
       if (!response.ok || !info.success) throw new Error(`Failed to resolve the chats root (${response.status})`)
+      toldHome = { runtimeKey, home: info.data.home }
       return info.data
     },
 

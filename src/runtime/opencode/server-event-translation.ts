@@ -16,6 +16,8 @@ export function translateAppStreamEvent(event: ServerEvent): OpenCodeEvent | nul
       const { sessionID, metadata } = event.properties
       return { type: 'session.patched', properties: { sessionID, patch: { metadata } } }
     }
+    case 'morvalen:opencode-away':
+      return { type: 'morvalen.opencode-away', properties: event.properties }
     case 'morvalen:notification':
       return { type: 'morvalen.notification', properties: event.properties }
     case 'morvalen:permission-auto-accept.updated':

@@ -40,6 +40,7 @@ export function summarizeToolCall(tool: string, input: unknown, metadata?: ToolM
     case 'webfetch':
       return text('url')
     case 'websearch':
+    case 'codesearch':
       return text('query')
     case 'skill':
       return asText(firstText(metadata, 'name') ?? firstText(fields, 'name', 'id'))

@@ -37,7 +37,9 @@ const sequences: Record<string, { steps: Step[]; used: boolean[]; done: string[]
   'two chords': { steps: [leader(), press('t')], used: [true, true], done: ['timeline'] },
   'the second chord at the last moment': { steps: [leader(), () => (time += 2999), press('t')], used: [true, true], done: ['timeline'] },
   'the second chord too late': { steps: [leader(), () => (time += 3000), press('t')], used: [true, false], done: [] },
-  'a lone modifier in between': { steps: [leader(), press('Shift', { shiftKey: true }), press('t')], used: [true, false, true], done: ['timeline'] },
+  'a lone modifier in between': {
+    steps: [leader(), press('Shift', { shiftKey: true }), press('t')], used: [true, false, true], done: ['timeline'],
+  },
   'a held first chord': { steps: [leader(), ctrl('k', { repeat: true }), press('c')], used: [true, false, true], done: ['theme'] },
   'another key stands for itself': { steps: [leader(), press('x'), press('t')], used: [true, true, false], done: ['plainX'] },
   'escape gives up': { steps: [leader(), press('Escape'), press('t'), press('Escape')], used: [true, true, false, false], done: [] },
@@ -45,7 +47,9 @@ const sequences: Record<string, { steps: Step[]; used: boolean[]; done: string[]
   'a menu opened and closed again': { steps: [leader(), () => registry.suspend()(), press('t')], used: [true, false], done: [] },
   'a menu is open': { steps: [() => void registry.suspend(), ctrl('p'), leader()], used: [false, false], done: [] },
   'an input method composes': { steps: [ctrl('p', { isComposing: true }), press('x', { keyCode: 229 })], used: [false, false], done: [] },
-  'modifiers alone, and an action without keys': { steps: [ctrl('Control'), ctrl('3'), press('unassigned')], used: [false, false, false], done: [] },
+  'modifiers alone, and an action without keys': {
+    steps: [ctrl('Control'), ctrl('3'), press('unassigned')], used: [false, false, false], done: [],
+  },
 }
 
 test.each(Object.entries(sequences))('%s', (_name, { steps, used, done: expected }) => {

@@ -6,7 +6,8 @@ export function KeyCap({ className, ...props }: ComponentProps<'kbd'>) {
   return (
     <kbd
       className={mergeClassNames(
-        'inline-flex h-5 min-w-5 items-center justify-center rounded-sm border border-border bg-elevated px-1.5 font-sans text-micro whitespace-nowrap text-muted-foreground',
+        'inline-flex h-5 min-w-5 items-center justify-center rounded-sm border border-border bg-elevated',
+        'px-1.5 font-sans text-micro whitespace-nowrap text-muted-foreground',
         className,
       )}
       {...props}

@@ -21,7 +21,10 @@ export function attachShortcutKeys(
     if (!dispatcher.hasActivePrefix() || isForeign(event)) return
     const hasModifier = event.ctrlKey || event.metaKey || event.altKey
     const isTyping = !hasModifier && event.key !== 'Escape' && isTextEntryTarget(event.target)
-    if (isTyping && event.target !== dispatcher.getActivePrefixTarget()) return dispatcher.clear()
+    const first = dispatcher.getActivePrefixTarget()
+    // A field that has taken the place of the first one, as the editor does when it arrives, is no other field.
+    const isElsewhere = event.target !== first && !(first instanceof Node && !first.isConnected)
+    if (isTyping && isElsewhere) return dispatcher.clear()
     if (!dispatcher.dispatchActivePrefix(event)) return
     event.preventDefault()
     event.stopPropagation()

@@ -26,7 +26,8 @@ export function formatShortcutBinding(binding: string, fallback = ''): string {
 }
 
 function formatAppleChord({ modifiers, key }: ShortcutChord): string {
-  return appleModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, sign]) => sign).join('') + (appleKeyLabels[key] ?? formatKey(key))
+  const signs = appleModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, sign]) => sign)
+  return signs.join('') + (appleKeyLabels[key] ?? formatKey(key))
 }
 
 function formatChord({ modifiers, key }: ShortcutChord): string {

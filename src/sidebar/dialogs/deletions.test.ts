@@ -4,7 +4,7 @@ import { useSessionStatusStore } from '../../sync/session-status-store'
 import { listRemovalWarnings, takeDeletionRequest } from './deletions'
 import type { DeletionRequest } from './dialog-requests'
 
-const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), removeGitWorktree: vi.fn() }))
+const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), removeGitWorktree: vi.fn() }))
 const sessions = vi.hoisted(() => ({ archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids, failedIds: [] })) }))
 const toast = vi.hoisted(() => ({ loading: vi.fn(), success: vi.fn(), error: vi.fn() }))
 vi.mock('../../git/git-api', () => git)
@@ -25,6 +25,7 @@ beforeEach(() => {
   useUIStore.setState({ showDeletionDialog: false })
   useSessionStatusStore.setState({ activeSessionIds: new Set() })
   git.getGitStatus.mockResolvedValue(pushed)
+  git.getIgnoredFiles.mockResolvedValue({ paths: [], count: 0 })
   git.removeGitWorktree.mockResolvedValue({ success: true })
 })
 
@@ -47,12 +48,13 @@ test('one in which a session is at work is asked about, however clean', async ()
   expect([ask.mock.calls.length, git.removeGitWorktree.mock.calls.length]).toEqual([1, 0])
 })
 
-const safe = { isDirty: false, ahead: 0, behind: 0, upstream: 'origin/retry', branch: 'retry' }
+const safe = { isDirty: false, ahead: 0, behind: 0, upstream: 'origin/retry', branch: 'retry', ignored: { paths: [], count: 0 } }
 test.each([
   [safe, true, []],
   [{ ...safe, ahead: 1 }, false, []],
   [{ ...safe, ahead: 1, isDirty: true }, true, ['uncommitted', 'unpushed']],
   [{ ...safe, upstream: null, branch: null }, false, ['detached']],
+  [{ ...safe, ignored: { paths: ['.env'], count: 1 } }, false, ['ignored']],
   [null, true, ['unchecked', 'unpushed']],
 ])('the removal of %o, with its branch: %s, warns of %o', (status, deleteLocalBranch, warnings) => {
   expect(listRemovalWarnings(status, { deleteLocalBranch, isAtWork: false })).toEqual(warnings)

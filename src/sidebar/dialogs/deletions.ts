@@ -62,6 +62,7 @@ export function listRemovalWarnings(status: WorktreeGitStatus | null, removal: {
   const warnings = [
     ['unchecked', !status],
     ['uncommitted', status?.isDirty],
+    ['ignored', status?.ignored.count],
     ['detached', status?.branch === null],
     ['unpushed', removal.deleteLocalBranch && !isPushed],
     ['atWork', removal.isAtWork],

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import type { IgnoredFiles } from '../../contract/git'
 import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/remove-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
@@ -67,7 +68,10 @@ export function WorktreeDeletion({ request, isOpen, onClose }: DeletionProps) {
           {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, isAtWork }).map((warning) => (
             <p key={warning} className="flex gap-2 text-warning">
               <Icon name="alert" className="mt-0.5" />
-              {t(`${texts}.worktree.${warning}Warning`)}
+              <span className="min-w-0">
+                {t(`${texts}.worktree.${warning}Warning`)}
+                {warning === 'ignored' && status && <IgnoredPaths {...status.ignored} />}
+              </span>
             </p>
           ))}
         </div>
@@ -81,6 +85,16 @@ export function WorktreeDeletion({ request, isOpen, onClose }: DeletionProps) {
         </div>
       )}
     </DeletionFrame>
+  )
+}
+
+function IgnoredPaths({ paths, count }: IgnoredFiles) {
+  const { t } = useI18n()
+  return (
+    <span className="block text-meta wrap-anywhere text-muted-foreground">
+      <span dir="ltr" className="font-mono">{paths.join(', ')}</span>
+      {count > paths.length && ` ${t('sessions.sidebar.dialogs.sessionList.more', { count: count - paths.length })}`}
+    </span>
   )
 }
 

@@ -1,31 +1,35 @@
-import { useLayoutEffect, useMemo, useRef, useState, type ComponentProps, type ReactNode } from 'react'
+import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useDirectoryBranch } from '../../git/use-git-state'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { isInChatDirectory } from '../../sessions/chat-directories'
 import { useGlobalSessions } from '../../sessions/global-sessions'
+import { isArchived } from '../../sessions/session-lists'
 import { resolveSessionDirectory } from '../../sessions/session-records'
 import { useSessionTabsStore } from '../../sessions/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { useUIStore } from '../../shell/ui-store'
+import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icon'
 import { IconButton } from '../../ui/icon-button'
-import { ActionMenu, type MenuPlace } from '../rows/action-menu'
+import { lateModule, useLateModule } from '../../ui/late-module'
 import { RenameField } from '../rows/rename-field'
 import '../rows/rows.css'
 import { renameSession, useShownTitle } from '../rows/session-actions'
-import { startSessionTreeMove } from '../rows/start-session-move'
+import type { MenuPlace } from '../sidebar-view-store'
 import './header.css'
-import { MoveChatToProjectDialog } from './move-chat-dialog'
+import { SessionMenu } from './session-menu'
 import { SessionSwitcher } from './session-switcher'
 import { findActiveTab } from './session-tab'
 import { SessionTabStrip } from './session-tab-strip'
-import { SessionTabMenuItems, type HeaderCommands } from './tab-menu-items'
+import type { HeaderCommands, SessionTabMenuItemsProps } from './tab-menu-items'
 import { dropHiddenTabs, noteShownSession } from './tab-navigation'
 import { useHeaderShortcuts } from './use-header-shortcuts'
+
+const lateMoveDialog = lateModule(() => import('./move-chat-dialog'))
 
 const unknownSession = { id: '', title: '' }
 
@@ -44,6 +48,7 @@ export function MainHeader() {
   const [rename, setRename] = useState<{ sessionId: string; asker: Element | null } | null>(null)
   if (rename && rename.sessionId !== currentId) setRename(null)
   const [movingChat, setMovingChat] = useState<SessionRecord | null>(null)
+  const moveDialog = useLateModule(lateMoveDialog, movingChat !== null)
   const commands = useMemo<HeaderCommands>(() => ({
     startRename: (sessionId) => setRename({ sessionId, asker: document.activeElement }),
     chooseProjectFor: setMovingChat,
@@ -96,18 +101,15 @@ export function MainHeader() {
         <Title title={title} editor={editor} />
       )}
       <span className="grow" />
+      {session && isArchived(session) && <StatusBadge className="shrink-0">{t('sessions.sidebar.grouping.archived')}</StatusBadge>}
       {session && <Branch directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">
           <IconButton icon="history" label={t('sessions.switcher.openAria')} tooltipSide="bottom" />
         </SessionSwitcher>
       )}
-      {!hasTabs && session && !editor && <SessionMenu session={session} commands={commands} findFocus={findOwnFocus} />}
-      <MoveChatToProjectDialog
-        open={movingChat !== null}
-        onOpenChange={(open) => !open && setMovingChat(null)}
-        onPick={(projectDirectory) => movingChat && void startSessionTreeMove({ kind: 'project', root: movingChat, projectDirectory })}
-      />
+      {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
+      {moveDialog && <moveDialog.MoveChatToProjectDialog chat={movingChat} onClose={() => setMovingChat(null)} />}
     </header>
   )
 }
@@ -130,19 +132,18 @@ function Title({ title, editor }: { title: string; editor: ReactNode }) {
   )
 }
 
-function SessionMenu(props: ComponentProps<typeof SessionTabMenuItems>) {
+function TitleMenu(props: SessionTabMenuItemsProps) {
   const { t } = useI18n()
   const [place, setPlace] = useState<MenuPlace | null>(null)
   return (
-    <ActionMenu
+    <SessionMenu
+      {...props}
       label={t('sessions.sidebar.session.menu.label')}
       place={place}
       onPlaceChange={setPlace}
       align="end"
       className="pointer-coarse:size-9"
-    >
-      <SessionTabMenuItems {...props} />
-    </ActionMenu>
+    />
   )
 }
 

@@ -1,21 +1,22 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import { useDirectoryStore } from '../../sessions/directory-store'
 import { projectDisplayLabel } from '../../sessions/list-labels'
 import { ProjectIcon } from '../../sessions/project-icon'
 import { useProjectsStore } from '../../sessions/projects-store'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog'
-
-type MoveChatToProjectDialogProps = { open: boolean; onOpenChange(open: boolean): void; onPick(path: string): void }
+import { startSessionTreeMove } from '../rows/start-session-move'
 
 const choice = 'flex h-8 w-full items-center gap-2 rounded-md px-2 -outline-offset-2 hover:bg-hover active:bg-active pointer-coarse:h-touch'
 
-export function MoveChatToProjectDialog({ open, onOpenChange, onPick }: MoveChatToProjectDialogProps) {
+/** Open for as long as there is a `chat`. */
+export function MoveChatToProjectDialog({ chat, onClose }: { chat: SessionRecord | null; onClose(): void }) {
   const { t } = useI18n()
   const projects = useProjectsStore((state) => state.projects)
   const home = useDirectoryStore((state) => state.homeDirectory)
   return (
-    <Dialog open={open} onOpenChange={(isOpen) => onOpenChange(isOpen)}>
+    <Dialog open={chat !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="max-w-md">
         <DialogHeader>
           <DialogTitle>{t('sessions.moveChatToProject.title')}</DialogTitle>
@@ -28,8 +29,8 @@ export function MoveChatToProjectDialog({ open, onOpenChange, onPick }: MoveChat
               type="button"
               className={choice}
               onClick={() => {
-                onOpenChange(false)
-                onPick(project.path)
+                onClose()
+                if (chat) void startSessionTreeMove({ kind: 'project', root: chat, projectDirectory: project.path })
               }}
             >
               <ProjectIcon project={project} />

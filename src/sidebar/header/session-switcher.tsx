@@ -1,130 +1,21 @@
-import { useEffect, useRef, useState, type KeyboardEvent, type ReactElement } from 'react'
-import { useI18n } from '../../i18n/i18n-provider'
-import { toggleSetMember } from '../../lib/collections'
-import { findSessionAncestors } from '../../sessions/list-labels'
-import { openNewSessionDraft } from '../../sessions/session-draft'
-import { sessionActivityTime } from '../../sessions/session-records'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { formatRelativeTimeCompact } from '../../sessions/time-labels'
+import type { ReactElement } from 'react'
 import { useUIStore } from '../../shell/ui-store'
-import { mergeClassNames } from '../../ui/class-names'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu'
-import { Icon } from '../../ui/icon'
-import type { SessionNode } from '../model/session-node'
-import { showSession, titleOf } from '../rows/session-actions'
-import { StatusGlyph, useSessionStatusMarks } from '../rows/session-status'
-import { useRecentSessions, type RecentSession } from './recent-sessions'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu'
+import { lateModule, useLateModule } from '../../ui/late-module'
+
+const lateList = lateModule(() => import('./session-switcher-list'))
 
 /** The sessions that were used last, without the sidebar. `children` is the button that opens them. */
 export function SessionSwitcher({ align = 'start', children }: { align?: 'start' | 'end'; children: ReactElement }) {
   const isOpen = useUIStore((state) => state.isSessionDropdownOpen)
   const setOpen = useUIStore((state) => state.setSessionDropdownOpen)
+  const list = useLateModule(lateList, isOpen)
   return (
-    <DropdownMenu open={isOpen} onOpenChange={(open) => setOpen(open)} modal={false} disableGlobalShortcuts>
+    <DropdownMenu open={isOpen && list !== null} onOpenChange={(open) => setOpen(open)} modal={false} disableGlobalShortcuts>
       <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
       <DropdownMenuContent align={align} sideOffset={6} className="flex max-h-[60dvh] w-90 max-w-[calc(100vw-2rem)] flex-col gap-0.5">
-        <SessionSwitcherList />
+        {list && <list.SessionSwitcherList />}
       </DropdownMenuContent>
     </DropdownMenu>
-  )
-}
-
-const newSessionId = 'new-session'
-
-function SessionSwitcherList() {
-  const { t } = useI18n()
-  const items = useRecentSessions()
-  const [firstId] = useState(() => useSessionUiStore.getState().currentSessionId ?? newSessionId)
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(findSessionAncestors(items, firstId)))
-  const firstItemRef = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    // By the second frame the menu has taken the focus itself.
-    let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(() => {
-        firstItemRef.current?.parentElement?.querySelector<HTMLElement>(`[data-switcher-item-id="${CSS.escape(firstId)}"]`)?.focus()
-      })
-    })
-    return () => cancelAnimationFrame(frame)
-  }, [firstId])
-
-  const startSession = () => {
-    useUIStore.getState().closeMainSurfaces()
-    openNewSessionDraft()
-  }
-  const listTree = (item: RecentSession, node: SessionNode, depth: number): ReactElement[] => {
-    const { id } = node.session
-    const isExpanded = expanded.has(id)
-    const toggle = () => setExpanded(toggleSetMember(expanded, id))
-    return [
-      <SessionSwitcherItem key={id} {...item} node={node} depth={depth} isExpanded={isExpanded} onToggle={toggle} />,
-      ...(isExpanded ? node.children.flatMap((child) => listTree(item, child, depth + 1)) : []),
-    ]
-  }
-  return (
-    <>
-      <DropdownMenuItem ref={firstItemRef} data-switcher-item-id={newSessionId} className="shrink-0" onSelect={startSession}>
-        <Icon name="chat-new" />
-        {t('sessions.sidebar.header.actions.newSession')}
-      </DropdownMenuItem>
-      {items.flatMap((item) => listTree(item, item.node, 0))}
-      {items.length === 0 && <p className="py-4 text-center text-muted-foreground">{t('sessions.switcher.empty')}</p>}
-    </>
-  )
-}
-
-type ItemProps = RecentSession & { depth: number; isExpanded: boolean; onToggle(): void }
-
-function SessionSwitcherItem({ node: { session, children }, projectLabel, branchLabel, depth, isExpanded, onToggle }: ItemProps) {
-  const { t, direction } = useI18n()
-  const { mark, isCurrent } = useSessionStatusMarks(session, !isExpanded)
-  const hasChildren = children.length > 0
-  const toggleByArrow = (event: KeyboardEvent) => {
-    if (!hasChildren || event.key !== (isExpanded === (direction === 'rtl') ? 'ArrowRight' : 'ArrowLeft')) return
-    event.preventDefault()
-    onToggle()
-  }
-  return (
-    <DropdownMenuItem
-      data-slot="session-switcher-item"
-      data-switcher-item-id={session.id}
-      label={titleOf(session)}
-      aria-current={isCurrent || undefined}
-      aria-expanded={hasChildren ? isExpanded : undefined}
-      className={mergeClassNames('shrink-0', isCurrent && 'bg-selection text-selection-foreground data-highlighted:bg-selection')}
-      style={{ paddingInlineStart: 8 + 12 * depth }}
-      onKeyDown={toggleByArrow}
-      onSelect={() => showSession(session)}
-    >
-      <span className="flex min-w-0 grow flex-col">
-        <bdi className="max-w-full self-start truncate">{titleOf(session)}</bdi>
-        <span className="flex items-center gap-2 text-micro whitespace-nowrap text-muted-foreground">
-          {hasChildren && (
-            <span
-              role="button"
-              tabIndex={-1}
-              data-switcher-expand
-              aria-label={t(`sessions.sidebar.session.subsessions.${isExpanded ? 'collapse' : 'expand'}`)}
-              className="mv-touch-target -mx-1 rounded-sm px-0.5 hover:bg-hover hover:text-foreground active:bg-active"
-              onMouseDown={(event) => event.preventDefault()}
-              onClick={(event) => {
-                event.stopPropagation()
-                onToggle()
-              }}
-            >
-              <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
-            </span>
-          )}
-          <bdi className="tabular-nums">{formatRelativeTimeCompact(sessionActivityTime(session))}</bdi>
-          {projectLabel && <bdi className="truncate">{projectLabel}</bdi>}
-          {branchLabel && (
-            <span className="flex min-w-0 items-center gap-1">
-              <Icon name="git-branch" className="size-3" />
-              <bdi className="truncate">{branchLabel}</bdi>
-            </span>
-          )}
-        </span>
-      </span>
-      <StatusGlyph mark={mark} />
-    </DropdownMenuItem>
   )
 }

@@ -6,7 +6,7 @@ import { useSessionTabsStore } from '../../sessions/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { ScrollShadow } from '../../ui/scroll-shadow'
-import { SortableTab, TabDragArea } from '../../ui/sortable-tab-drag'
+import { TabSorting } from '../../ui/sortable-tab-drag'
 import { showTab } from '../../ui/sortable-tab-item'
 import { handleTabKeys } from '../../ui/sortable-tab-keys'
 import { CloseTabButton, SessionTab, TabShape } from './session-tab'
@@ -66,7 +66,7 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
 
   if (ids.length === 0 && !isLoose) return null
   return (
-    <TabDragArea ids={ids} direction={direction} listRef={listRef} handlersRef={dragHandlers}>
+    <>
       <ScrollShadow
         ref={listRef}
         role="tablist"
@@ -78,7 +78,7 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
         onWheel={scrollSideways}
       >
         {sessions.map((session) => (
-          <SortableTab key={session.id} id={session.id} className="session-tab-slot">
+          <div key={session.id} data-sortable-tab-id={session.id} className="session-tab-slot">
             <SessionTab
               session={session}
               isTabStop={session.id === activeId}
@@ -86,7 +86,7 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
               commands={commands}
               editor={session.id === currentId ? editor : null}
             />
-          </SortableTab>
+          </div>
         ))}
         {isLoose && (
           <div data-sortable-tab-id={looseId} className="session-tab-slot">
@@ -103,6 +103,7 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
           </div>
         )}
       </ScrollShadow>
-    </TabDragArea>
+      <TabSorting ids={ids} listRef={listRef} handlersRef={dragHandlers} />
+    </>
   )
 }

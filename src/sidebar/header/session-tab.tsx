@@ -13,11 +13,14 @@ import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
-import { ActionMenu, ownEvents, placeOfContextMenu, type MenuPlace } from '../rows/action-menu'
+import { ownEvents, placeOfContextMenu } from '../rows/action-menu'
 import { recoverFocus, type FindFocus } from '../rows/row-focus'
+import { useSessionStatusMarks } from '../rows/row-state'
 import { showSession, useShownTitle } from '../rows/session-actions'
-import { StatusGlyph, useSessionStatusMarks } from '../rows/session-status'
-import { SessionTabMenuItems, type HeaderCommands } from './tab-menu-items'
+import { StatusGlyph } from '../rows/session-status'
+import type { MenuPlace } from '../sidebar-view-store'
+import { SessionMenu } from './session-menu'
+import type { HeaderCommands } from './tab-menu-items'
 import { closeSessionTab } from './tab-navigation'
 
 export const findActiveTab: FindFocus = () => document.querySelector<HTMLElement>('.session-tabs-scroll [role="tab"][tabindex="0"]')
@@ -57,6 +60,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
   const { t } = useI18n()
   const title = useShownTitle(session)
   const { mark, isCurrent } = useSessionStatusMarks(session)
+  const wantsAttention = mark === 'unread' || mark === 'asking'
   const isPreview = useSessionTabsStore((state) => state.previewTabId === session.id)
   const [menuPlace, setMenuPlace] = useState<MenuPlace | null>(null)
   const tabRef = useRef<HTMLDivElement>(null)
@@ -102,24 +106,19 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
         <span className="grid w-4 shrink-0 place-items-center">
           {mark ? <StatusGlyph mark={mark} /> : <SessionTabDirectoryIcon directory={resolveSessionDirectory(session)} />}
         </span>
-        <bdi
-          className={mergeClassNames('truncate', isPreview && 'pe-0.5 italic', (mark === 'unread' || mark === 'asking') && 'text-foreground')}
-        >
-          {title}
-        </bdi>
+        <bdi className={mergeClassNames('truncate', isPreview && 'pe-0.5 italic', wantsAttention && 'text-foreground')}>{title}</bdi>
       </div>
       {!editor && (
         <div className="session-tab-controls" {...ownEvents}>
-          <ActionMenu
+          <SessionMenu
+            {...{ session, commands, hasOtherTabs }}
             label={t('header.sessionTabs.tabMenuAria')}
             place={menuPlace}
             onPlaceChange={setMenuPlace}
             findFocus={findFocus}
             tabIndex={isCurrent ? 0 : -1}
             className="mv-row-action session-tab-menu"
-          >
-            <SessionTabMenuItems session={session} commands={commands} findFocus={findFocus} hasOtherTabs={hasOtherTabs} />
-          </ActionMenu>
+          />
           <CloseTabButton isActive={isCurrent} onClose={() => closeSessionTab(session.id)} />
         </div>
       )}

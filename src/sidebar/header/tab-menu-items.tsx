@@ -16,7 +16,7 @@ import { closeOtherSessionTabs } from './tab-navigation'
 /** What a menu asks the header for. */
 export type HeaderCommands = { startRename(sessionId: string): void; chooseProjectFor(session: SessionRecord): void }
 
-type SessionTabMenuItemsProps = { session: SessionRecord; commands: HeaderCommands; findFocus: FindFocus; hasOtherTabs?: boolean }
+export type SessionTabMenuItemsProps = { session: SessionRecord; commands: HeaderCommands; findFocus: FindFocus; hasOtherTabs?: boolean }
 
 export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs = false }: SessionTabMenuItemsProps) {
   const isActive = useSessionUiStore((state) => state.currentSessionId === session.id)

@@ -16,7 +16,6 @@ import { useSidebarOptions } from '../sidebar-options'
 import { HiddenActivity } from './collapsed-activity-icon'
 import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
 import { openDraft, toggleRow } from './sidebar-actions'
-import { SortableHeader } from './sortable-header'
 
 /** Heads the sessions of a worktree, or the archived ones. */
 export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { row: GroupRow }) {
@@ -40,20 +39,18 @@ export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { 
     </>
   )
   return (
-    <SortableHeader rowKey={row.key} kind={row.kind} peerGroup={`groups:${projectId}`}>
-      <HeaderRow ref={rowRef} className="text-muted-foreground" {...{ actions, onFocus, onBlur }}>
-        <HeaderButton
-          glyph={<GroupGlyph group={group} isRemoving={isRemoving} />}
-          collapsed={canToggle ? collapsed : undefined}
-          title={group.description ?? undefined}
-          onClick={() => canToggle && toggleRow(row)}
-        >
-          <bdi className="truncate font-medium">{label}</bdi>
-          {collapsed && !group.isArchivedBucket && <HiddenActivity nodes={group.sessions} />}
-          {!row.forceExpanded && <HeaderCount count={group.sessions.length} />}
-        </HeaderButton>
-      </HeaderRow>
-    </SortableHeader>
+    <HeaderRow ref={rowRef} className="text-muted-foreground" {...{ actions, onFocus, onBlur }}>
+      <HeaderButton
+        glyph={<GroupGlyph group={group} isRemoving={isRemoving} />}
+        collapsed={canToggle ? collapsed : undefined}
+        title={group.description ?? undefined}
+        onClick={() => canToggle && toggleRow(row)}
+      >
+        <bdi className="truncate font-medium">{label}</bdi>
+        {collapsed && !group.isArchivedBucket && <HiddenActivity nodes={group.sessions} />}
+        {!row.forceExpanded && <HeaderCount count={group.sessions.length} />}
+      </HeaderButton>
+    </HeaderRow>
   )
 })
 

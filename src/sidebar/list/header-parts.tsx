@@ -4,8 +4,9 @@ import { Icon } from '../../ui/icon'
 import { ownEvents } from '../rows/action-menu'
 import '../rows/rows.css'
 import { useSidebarOptions } from '../sidebar-options'
+import { whenPointerStays } from './viewport'
 
-// What the headers of activities, projects and groups are made of.
+// What the headers of activities, projects, groups and folders are made of.
 
 type HeaderRowProps = ComponentProps<'div'> & { isMenuOpen?: boolean; actions?: ReactNode }
 
@@ -14,11 +15,12 @@ export function HeaderRow({ isMenuOpen = false, actions, className, onFocus, chi
   const { alwaysShowActions } = useSidebarOptions()
   // Buttons with their tooltips and menus are the dear part of a header, and most headers only scroll by.
   const [wasVisited, setVisited] = useState(false)
+  const hasActions = Boolean(actions) && (wasVisited || alwaysShowActions || isMenuOpen)
   return (
     <div
-      data-actions={alwaysShowActions ? 'always' : isMenuOpen ? 'open' : 'hover'}
-      className={mergeClassNames('mv-row h-7 ps-2 hover:bg-hover data-[actions=open]:bg-hover', className)}
-      onPointerEnter={() => setVisited(true)}
+      data-actions={hasActions ? (alwaysShowActions ? 'always' : isMenuOpen ? 'open' : 'hover') : undefined}
+      className={mergeClassNames('mv-row h-7 hover:bg-hover data-[actions=open]:bg-hover', className)}
+      onPointerEnter={({ currentTarget }) => whenPointerStays(currentTarget, () => setVisited(true))}
       onFocus={(event) => {
         setVisited(true)
         onFocus?.(event)
@@ -26,9 +28,7 @@ export function HeaderRow({ isMenuOpen = false, actions, className, onFocus, chi
       {...props}
     >
       {children}
-      {actions && (wasVisited || alwaysShowActions || isMenuOpen) && (
-        <div className="mv-row-actions font-normal" {...ownEvents} onMouseDown={ownEvents.onClick}>{actions}</div>
-      )}
+      {hasActions && <div className="mv-row-actions font-normal" {...ownEvents}>{actions}</div>}
     </div>
   )
 }

@@ -3,9 +3,12 @@ import { useUIStore } from '../../shell/ui-store'
 import { prefersReducedMotion } from '../../ui/layout-transition'
 import { findDisclosureChange, type DisclosureChange } from '../model/disclosure-change'
 import type { SidebarRow } from '../model/sidebar-row'
+import { copyRowFrame, makeGhost } from './row-frames'
 
 type Props = {
   rows: readonly SidebarRow[]
+  /** Where each row begins, and where the list ends. */
+  starts: Float64Array
   /** The header that sticks to the top. */
   stuckKey: string | undefined
   containerRef: RefObject<HTMLElement | null>
@@ -15,7 +18,7 @@ type Props = {
 
 type Placed = { element: HTMLElement; index: number; start: number }
 
-type Disclosure = { change: DisclosureChange; placed: Map<string, Placed>; scrollTop: number }
+type Disclosure = { change: DisclosureChange; placed: Map<string, Placed>; scrollTop: number; clientHeight: number }
 
 /** The list just before it changes. */
 type Snapshot = Disclosure | { stuck: HTMLElement } | null
@@ -27,8 +30,8 @@ const slide = { duration: 160, easing: 'cubic-bezier(0.2, 0, 0, 1)' }
 const crossFade = { duration: 150, easing: 'ease-out' }
 
 /**
- * Lets rows slide when a header opens or closes, and fades one stuck header into the next. What has left the list is shown by
- * a copy, so nothing is drawn for the motion's sake. A class, because only that can look at the page before React changes it.
+ * Lets rows slide when a header opens or closes, and fades one stuck header into the next. What has left the list stays for a moment
+ * as a ghost, so nothing is drawn for the motion's sake. A class, because only that can look at the page before React changes it.
  */
 export class ListMotion extends Component<Props> {
   #animations: Animation[] = []
@@ -37,7 +40,10 @@ export class ListMotion extends Component<Props> {
     const { rows, stuckKey, containerRef: { current: container }, scrollElement } = this.props
     if (!container || !scrollElement) return null
     const change = findDisclosureChange(previous.rows, rows)
-    if (change) return { change, placed: readPlaces(container), scrollTop: scrollElement.scrollTop }
+    if (change) {
+      const { scrollTop, clientHeight } = scrollElement
+      return { change, placed: readPlaces(container), scrollTop, clientHeight }
+    }
     const hasScrolledOn = rows === previous.rows && stuckKey && stuckKey !== previous.stuckKey
     const stuck = hasScrolledOn && container.querySelector<HTMLElement>('[data-sidebar-stuck]')
     return stuck ? { stuck } : null
@@ -52,31 +58,31 @@ export class ListMotion extends Component<Props> {
       if (isAnimated) this.#fadeOut(snapshot.stuck, container)
       return
     }
-    const placed = readPlaces(container)
     const header = snapshot.placed.get(rows[snapshot.change.nextHeaderIndex]!.key)
     // Closed while it was stuck: what the user looked at is gone, and the header is where they go on from.
     const wasStuck = header?.element.dataset.sidebarStuck !== undefined && header.start < snapshot.scrollTop
     if (wasStuck) scrollElement.scrollTop = header.start
-    else if (header && isAnimated) this.#slide(snapshot, placed, container, scrollElement)
+    else if (header && isAnimated) this.#slide(snapshot, readPlaces(container), container)
   }
 
   override render(): ReactNode {
     return this.props.children
   }
 
-  #slide(snapshot: Disclosure, now: Map<string, Placed>, container: HTMLElement, { scrollTop, clientHeight }: HTMLElement): void {
-    const { change, placed: before } = snapshot
+  /** Asks the page for no size or position: it would have to be laid out once more. */
+  #slide(snapshot: Disclosure, now: Map<string, Placed>, container: HTMLElement): void {
+    const { change, placed: before, clientHeight } = snapshot
+    const { starts } = this.props
     // A list that became shorter may have moved under the viewport.
+    const scrollTop = Math.max(0, Math.min(snapshot.scrollTop, starts.at(-1)! - clientHeight))
     const scrolled = scrollTop - snapshot.scrollTop
     const isSeen = (...way: number[]) => Math.max(...way) > scrollTop - highestRow && Math.min(...way) < scrollTop + clientHeight
     const { opened, nextHeaderIndex, blockEnd } = change
     const following = opened ? blockEnd : nextHeaderIndex + 1
-    const header = now.get(this.props.rows[nextHeaderIndex]!.key)
-    if (!header) return
-    const headerEnd = header.start + header.element.offsetHeight
+    const headerEnd = starts[nextHeaderIndex + 1]!
     // How far what follows the block moves. Where that is out of sight, the viewport's height is far enough.
     const [longer, followingInLonger] = opened ? [now, following] : [before, blockEnd]
-    const far = [...longer.values()].find(({ index }) => index === followingInLonger)?.start ?? headerEnd + window.innerHeight
+    const far = [...longer.values()].find(({ index }) => index === followingInLonger)?.start ?? headerEnd + clientHeight
     const distance = (opened ? 1 : -1) * (far - headerEnd)
     const move = (element: HTMLElement, from: number, to: number, opacity?: number[]) => {
       return this.#run(element, { transform: [`translateY(${from}px)`, `translateY(${to}px)`], ...(opacity && { opacity }) }, slide)
@@ -91,7 +97,7 @@ export class ListMotion extends Component<Props> {
     }
     for (const [key, { element, index, start }] of before) {
       if (now.has(key) || index <= change.previousHeaderIndex || !isSeen(start + scrolled)) continue
-      const ghost = copyOf(element)
+      const ghost = makeGhost(element)
       // Rows that were hidden lie under those that slide over them; rows that are pushed out of sight lie over the new ones.
       container[opened ? 'append' : 'prepend'](ghost)
       removeAfter(ghost, opened ? move(ghost, start, start + distance) : move(ghost, start + scrolled, start, [1, 0]))
@@ -101,7 +107,7 @@ export class ListMotion extends Component<Props> {
   #fadeOut(header: HTMLElement, container: HTMLElement): void {
     const layer = Object.assign(document.createElement('div'), { className: 'pointer-events-none sticky top-0 z-2 h-0' })
     layer.dataset.sidebarCrossfadeLayer = 'true'
-    const ghost = copyOf(header)
+    const ghost = copyRowFrame(header)
     ghost.style.transform = ''
     layer.append(ghost)
     container.prepend(layer)
@@ -120,19 +126,6 @@ function readPlaces(container: HTMLElement): Map<string, Placed> {
     const { sidebarRowKey, index, sidebarVirtualStart } = element.dataset
     return [sidebarRowKey!, { element, index: Number(index), start: Number(sidebarVirtualStart) }]
   }))
-}
-
-/** Looks like the row, and is nothing to those who look for rows. */
-function copyOf(row: HTMLElement): HTMLElement {
-  const ghost = row.cloneNode(true) as HTMLElement
-  const names = [
-    'id', 'data-index', 'data-sidebar-row-key', 'data-sidebar-stuck', 'data-session-row', 'data-session-row-main', 'data-row-main',
-  ]
-  for (const element of [ghost, ...ghost.querySelectorAll(names.map((name) => `[${name}]`).join())]) {
-    for (const name of names) element.removeAttribute(name)
-  }
-  ghost.dataset.sidebarGhost = 'true'
-  return Object.assign(ghost, { inert: true, ariaHidden: 'true' })
 }
 
 function removeAfter(element: HTMLElement, animation: Animation): void {

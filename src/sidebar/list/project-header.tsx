@@ -1,30 +1,32 @@
-import { memo, useLayoutEffect, useRef, type RefObject } from 'react'
-import { useGitStore } from '../../git/git-store'
+import { createContext, memo, useContext, useLayoutEffect, useRef, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { countStreamMetric } from '../../lib/stream-metrics'
-import { isVSCodeWebView } from '../../runtime/platform'
 import { useDirectoryStore } from '../../sessions/directory-store'
 import { projectDisplayLabel } from '../../sessions/list-labels'
 import { ProjectIcon } from '../../sessions/project-icon'
 import { Icon } from '../../ui/icon'
-import { IconButton } from '../../ui/icon-button'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
 import type { SessionNode } from '../model/session-node'
 import type { SidebarProject } from '../model/sidebar-group'
 import type { ProjectRow } from '../model/sidebar-row'
 import { toggleProject } from '../project-view-store'
-import { ActionMenu, placeOfContextMenu } from '../rows/action-menu'
+import { placeOfContextMenu } from '../rows/action-menu'
 import { useRowFocus } from '../rows/row-focus'
-import { useSidebarMenuState } from '../rows/use-menu-state'
 import { useSidebarOptions } from '../sidebar-options'
+import { selectMenuPlace, setMenuPlace, useSidebarViewStore } from '../sidebar-view-store'
 import { HiddenActivity } from './collapsed-activity-icon'
 import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
 import { useProjectFolderMissing } from './missing-folders'
-import { ProjectMenuItems, ProjectPicker } from './project-menus'
-import { archiveAllInProject, openDraft, openDraftInNewWorktree, type Confirm } from './sidebar-actions'
-import { SortableHeader } from './sortable-header'
+import { ProjectActions } from './project-actions'
+import { ProjectPicker } from './project-picker'
+import type { Confirm } from './sidebar-actions'
 import { useSingleProjectId } from './use-row-model'
+
+/** None shows during a search: it would be taken for the number of matches. */
+const SessionCountContext = createContext(0)
+
+const SessionCount = () => <HeaderCount count={useContext(SessionCountContext)} />
 
 /** This much runs with every change of one of the project's sessions; the header inside only when it has something else to show. */
 export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, confirm }: { row: ProjectRow; confirm: Confirm }) {
@@ -34,42 +36,40 @@ export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, co
     rootsRef.current = roots
   }, [roots])
   return (
-    <SortableHeader rowKey={row.key} kind={row.kind} peerGroup="projects">
+    <SessionCountContext value={row.forceExpanded ? 0 : roots.length}>
       <ProjectHeader
         {...{ project, rootsRef, confirm }}
+        rowKey={row.key}
         collapsed={row.forceExpanded ? undefined : row.collapsed}
         hiddenNodes={row.collapsed ? roots : null}
-        sessionCount={row.forceExpanded ? 0 : roots.length}
       />
-    </SortableHeader>
+    </SessionCountContext>
   )
 })
 
 type ProjectHeaderProps = {
+  rowKey: string
   project: SidebarProject
   /** Undefined: a search holds it open. */
   collapsed: boolean | undefined
   hiddenNodes: readonly SessionNode[] | null
-  /** None shows during a search: it would be taken for the number of matches. */
-  sessionCount: number
   rootsRef: RefObject<readonly SessionNode[]>
   confirm: Confirm
 }
 
 const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
-  const { project, collapsed, hiddenNodes, sessionCount, rootsRef, confirm } = props
+  const { rowKey, project, collapsed, hiddenNodes, rootsRef, confirm } = props
   countStreamMetric('ui.sidebar_project_header.render')
-  const { t } = useI18n()
+  const { t, direction } = useI18n()
   const { id, normalizedPath: path } = project
-  const { hideDirectoryControls, alwaysShowActions } = useSidebarOptions()
+  const { hideDirectoryControls } = useSidebarOptions()
   const home = useDirectoryStore((state) => state.homeDirectory)
   const label = projectDisplayLabel(project, home)!
-  const isRepo = useGitStore((state) => state.directories.get(path)?.isGitRepo === true) && !isVSCodeWebView()
   const isPicker = useSingleProjectId() !== null
   const isMissing = useProjectFolderMissing(path)
   const rowRef = useRef<HTMLDivElement>(null)
   const { findFocus, onFocus, onBlur } = useRowFocus(rowRef)
-  const menu = useSidebarMenuState(`project:${id}`)
+  const menuPlace = useSidebarViewStore((view) => selectMenuPlace(view, rowKey))
 
   const content = (
     <>
@@ -77,46 +77,18 @@ const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
       {isMissing && <Icon name="alert" aria-label={t('sessions.sidebar.project.folderMissing')} className="size-3.5 text-warning" />}
       {hiddenNodes && <HiddenActivity nodes={hiddenNodes} />}
       {isPicker && <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground" />}
-      <HeaderCount count={sessionCount} />
+      <SessionCount />
     </>
   )
-  const actions = (
-    <>
-      {isRepo && !hideDirectoryControls && !alwaysShowActions && (
-        <IconButton
-          icon="node-tree"
-          label={t('sessions.sidebar.project.actions.newWorktree')}
-          className="mv-row-action"
-          onClick={() => void openDraftInNewWorktree(project)}
-        />
-      )}
-      {!hideDirectoryControls && (
-        <ActionMenu
-          label={t('sessions.sidebar.project.actions.projectMenu')}
-          place={menu.place}
-          onPlaceChange={menu.setPlace}
-          findFocus={findFocus}
-          className="mv-row-action"
-        >
-          <ProjectMenuItems {...{ project, isRepo }} onArchiveAll={() => void archiveAllInProject(label, rootsRef.current, confirm, t)} />
-        </ActionMenu>
-      )}
-      <IconButton
-        icon="add"
-        label={t(`sessions.sidebar.project.actions.${isRepo ? 'newDraftSession' : 'newSession'}`)}
-        className="mv-row-action"
-        onClick={() => openDraft({ selectedProjectId: id, directoryOverride: path })}
-      />
-    </>
-  )
+  const actions = <ProjectActions {...{ rowKey, project, label, menuPlace, rootsRef, confirm, findFocus }} />
   const glyph = <ProjectIcon project={project} />
   return (
     <HeaderRow
       ref={rowRef}
       data-sidebar-sticky-header
-      isMenuOpen={menu.place !== null}
+      isMenuOpen={menuPlace !== null}
       className="font-semibold"
-      onContextMenu={hideDirectoryControls ? undefined : (event) => menu.setPlace(placeOfContextMenu(event))}
+      onContextMenu={hideDirectoryControls ? undefined : (event) => setMenuPlace(rowKey, placeOfContextMenu(event))}
       {...{ actions, onFocus, onBlur }}
     >
       {isPicker ? (
@@ -131,7 +103,7 @@ const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
               {content}
             </HeaderButton>
           </TooltipTrigger>
-          <TooltipContent side="right" sideOffset={16} className="wrap-anywhere">
+          <TooltipContent side={direction === 'rtl' ? 'left' : 'right'} sideOffset={16} className="wrap-anywhere">
             <div dir="ltr">{formatPathForDisplay(path, home)}</div>
             {isMissing && <div className="text-warning">{t('sessions.sidebar.project.folderMissing')}</div>}
           </TooltipContent>

@@ -21,7 +21,7 @@ function readRemembered(): Record<string, string> {
 }
 
 const sessionsOf = ({ roots }: ProjectSection) => listInPreorder(roots).map(({ session }) => session)
-const holds = (section: ProjectSection, sessionId: string | null) => sessionsOf(section).some(({ id }) => id === sessionId)
+const holds = ({ roots }: ProjectSection, sessionId: string | null) => listInPreorder(roots).some(({ session }) => session.id === sessionId)
 
 /** A chat belongs to no project. An archived session is in no section, and belongs to its project all the same. */
 function findOwnerId(currentSessionId: string | null, { chats, projectSections }: SidebarSections): string | null {

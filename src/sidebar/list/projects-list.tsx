@@ -1,37 +1,29 @@
-import { useCallback, useLayoutEffect, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect } from 'react'
 import { countStreamMetric } from '../../lib/stream-metrics'
-import { useConfirmDialog } from '../../ui/confirm-dialog'
-import { ScrollableOverlay } from '../../ui/scroll-area'
 import type { SidebarRow, SidebarRowModel } from '../model/sidebar-row'
 import { SidebarFolderHeader } from '../rows/folder-header'
-import { SidebarTreeItem } from '../rows/tree-item'
-import { useNormalizedSearchQuery, useSidebarViewStore } from '../sidebar-view-store'
+import { SidebarSessionNode } from '../rows/session-node'
+import { setMenuPlace, useSidebarViewStore } from '../sidebar-view-store'
 import { ActivitySectionHeader } from './activity-header'
 import { EmptyState } from './empty-states'
 import { SidebarGroupSection } from './group-header'
-import { ListDragContext } from './list-drag'
 import { ProjectSectionHeader } from './project-header'
-import { revealRow } from './reveal-row'
-import { openDraftInFolder } from './sidebar-actions'
+import { revealRow } from './row-frames'
+import { openDraftInFolder, type Confirm } from './sidebar-actions'
 import { GroupStatusRow, ShowControl } from './small-rows'
 import { VirtualSidebarList } from './virtual-list'
 
-/** The part of the sidebar that scrolls. */
-export function SidebarProjectsList({ model }: { model: SidebarRowModel }) {
-  countStreamMetric('ui.sidebar_projects_list.render')
-  const [scrollElement, setScrollElement] = useState<HTMLElement | null>(null)
-  const [draggedKey, setDraggedKey] = useState<string | null>(null)
-  const editingRowKey = useSidebarViewStore((state) => state.editingRowKey)
-  const menuKey = useSidebarViewStore((state) => state.openSidebarMenuKey)
-  const menuRowKey = menuKey?.startsWith('project:') ? `${menuKey}:header` : menuKey?.replace('session-menu:', '')
-  const renamedFolderId = useSidebarViewStore((state) => state.folderRename?.folderId)
-  const renamedFolderKey = model.folderDropTargets.find(({ folderId }) => folderId === renamedFolderId)?.rowKey
-  const { confirm, dialog } = useConfirmDialog()
+type ProjectsListProps = { model: SidebarRowModel; scrollElement: HTMLElement | null; confirm: Confirm }
 
-  const query = useNormalizedSearchQuery()
-  useLayoutEffect(() => {
-    if (query) scrollElement?.scrollTo({ top: 0 })
-  }, [query, scrollElement])
+/** Gives each kind of row its view, and keeps those mounted that the user is busy with. */
+export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsListProps) {
+  countStreamMetric('ui.sidebar_projects_list.render')
+  const { editingRowKey, openSidebarMenuKey, folderRename } = useSidebarViewStore()
+  const renamedFolderKey = model.folderDropTargets.find(({ folderId }) => folderId === folderRename?.folderId)?.rowKey
+
+  // A menu goes with its row, and does not come back with it.
+  const menuRowKey = model.rowIndexByKey.has(openSidebarMenuKey ?? '') ? openSidebarMenuKey : null
+  useEffect(() => (menuRowKey === null ? undefined : () => setMenuPlace(menuRowKey, null)), [menuRowKey])
   // A new folder asks for its name at the top of its group, which may be far from the session it was made for.
   useLayoutEffect(() => {
     if (scrollElement && renamedFolderKey) revealRow(scrollElement, renamedFolderKey)
@@ -48,7 +40,7 @@ export function SidebarProjectsList({ model }: { model: SidebarRowModel }) {
       case 'folder-header':
         return <SidebarFolderHeader row={row} onNewSession={openDraftInFolder} />
       case 'session':
-        return <SidebarTreeItem row={row} />
+        return <SidebarSessionNode row={row} />
       case 'show-control':
         return <ShowControl row={row} />
       case 'status':
@@ -58,26 +50,5 @@ export function SidebarProjectsList({ model }: { model: SidebarRowModel }) {
     }
   }, [confirm])
 
-  return (
-    <ListDragContext model={model} onDraggedKeyChange={setDraggedKey}>
-      <ScrollableOverlay
-        ref={setScrollElement}
-        outerClassName="min-h-0 grow"
-        className="[overflow-anchor:none]"
-        disableHorizontal
-        useScrollShadow
-        scrollShadowSize={40}
-        hideTopScrollShadow
-      >
-        <VirtualSidebarList
-          model={model}
-          scrollElement={scrollElement}
-          pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey]}
-          draggedKey={draggedKey}
-          renderRow={renderRow}
-        />
-      </ScrollableOverlay>
-      {dialog}
-    </ListDragContext>
-  )
+  return <VirtualSidebarList {...{ model, scrollElement, renderRow }} pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey]} />
 }

@@ -24,7 +24,7 @@ export function useCanReorder(kind: MovableKind): boolean {
 }
 
 /** The rows among which this one can move, with itself. */
-function listPeers(rows: readonly SidebarRow[], row: SidebarRow): SidebarRow[] {
+export function listPeers(rows: readonly SidebarRow[], row: SidebarRow): SidebarRow[] {
   if (row.kind !== 'project-header' && row.kind !== 'group-header') return []
   if (!isOrderManual(row.kind, useSessionDisplayModeStore.getState()) || !isAtRest(useSidebarViewStore.getState())) return []
   return rows.filter((other) => {

@@ -1,4 +1,3 @@
-import { startQuickWorktree } from '../../git/quick-worktree'
 import type { Translate } from '../../i18n/translate'
 import { getRuntimeApis } from '../../runtime/apis'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -60,6 +59,7 @@ export function openDraftInFolder({ projectId, scopeDirectory, folder }: FolderR
 
 export async function openDraftInNewWorktree(project: { id: string; normalizedPath: string }): Promise<void> {
   openDraft({ selectedProjectId: project.id, directoryOverride: project.normalizedPath })
+  const { startQuickWorktree } = await import('../../git/quick-worktree')
   await startQuickWorktree()
 }
 

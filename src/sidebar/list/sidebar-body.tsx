@@ -1,10 +1,15 @@
-import { memo, useEffect, useLayoutEffect } from 'react'
+import { memo, useEffect, useLayoutEffect, useRef, useState, type ComponentProps, type RefObject } from 'react'
 import { useCurrentBranchByDirectory } from '../../git/use-git-state'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useConfirmDialog } from '../../ui/confirm-dialog'
+import { lateModule, useLateModule } from '../../ui/late-module'
+import { ScrollableOverlay } from '../../ui/scroll-area'
 import type { SidebarProject } from '../model/sidebar-group'
 import type { SidebarRow } from '../model/sidebar-row'
-import { SidebarBulkActions } from '../rows/bulk-actions'
-import { SelectionEntriesProvider } from '../rows/selection-entries'
+import { RowClock } from '../rows/row-content'
+import { noSelectionSource, SelectionSourceContext } from '../rows/selection-entries'
+import type { SelectionSource } from '../rows/selection-rules'
 import { sessionPrefetch } from '../session-prefetch'
 import { useSidebarProjects } from '../sidebar-projects'
 import { setSearchMatchCount } from '../sidebar-view-store'
@@ -18,26 +23,62 @@ import { useRowModel } from './use-row-model'
 
 type BodyProps = { isVisible: boolean; showOnlyMainWorkspace: boolean }
 
-const BulkActions = memo(SidebarBulkActions)
+/** Everything between toolbar and footer. */
+export function SessionSidebarBody(props: BodyProps) {
+  const [scrollElement, setScrollElement] = useState<HTMLElement | null>(null)
+  const selectionRef = useRef(noSelectionSource)
+  const { confirm, dialog } = useConfirmDialog()
+  return (
+    <SelectionSourceContext value={selectionRef}>
+      <SidebarBulkActions />
+      <ScrollableOverlay
+        ref={setScrollElement}
+        outerClassName="min-h-0 grow"
+        className="[overflow-anchor:none]"
+        disableHorizontal
+        useScrollShadow
+        scrollShadowSize={40}
+        hideTopScrollShadow
+      >
+        <RowClock>
+          <SessionList {...props} {...{ scrollElement, selectionRef, confirm }} />
+        </RowClock>
+      </ScrollableOverlay>
+      {dialog}
+    </SelectionSourceContext>
+  )
+}
 
-/** Everything between toolbar and footer. It runs with every change of a session, and lets only what changed be drawn. */
-export const SessionSidebarBody = memo(function SessionSidebarBody({ isVisible, showOnlyMainWorkspace }: BodyProps) {
+const lateBulkActions = lateModule(() => import('../rows/bulk-actions'))
+
+function SidebarBulkActions() {
+  const isSelecting = useSidebarSelectionStore((state) => state.enabled)
+  const bulk = useLateModule(lateBulkActions, isSelecting)
+  return isSelecting && bulk && <bulk.SidebarBulkActionsBar />
+}
+
+type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsList>, 'model'> & { selectionRef: RefObject<SelectionSource> }
+
+/** It runs with every change of a session, and lets only what changed be drawn. */
+function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef, confirm }: SessionListProps) {
   const projects = useSidebarProjects()
   const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches)
   const model = useRowModel({ ...sections, projects, gitBranches, showOnlyMainWorkspace })
   useArchivedSessionFolders(sections.projectSections)
   useLayoutEffect(() => setSearchMatchCount(model.searchMatchCount), [model.searchMatchCount])
+  useLayoutEffect(() => {
+    selectionRef.current = { entries: model.selectionEntries, descendantIds: model.selectionDescendantIds }
+  }, [model, selectionRef])
   return (
-    <SelectionEntriesProvider entries={model.selectionEntries} descendantIds={model.selectionDescendantIds}>
+    <>
       <ProjectChecks {...{ projects, isVisible }} />
-      <BulkActions />
-      <SidebarProjectsList model={model} />
+      <SidebarProjectsList {...{ model, scrollElement, confirm }} />
       <ProjectSessionMemory {...sections} />
       {isVisible && <NeighbourPrefetch rows={model.rows} />}
-    </SelectionEntriesProvider>
+    </>
   )
-})
+}
 
 /** What git and the disk say about the projects. */
 const ProjectChecks = memo(function ProjectChecks({ projects, isVisible }: { projects: readonly SidebarProject[]; isVisible: boolean }) {

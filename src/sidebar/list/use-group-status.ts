@@ -1,8 +1,9 @@
-import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import { useMemo, useState, useSyncExternalStore } from 'react'
+import { hasSameItems } from '../../lib/collections'
 import { getDesktopBridge, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { useGlobalSessions } from '../../sessions/global-sessions'
-import { useSyncContext } from '../../sync/sync-context'
-import { resolveGroupStatus } from '../model/group-status'
+import { useSyncContext, type SyncContext } from '../../sync/sync-context'
+import { resolveGroupStatus, type StatusSources } from '../model/group-status'
 import {
   activityContainerKey, groupKeyOf, type ProjectSection, type SidebarGroupKey, type SidebarGroupStatus,
 } from '../model/sidebar-group'
@@ -14,15 +15,44 @@ export function useSidebarGroupStatus(sections: readonly ProjectSection[]): Read
   const { childStores } = useSyncContext()
   const hasLoaded = useGlobalSessions((state) => state.hasLoaded)
   const status = useGlobalSessions((state) => state.status)
-  // Texts, because the groups are other objects after every change of a session.
-  const groups = JSON.stringify(sections.flatMap((section) => {
-    return section.groups.map((group) => [groupKeyOf(section.project.id, group), group.directory])
-  }))
-  const watch = useMemo(() => {
-    const entries = [...(JSON.parse(groups) as [SidebarGroupKey, string | null][]), [activityContainerKey('chats'), null] as const]
+  const groups = useGroupDirectories(sections)
+  const { subscribe, read } = useMemo(() => {
     const sources = { childStores, hasLoaded, status, canGrantAccess: getDesktopBridge() !== null && isDesktopLocalRuntime() }
-    return () => JSON.stringify(entries.map(([key, directory]): StatusEntry => [key, resolveGroupStatus(directory, sources)]))
+    return followStatuses(groups, sources)
   }, [groups, childStores, hasLoaded, status])
-  const snapshot = useSyncExternalStore(useCallback((wake) => childStores.subscribeBootstrap(wake), [childStores]), watch)
+  const snapshot = useSyncExternalStore(subscribe, read)
   return useMemo(() => new Map(JSON.parse(snapshot) as StatusEntry[]), [snapshot])
+}
+
+type GroupDirectory = readonly [SidebarGroupKey, string | null]
+
+/** The same list while the same groups show, though they are other objects after every change of a session. */
+function useGroupDirectories(sections: readonly ProjectSection[]): readonly GroupDirectory[] {
+  const [shown, setShown] = useState(sections)
+  const hasSameGroups = ({ project, groups }: ProjectSection, index: number) => {
+    const held = shown[index]!
+    return project.id === held.project.id && hasSameItems(groups.map(({ id }) => id), held.groups.map(({ id }) => id))
+  }
+  if (sections.length !== shown.length || !sections.every((section, index) => section === shown[index] || hasSameGroups(section, index))) {
+    setShown(sections)
+  }
+  return useMemo(() => [
+    ...shown.flatMap(({ project, groups }) => groups.map((group): GroupDirectory => [groupKeyOf(project.id, group), group.directory])),
+    [activityContainerKey('chats'), null],
+  ], [shown])
+}
+
+/** As a text, which compares by value. It is made again only when a folder's loading has moved on. */
+function followStatuses(groups: readonly GroupDirectory[], sources: StatusSources & Pick<SyncContext, 'childStores'>) {
+  let text: string | undefined
+  return {
+    read: () => (text ??= JSON.stringify(groups.map(([key, directory]): StatusEntry => [key, resolveGroupStatus(directory, sources)]))),
+    subscribe(wake: () => void) {
+      text = undefined
+      return sources.childStores.subscribeBootstrap(() => {
+        text = undefined
+        wake()
+      })
+    },
+  }
 }

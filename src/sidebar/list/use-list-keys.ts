@@ -7,7 +7,7 @@ import { findListStep, type ListKey } from '../model/list-keys'
 import type { SidebarRowModel } from '../model/sidebar-row'
 import { setVisibleCount } from '../sidebar-view-store'
 import { stepRow } from './reordering'
-import { focusRow } from './reveal-row'
+import { focusRow, rowKeyOf } from './row-frames'
 import { toggleRow } from './sidebar-actions'
 
 const verticalKeys: readonly string[] = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End']
@@ -16,9 +16,6 @@ function listKeyOf(key: string, direction: 'ltr' | 'rtl'): ListKey | null {
   if (key === 'ArrowLeft' || key === 'ArrowRight') return (key === 'ArrowRight') === (direction === 'ltr') ? 'inward' : 'outward'
   return verticalKeys.includes(key) ? (key as ListKey) : null
 }
-
-/** Menus and dialogs of rows send their events through the list, too: they lie in no row. */
-const rowKeyOf = (target: EventTarget) => (target as Element).closest<HTMLElement>('[data-sidebar-row-key]')?.dataset.sidebarRowKey ?? null
 
 const tabStops = 'button:not([tabindex="-1"], :disabled), [tabindex="0"]'
 

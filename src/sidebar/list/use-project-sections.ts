@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react'
-import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -8,7 +7,7 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useDirectoryStore } from '../../sessions/directory-store'
 import { useGlobalSessions } from '../../sessions/global-sessions'
 import { usePinnedSessionsStore } from '../../sessions/pinned-sessions-store'
-import { useProjectsStore, type ProjectRecord } from '../../sessions/projects-store'
+import { useProjectsStore } from '../../sessions/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreesByProject } from '../../sessions/worktree-records'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
@@ -32,18 +31,15 @@ export function useWorktreesByProject(): WorktreesByProject {
   return useSessionUiStore((state) => (isVSCodeWebView() ? noWorktrees : state.availableWorktreesByProject))
 }
 
-function selectPathsById({ projects }: { projects: readonly ProjectRecord[] }): Record<string, string> {
-  return Object.fromEntries(projects.map(({ id, path }) => [id, path]))
-}
-
 function useSidebarSessionStructure(chatsRoot: string | null): SidebarStructure {
   const worktreesByProject = useWorktreesByProject()
   const openCodeProjects = useGlobalSyncState((state) => state.projects)
   const home = useDirectoryStore((state) => state.homeDirectory)
   // Who owns a session does not change when a project is collapsed, renamed or opened.
-  const paths = useProjectsStore(useShallow(selectPathsById))
+  const records = useProjectsStore((state) => state.projects)
+  const paths = useMemo(() => JSON.stringify(records.map(({ id, path }) => [id, path])), [records])
   const build = useMemo(() => {
-    const projects = Object.entries(paths).map(([id, path]) => ({ id, normalizedPath: normalizePath(path) }))
+    const projects = (JSON.parse(paths) as [string, string][]).map(([id, path]) => ({ id, normalizedPath: normalizePath(path) }))
     const isChatDirectory = (directory: string | null) => (chatsRoot ? isInChatDirectory(directory) : isChatDirectoryPath(directory, home))
     return createStructureBuilder({ projects, worktreesByProject, openCodeProjects, isVSCode: isVSCodeWebView(), isChatDirectory })
   }, [paths, worktreesByProject, openCodeProjects, chatsRoot, home])

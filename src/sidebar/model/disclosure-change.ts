@@ -1,3 +1,4 @@
+import { findChangedStretch } from './changed-stretch'
 import type { SidebarRow } from './sidebar-row'
 
 export type DisclosureChange = {
@@ -18,13 +19,15 @@ export function isRowOpen(row: SidebarRow): boolean | undefined {
 /** The one row that was opened or closed between two lists. Null when there is none, or more than one. */
 export function findDisclosureChange(previous: readonly SidebarRow[], next: readonly SidebarRow[]): DisclosureChange | null {
   if (previous === next) return null
+  const { start, removed, added } = findChangedStretch(previous, next)
   const before = new Map<string, number>()
-  previous.forEach((row, index) => isRowOpen(row) !== undefined && before.set(row.key, index))
-  const changes = next.flatMap((row, nextHeaderIndex) => {
+  removed.forEach((row, index) => isRowOpen(row) !== undefined && before.set(row.key, start + index))
+  const changes: Pick<DisclosureChange, 'opened' | 'previousHeaderIndex' | 'nextHeaderIndex'>[] = []
+  added.forEach((row, index) => {
     const opened = isRowOpen(row)
     const previousHeaderIndex = opened === undefined ? undefined : before.get(row.key)
-    if (opened === undefined || previousHeaderIndex === undefined || isRowOpen(previous[previousHeaderIndex]!) === opened) return []
-    return { opened, previousHeaderIndex, nextHeaderIndex }
+    if (opened === undefined || previousHeaderIndex === undefined || isRowOpen(previous[previousHeaderIndex]!) === opened) return
+    changes.push({ opened, previousHeaderIndex, nextHeaderIndex: start + index })
   })
   const [change] = changes
   if (!change || changes.length > 1) return null

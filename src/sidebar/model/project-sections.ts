@@ -20,13 +20,12 @@ export type SectionSources = Omit<GroupingContext, 'scopeDirectoryOf'> & {
   groupOrderByProject: ReadonlyMap<string, readonly string[]>
 }
 
-type Entry = {
-  section: ProjectSection
-  sessions: readonly SessionRecord[]
-  worktrees: readonly WorktreeRecord[]
-  nodes: ReadonlyMap<string, SessionNode>
-  sources: SectionSources
-}
+/** What is kept for all projects together. */
+type Tables = Omit<SectionSources, 'projects' | 'structure'>
+
+type Inputs = { sessions: readonly SessionRecord[]; worktrees: readonly WorktreeRecord[]; tables: Tables }
+
+type Entry = Inputs & { section: ProjectSection; nodes: ReadonlyMap<string, SessionNode> }
 
 const none: readonly never[] = []
 
@@ -42,20 +41,21 @@ export function chatsAsProject(chatsRoot: string | null): SidebarProject {
 export function createSectionBuilder(): (sources: SectionSources) => readonly ProjectSection[] {
   let cache = new Map<string, Entry>()
   let sections: readonly ProjectSection[] = []
-  return (sources) => {
+  let tables: Tables | undefined
+  return ({ projects, structure, ...newTables }) => {
+    if (!tables || !hasSameFields(tables, newTables)) tables = newTables
+    const previous = cache
     let reused = 0
-    cache = new Map(sources.projects.map((project) => {
-      const held = cache.get(project.id)
-      const sessions = sources.structure.sessionsByProject.get(project.id) ?? none
-      const worktrees = sources.worktreesByProject.get(project.normalizedPath) ?? none
-      const reason = held && findRebuildReason(held, project, { sessions, worktrees, sources })
-      if (held && !reason) {
-        reused += 1
-        return [project.id, { ...held, sources }]
-      }
+    cache = new Map()
+    for (const project of projects) {
+      const held = previous.get(project.id)
+      const sessions = structure.sessionsByProject.get(project.id) ?? none
+      const inputs = { sessions, worktrees: tables.worktreesByProject.get(project.normalizedPath) ?? none, tables }
+      const reason = held && findRebuildReason(held, project, inputs)
       if (reason) countStreamMetric(`ui.sidebar.project_section.rebuilt_reason.${reason}`)
-      return [project.id, buildEntry(project, { sessions, worktrees, sources }, held)]
-    }))
+      if (held && !reason) reused += 1
+      cache.set(project.id, held && !reason ? Object.assign(held, inputs) : buildEntry(project, inputs, structure, held))
+    }
     if (reused > 0) countStreamMetric('ui.sidebar.project_section.reused', reused)
     if (cache.size > reused) countStreamMetric('ui.sidebar.project_section.rebuilt', cache.size - reused)
     const built = [...cache.values()].map(({ section }) => section)
@@ -64,37 +64,41 @@ export function createSectionBuilder(): (sources: SectionSources) => readonly Pr
   }
 }
 
-type Inputs = Pick<Entry, 'sessions' | 'worktrees' | 'sources'>
-
-function buildEntry(project: SidebarProject, inputs: Inputs, held: Entry | undefined): Entry {
-  const { sessions, worktrees, sources } = inputs
-  const isPinned = (session: SessionRecord) => isPinnedIn(sources.pinnedSessionIds, session)
-  const ordered = buildSidebarSessionOrder(sessions, isPinned, sources.sessionOrderRanks)
-  const scopes = new Map(sessions.map((session) => [session.id, sources.structure.ownerOf(session)?.scopeDirectory]))
+function buildEntry(project: SidebarProject, inputs: Inputs, structure: SidebarStructure, held: Entry | undefined): Entry {
+  const { sessions, worktrees, tables } = inputs
+  const isPinned = (session: SessionRecord) => isPinnedIn(tables.pinnedSessionIds, session)
+  const ordered = buildSidebarSessionOrder(sessions, isPinned, tables.sessionOrderRanks)
+  // By id: a node may go on with an older record of its session, which the structure has not seen.
+  const scopes = new Map<string, string | undefined>()
+  for (const session of sessions) scopes.set(session.id, structure.ownerOf(session)?.scopeDirectory)
   const { groups, roots } = buildGroupedSessions(
     { sessions: ordered, projectRoot: project.normalizedPath, worktrees, heldNodes: held?.nodes },
-    { ...sources, scopeDirectoryOf: (sessionId) => scopes.get(sessionId) },
+    { ...tables, scopeDirectoryOf: (sessionId) => scopes.get(sessionId) },
   )
   const kept = groups.map((group) => held?.section.groups.find((before) => hasSameFields(before, group)) ?? group)
-  const section = { project, groups: getOrderedGroups(kept, sources.groupOrderByProject.get(project.id)), roots }
-  const nodes = listInPreorder(groups.flatMap((group) => group.sessions))
-  return { ...inputs, section, nodes: new Map(nodes.map((node) => [node.session.id, node])) }
+  const section = { project, groups: getOrderedGroups(kept, tables.groupOrderByProject.get(project.id)), roots }
+  const nodes = new Map<string, SessionNode>()
+  for (const group of groups) for (const node of listInPreorder(group.sessions)) nodes.set(node.session.id, node)
+  return { ...inputs, section, nodes }
 }
 
 export function isPinnedIn(pinnedSessionIds: ReadonlySet<string>, { directory, id }: SessionRecord): boolean {
   return pinnedSessionIds.size > 0 && isSessionPinned(pinnedSessionIds, directory, id)
 }
 
-function findRebuildReason(held: Entry, project: SidebarProject, { sessions, worktrees, sources }: Inputs): string | null {
-  const before = held.sources
+function findRebuildReason(held: Entry, project: SidebarProject, { sessions, worktrees, tables }: Inputs): string | null {
+  if (held.section.project !== project) return 'project'
+  if (!hasSameItems(held.sessions, sessions)) return 'sessions'
+  if (held.worktrees !== worktrees) return 'worktrees'
+  return held.tables === tables ? null : findChangedTable(held, project, tables)
+}
+
+function findChangedTable({ sessions, worktrees, tables: before }: Entry, project: SidebarProject, sources: Tables): string | null {
   /** Tables are replaced as a whole: only the entries of this project count. */
-  function differs<Table, Item>(tableOf: (of: SectionSources) => Table, items: readonly Item[], read: (of: Table, item: Item) => unknown) {
+  function differs<Table, Item>(tableOf: (of: Tables) => Table, items: readonly Item[], read: (of: Table, item: Item) => unknown) {
     const [old, now] = [tableOf(before), tableOf(sources)]
     return old !== now && items.some((item) => read(old, item) !== read(now, item))
   }
-  if (held.section.project !== project) return 'project'
-  if (held.sessions !== sessions && !hasSameItems(held.sessions, sessions)) return 'sessions'
-  if (held.worktrees !== worktrees) return 'worktrees'
   if (before.gitBranches.get(project.normalizedPath) !== sources.gitBranches.get(project.normalizedPath)) return 'branch'
   if (differs((of) => of.gitBranches, worktrees, (branches, { path }) => branches.get(normalizePath(path)))) return 'worktreeBranches'
   if (differs((of) => of.sessionOrderRanks, sessions, (ranks, { id }) => ranks.get(id))) return 'ranks'

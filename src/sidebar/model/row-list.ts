@@ -20,6 +20,12 @@ export type Limit = { initial: number; increment: number }
 
 export const defaultLimit: Limit = { initial: 5, increment: 10 }
 
+/** What a list collected, without what it was made from: that leads to all earlier models, and would keep them in memory. */
+export type RowBlock = Pick<
+  RowList,
+  'rows' | 'stickyHeaders' | 'selectionEntries' | 'selectionDescendantIds' | 'folderDropTargets' | 'searchMatchCount'
+>
+
 /** Collects the rows of a model, and what the model tells about them. */
 export class RowList {
   readonly rows: SidebarRow[] = []
@@ -48,8 +54,13 @@ export class RowList {
     return key
   }
 
+  toBlock(): RowBlock {
+    const { rows, stickyHeaders, selectionEntries, selectionDescendantIds, folderDropTargets, searchMatchCount } = this
+    return { rows, stickyHeaders, selectionEntries, selectionDescendantIds, folderDropTargets, searchMatchCount }
+  }
+
   /** Takes over what another list collected. Its keys must be its own. */
-  append(block: RowList): void {
+  append(block: RowBlock): void {
     const [firstRow, firstId] = [this.rows.length, this.selectionDescendantIds.length]
     for (const row of block.rows) this.rowIndexByKey.set(row.key, this.rows.push(row) - 1)
     for (const header of block.stickyHeaders) this.stickyHeaders.push({ ...header, rowIndex: firstRow + header.rowIndex })

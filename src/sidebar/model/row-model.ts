@@ -2,7 +2,7 @@ import { hasSameItems } from '../../lib/collections'
 import { chatsProjectId } from '../../sessions/chat-directories'
 import { addGroupBody, addStatus, foldersOfGroup } from './group-rows'
 import { isPinnedIn } from './project-sections'
-import { defaultLimit, RowList, rowSizes, type Limit } from './row-list'
+import { defaultLimit, RowList, rowSizes, type Limit, type RowBlock } from './row-list'
 import type { SidebarRowModelInput, ZoneItem } from './row-model-input'
 import { hasSameFields } from './same-fields'
 import type { SessionNode } from './session-node'
@@ -29,7 +29,7 @@ export function createRowModelBuilder(): (input: SidebarRowModelInput) => Sideba
 }
 
 /** The rows of each section. They hold until something changes that concerns all projects. */
-type Blocks = WeakMap<ProjectSection, RowList>
+type Blocks = WeakMap<ProjectSection, RowBlock>
 
 /** Chats, pinned sessions, those in progress, then the projects. Rows of `previous` that would be the same are taken over. */
 function buildSidebarRowModel(input: SidebarRowModelInput, blocks: Blocks, previous?: SidebarRowModel): SidebarRowModel {
@@ -49,9 +49,9 @@ function buildSidebarRowModel(input: SidebarRowModelInput, blocks: Blocks, previ
   for (const section of isTimeline ? input.sections : listShownSections(input)) {
     let block = blocks.get(section)
     if (!block) {
-      block = new RowList(input, keep)
-      addSection(block, section, leftOut)
-      blocks.set(section, block)
+      const sectionRows = new RowList(input, keep)
+      addSection(sectionRows, section, leftOut)
+      blocks.set(section, (block = sectionRows.toBlock()))
     }
     list.append(block)
   }

@@ -52,9 +52,13 @@ export function buildSessionTrees(
     const isSame = before?.worktree === worktree && showsTheSame(before.session, session) && hasSameItems(before.children, children)
     return isSame ? before : { session, children, worktree }
   }
+  const toTree = (root: SessionRecord) => {
+    placed.add(root.id)
+    return childrenByParent.has(root.id) ? foldTree(root, takeChildren, toNode) : toNode(root, [])
+  }
 
-  const roots = (childrenByParent.get(undefined) ?? []).map((session) => foldTree(session, takeChildren, toNode))
+  const roots = (childrenByParent.get(undefined) ?? []).map(toTree)
   // Sessions that are each other's parents hang on no root.
-  for (const session of listed) if (!placed.has(session.id)) roots.push(foldTree(session, takeChildren, toNode))
+  for (const session of listed) if (!placed.has(session.id)) roots.push(toTree(session))
   return roots
 }

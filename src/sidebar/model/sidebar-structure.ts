@@ -5,6 +5,7 @@ import { chatsProjectId } from '../../sessions/chat-directories'
 import { resolveSessionDirectory } from '../../sessions/session-records'
 import { buildSessionOwnership, type SessionOwner } from '../../sessions/session-scope'
 import type { WorktreesByProject } from '../../sessions/worktree-records'
+import { findChangedStretch } from './changed-stretch'
 import type { SidebarProject } from './sidebar-group'
 
 export type OwnerSources = {
@@ -60,15 +61,6 @@ export function createStructureBuilder(sources: OwnerSources): (sessions: readon
     }
     return { sessionsByProject, ownerOf }
   }
-}
-
-/** What lies between the beginning and the end that two lists have in common. */
-function findChangedStretch<Item>(before: readonly Item[], now: readonly Item[]): { removed: Item[]; added: Item[] } {
-  const shortest = Math.min(before.length, now.length)
-  let [head, tail] = [0, 0]
-  while (head < shortest && before[head] === now[head]) head++
-  while (head + tail < shortest && before[before.length - 1 - tail] === now[now.length - 1 - tail]) tail++
-  return { removed: before.slice(head, before.length - tail), added: now.slice(head, now.length - tail) }
 }
 
 /** The listed sessions, each in its newest record, and those that only a folder's store knows so far. */

@@ -10,9 +10,8 @@ export function CloneNotice({ state }: { state: CloneState }) {
   const { t } = useI18n()
   if (state.step === 'idle') return null
   if (state.step === 'finished-earlier') {
-    return (
-      <p role="status" className="rounded-lg border px-3 py-2">{t('directoryExplorerDialog.clone.finishedEarlier', { name: state.name })}</p>
-    )
+    const text = t('directoryExplorerDialog.clone.finishedEarlier', { name: state.name })
+    return <p role="status" className="rounded-lg border px-3 py-2">{text}</p>
   }
   if (state.step === 'failed') {
     return (

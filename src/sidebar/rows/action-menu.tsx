@@ -2,10 +2,8 @@ import { useMemo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'r
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu'
 import { IconButton } from '../../ui/icon-button'
 import { useLastShown } from '../../ui/use-last-shown'
+import type { MenuPlace } from '../sidebar-view-store'
 import type { FindFocus } from './row-focus'
-
-/** Where a menu opens: at its button, or at the place of a press of the secondary button. */
-export type MenuPlace = 'button' | { x: number; y: number }
 
 export function placeOfContextMenu(event: MouseEvent): MenuPlace {
   event.preventDefault()
@@ -24,13 +22,14 @@ type ActionMenuProps = {
   side?: 'bottom' | 'inline-start'
   className?: string
   tabIndex?: number
+  /** The items. While their code is on its way there are none, and the menu waits. */
   children: ReactNode
 }
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
 /** What happens in a menu or on a button is nothing to the row or tab that it belongs to. */
-export const ownEvents = { onClick: stop, onDoubleClick: stop, onAuxClick: stop, onPointerDown: stop, onTouchStart: stop }
+export const ownEvents = { onClick: stop, onDoubleClick: stop, onAuxClick: stop, onPointerDown: stop, 'data-no-drag': true }
 
 /** The "more" button of a row or tab with its menu, which is also their context menu. */
 export function ActionMenu(props: ActionMenuProps) {
@@ -42,7 +41,7 @@ export function ActionMenu(props: ActionMenuProps) {
   // An item may have opened a field or a dialog.
   const finalFocus = () => (document.activeElement?.closest('input, [role="dialog"]') ? false : (findFocus?.() ?? true))
   return (
-    <DropdownMenu open={place !== null} onOpenChange={(isOpen) => onPlaceChange(isOpen ? 'button' : null)}>
+    <DropdownMenu open={place !== null && Boolean(children)} onOpenChange={(isOpen) => onPlaceChange(isOpen ? 'button' : null)}>
       <DropdownMenuTrigger asChild>
         <IconButton icon="more-2" label={label} hasTooltip={false} className={className} tabIndex={tabIndex} />
       </DropdownMenuTrigger>

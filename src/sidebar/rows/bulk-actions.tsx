@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { useContext, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useGlobalSessions } from '../../sessions/global-sessions'
 import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
@@ -14,15 +14,11 @@ import { useSidebarViewStore } from '../sidebar-view-store'
 import { restoreSelection } from './bulk-operations'
 import { FolderMenuItems } from './folder-menu-items'
 import { findFirstRow, recoverFocus, rememberFocus } from './row-focus'
-import { useSelectionSource } from './selection-entries'
+import { SelectionSourceContext } from './selection-entries'
 import { pickAllRows } from './selection-rules'
 
 /** Stands above the list while sessions are being selected. */
-export function SidebarBulkActions() {
-  return useSidebarSelectionStore((state) => state.enabled) && <SidebarBulkActionsBar />
-}
-
-function SidebarBulkActionsBar() {
+export function SidebarBulkActionsBar() {
   const { t } = useI18n()
   const { selectedIds, scopeKey, disable } = useSidebarSelectionStore()
   const ids = [...selectedIds]
@@ -95,13 +91,13 @@ function FolderMenu({ sessionIds, ownerKey }: { sessionIds: readonly string[]; o
 }
 
 function useSelectionKeys(removeSelection: () => void): void {
-  const readSource = useSelectionSource()
+  const source = useContext(SelectionSourceContext)
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isTextEntryTarget(event.target) || isImeComposing(event) || isShortcutGuardActive()) return
     const isOnRow = event.target instanceof Element && event.target.matches('[data-session-row-main]')
     if (event.key === 'Escape') useSidebarSelectionStore.getState().disable()
     else if (matchesShortcut(event, 'mod+backspace') || (event.key === 'Delete' && isOnRow)) removeSelection()
-    else if (!(matchesShortcut(event, 'mod+a') && pickAllRows(readSource()))) return
+    else if (!(matchesShortcut(event, 'mod+a') && pickAllRows(source.current))) return
     event.preventDefault()
     // Escape would also count towards stopping a run.
     event.stopPropagation()

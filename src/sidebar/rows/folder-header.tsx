@@ -1,22 +1,17 @@
-import { useDroppable } from '@dnd-kit/core'
 import { memo, useRef, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useSessionFoldersStore } from '../../sessions/session-folders-store'
 import { useUIStore } from '../../shell/ui-store'
-import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
-import { useSharedRef } from '../../ui/shared-ref'
 import { sidebarDialogRequests } from '../dialogs/dialog-requests'
 import { requestFolderDeletion } from '../dialogs/session-questions'
 import { CollapsedActivityIcon } from '../list/collapsed-activity-icon'
-import { folderKey, rowIndent, type FolderRow } from '../model/sidebar-row'
-import { useSidebarOptions } from '../sidebar-options'
+import { HeaderRow } from '../list/header-parts'
+import { rowIndent, type FolderRow } from '../model/sidebar-row'
 import { clearFolderRename, startFolderRename, useSidebarViewStore } from '../sidebar-view-store'
 import { useCollapsedActivityState } from '../use-collapsed-activity-state'
-import { ownEvents } from './action-menu'
-import { readSessionDrop, type FolderDropData } from './drag-data'
 import { RenameField } from './rename-field'
 import { useRowFocus } from './row-focus'
 import './rows.css'
@@ -27,18 +22,11 @@ type FolderHeaderProps = { row: FolderRow; onNewSession?(row: FolderRow): void }
 export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNewSession }: FolderHeaderProps) {
   const { t } = useI18n()
   const { folder, scopeKey, archived, collapsed } = row
-  const { alwaysShowActions } = useSidebarOptions()
   const rowRef = useRef<HTMLDivElement>(null)
   const { findFocus, ...focus } = useRowFocus(rowRef)
   const isRenaming = useSidebarViewStore(({ folderRename }) => folderRename?.folderId === folder.id && folderRename.scopeKey === scopeKey)
   const includeUnreadSubtasks = useUIStore((state) => state.notifyOnSubtasks)
   const activity = useCollapsedActivityState({ nodes: row.activityNodes, includeUnreadSubtasks, enabled: collapsed && !archived })
-
-  const data: FolderDropData = { type: 'folder', folderId: folder.id, scopeKey, ownerKey: row.ownerKey ?? '' }
-  const { setNodeRef, isOver, active } = useDroppable({
-    id: `folder-drop:${folderKey(scopeKey, folder.id)}`, data, disabled: !row.dropEnabled,
-  })
-  const isDropTarget = isOver && readSessionDrop(active?.data.current, data) !== null
 
   const canExpand = !row.empty && !row.forceExpanded
   const toggle = () => canExpand && useSessionFoldersStore.getState().toggleFolderCollapse(folder.id)
@@ -56,15 +44,33 @@ export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNe
   }
 
   const named = { folderName: folder.name }
-  return (
-    <div
-      ref={useSharedRef(rowRef, setNodeRef)}
-      data-folder-row={folder.id}
-      data-actions={isRenaming ? undefined : alwaysShowActions ? 'always' : 'hover'}
-      className={mergeClassNames(
-        'mv-row h-7',
-        isDropTarget ? 'bg-primary/15 text-primary inset-ring inset-ring-primary' : 'text-muted-foreground hover:bg-hover active:bg-active',
+  const actions = (
+    <>
+      {!archived && onNewSession && (
+        <IconButton
+          icon="add"
+          label={t('sessions.sidebar.folderItem.newSessionAria', named)}
+          className="mv-row-action"
+          onClick={() => onNewSession(row)}
+        />
       )}
+      {!archived && (
+        <IconButton icon="pencil" label={t('sessions.sidebar.folderItem.renameAria', named)} className="mv-row-action" onClick={rename} />
+      )}
+      <IconButton
+        icon="delete-bin"
+        label={t(`sessions.sidebar.folderItem.${archived ? 'deleteArchivedInFolderAria' : 'deleteFolderAria'}`, named)}
+        className="mv-row-action"
+        onClick={remove}
+      />
+    </>
+  )
+  return (
+    <HeaderRow
+      ref={rowRef}
+      data-folder-row={folder.id}
+      actions={!isRenaming && actions}
+      className="text-muted-foreground active:bg-active"
       style={{ paddingInlineStart: 8 + rowIndent(row.depth) }}
       onClick={toggle}
       {...focus}
@@ -101,32 +107,6 @@ export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNe
         {activity && <CollapsedActivityIcon state={activity} />}
         <span className="mv-row-marks ms-auto text-micro text-faint-foreground tabular-nums">{row.nodes.length}</span>
       </div>
-      {!isRenaming && (
-        <div className="mv-row-actions" {...ownEvents}>
-          {!archived && onNewSession && (
-            <IconButton
-              icon="add"
-              label={t('sessions.sidebar.folderItem.newSessionAria', named)}
-              className="mv-row-action"
-              onClick={() => onNewSession(row)}
-            />
-          )}
-          {!archived && (
-            <IconButton
-              icon="pencil"
-              label={t('sessions.sidebar.folderItem.renameAria', named)}
-              className="mv-row-action"
-              onClick={rename}
-            />
-          )}
-          <IconButton
-            icon="delete-bin"
-            label={t(`sessions.sidebar.folderItem.${archived ? 'deleteArchivedInFolderAria' : 'deleteFolderAria'}`, named)}
-            className="mv-row-action"
-            onClick={remove}
-          />
-        </div>
-      )}
-    </div>
+    </HeaderRow>
   )
 })

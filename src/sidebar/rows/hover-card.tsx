@@ -7,7 +7,8 @@ import { useUIStore } from '../../shell/ui-store'
 import { Icon } from '../../ui/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
 import type { SessionRow } from '../model/sidebar-row'
-import { branchOfRow, useProjectOfRow } from './row-facts'
+import { branchOfRow, projectLabelOfRow } from './row-facts'
+import type { RowState } from './row-state'
 
 const restTime = 600
 
@@ -41,7 +42,7 @@ function useRestingPointer(ref: RefObject<HTMLElement | null>): boolean {
   return isResting
 }
 
-type CardProps = { row: SessionRow; title: string; isWorking: boolean }
+type CardProps = { row: SessionRow; state: RowState }
 
 /** Beside the row: its whole title, where it works, and what happened last. */
 export function HoverCard({ mainRef, ...card }: CardProps & { mainRef: RefObject<HTMLElement | null> }) {
@@ -62,9 +63,9 @@ export function HoverCard({ mainRef, ...card }: CardProps & { mainRef: RefObject
   )
 }
 
-function Card({ row, title, isWorking }: CardProps) {
+function Card({ row, state: { title, isWorking, project } }: CardProps) {
   const { session } = row.node
-  const { projectLabel } = useProjectOfRow(row)
+  const projectLabel = projectLabelOfRow(row, project)
   const recap = useUIStore((state) => state.sessionRecapEnabled) && !isWorking && getSessionAssistSuggestion(session)?.recap
   const lines = [
     ['folder', projectLabel], ['git-branch', branchOfRow(row)], ['time', formatRelativeTimeShort(sessionActivityTime(session))],

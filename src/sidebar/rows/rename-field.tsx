@@ -67,7 +67,6 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
       }}
       onKeyDown={(event) => handleRenameKeyDown(event, onClose)}
       onPointerDown={keepInside}
-      onTouchStart={keepInside}
       onClick={keepInside}
       onDoubleClick={keepInside}
       onContextMenu={keepInside}

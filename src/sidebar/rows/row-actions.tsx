@@ -4,32 +4,30 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { isSessionInWork } from '../../sessions/session-work'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
+import { lateModule, useLateModule } from '../../ui/late-module'
 import { useShiftHeld } from '../../ui/shift-held'
 import { requestSessionRemoval } from '../dialogs/session-questions'
 import type { SessionRow } from '../model/sidebar-row'
 import { useSidebarOptions } from '../sidebar-options'
-import { ActionMenu, ownEvents, type MenuPlace } from './action-menu'
+import { setMenuPlace, type MenuPlace } from '../sidebar-view-store'
+import { ActionMenu, ownEvents } from './action-menu'
 import { directoryOfRow, useWorkTracking } from './row-facts'
 import type { FindFocus } from './row-focus'
-import { RowMenuItems } from './row-menu-items'
 import { titleOf, toggleWorkState } from './session-actions'
 
-type RowActionsProps = {
-  row: SessionRow
-  menuPlace: MenuPlace | null
-  onMenuPlaceChange(place: MenuPlace | null): void
-  onRename(): void
-  findFocus: FindFocus
-}
+type RowActionsProps = { row: SessionRow; menuPlace: MenuPlace | null; onRename(): void; findFocus: FindFocus }
+
+const lateItems = lateModule(() => import('./row-menu-items'))
 
 /** The buttons at the end of a row. */
-export function RowActions({ row, menuPlace, onMenuPlaceChange, onRename, findFocus }: RowActionsProps) {
+export function RowActions({ row, menuPlace, onRename, findFocus }: RowActionsProps) {
   const { t } = useI18n()
   const { mobileVariant, alwaysShowActions } = useSidebarOptions()
   const { session } = row.node
   const canTrack = useWorkTracking(row) && !alwaysShowActions
   const isTracked = isSessionInWork(session)
   const editor = getRuntimeApis()?.vscode
+  const items = useLateModule(lateItems, true)
   return (
     <div className="mv-row-actions" {...ownEvents}>
       {canTrack && (
@@ -52,13 +50,13 @@ export function RowActions({ row, menuPlace, onMenuPlaceChange, onRename, findFo
       <ActionMenu
         label={t('sessions.sidebar.session.menu.label')}
         place={menuPlace}
-        onPlaceChange={onMenuPlaceChange}
+        onPlaceChange={(place) => setMenuPlace(row.key, place)}
         findFocus={findFocus}
         // Beside its button it has the whole height of a phone.
         side={mobileVariant ? 'inline-start' : 'bottom'}
         className="mv-row-action"
       >
-        <RowMenuItems row={row} findFocus={findFocus} onRename={onRename} />
+        {items && <items.RowMenuItems row={row} findFocus={findFocus} onRename={onRename} />}
       </ActionMenu>
     </div>
   )

@@ -1,7 +1,7 @@
 import { normalizeCandidatePath } from '../../lib/paths'
 import { isInChatDirectory } from '../../sessions/chat-directories'
 import { projectDisplayLabel } from '../../sessions/list-labels'
-import { useProjectsStore, type ProjectRecord } from '../../sessions/projects-store'
+import type { ProjectRecord } from '../../sessions/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import type { SessionRow } from '../model/sidebar-row'
 
@@ -14,13 +14,15 @@ export function branchOfRow({ node, secondaryMeta }: SessionRow): string | null 
   return branch && branch !== 'HEAD' ? branch : null
 }
 
-export function useProjectOfRow({ projectId, secondaryMeta }: SessionRow): { project?: ProjectRecord; projectLabel?: string } {
-  const project = useProjectsStore(({ projects }) => projects.find(({ id }) => id === projectId))
-  return { project, projectLabel: secondaryMeta?.projectLabel ?? projectDisplayLabel(project) }
+export function projectLabelOfRow({ secondaryMeta }: SessionRow, project: ProjectRecord | undefined): string | undefined {
+  return secondaryMeta?.projectLabel ?? projectDisplayLabel(project)
 }
 
-/** Whether the session can be marked as open work. */
+/** Whether the session can be marked as open work, where that is switched on. */
+export function isTrackable(row: SessionRow): boolean {
+  return !row.archived && !row.node.session.parentID && !isInChatDirectory(directoryOfRow(row))
+}
+
 export function useWorkTracking(row: SessionRow): boolean {
-  const isEnabled = useUIStore((state) => state.sessionWorkEnabled)
-  return isEnabled && !row.archived && !row.node.session.parentID && !isInChatDirectory(directoryOfRow(row))
+  return useUIStore((state) => state.sessionWorkEnabled) && isTrackable(row)
 }

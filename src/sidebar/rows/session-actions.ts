@@ -52,7 +52,7 @@ export function titleOf(session: Pick<SessionRecord, 'title'>): string {
 }
 
 /** By session, the titles that are on their way to the server. */
-const usePendingTitles = create<Record<string, string | undefined>>()(() => ({}))
+export const usePendingTitles = create<Record<string, string | undefined>>()(() => ({}))
 
 /** A new title shows at once. When the server refuses it, the former one comes back. */
 export function useShownTitle(session: Pick<SessionRecord, 'id' | 'title'>): string {

@@ -2,28 +2,25 @@ import { memo, useId, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { countStreamMetric } from '../../lib/stream-metrics'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
-import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icon'
 import { highlightSearchMatch } from '../../ui/search-highlight'
+import { whenPointerStays } from '../list/viewport'
 import { expansionKey, isNestingContext, isTwoLineContext, rowIndent, type SessionRow } from '../model/sidebar-row'
 import { useSidebarOptions } from '../sidebar-options'
-import {
-  clearSessionRename, startSessionRename, toggleParent, useNormalizedSearchQuery, useSidebarViewStore,
-} from '../sidebar-view-store'
+import { clearSessionRename, setMenuPlace, startSessionRename, toggleParent } from '../sidebar-view-store'
 import { ownEvents, placeOfContextMenu } from './action-menu'
 import { HoverCard } from './hover-card'
 import { RenameField } from './rename-field'
 import { RowActions } from './row-actions'
 import { RowMarks, SecondLine } from './row-content'
 import { useRowFocus } from './row-focus'
+import { useRowState, type RowState, type SessionStatus } from './row-state'
 import './rows.css'
-import { renameSession, useShownTitle } from './session-actions'
-import { StatusGlyph, useSessionStatusMarks, type SessionStatus } from './session-status'
-import { useSidebarMenuState } from './use-menu-state'
+import { renameSession } from './session-actions'
+import { StatusGlyph } from './session-status'
 import { useRowGestures } from './use-row-gestures'
 
-/** The row of a session. It reads single values from the stores, and so is drawn again only when it has something else to show. */
+/** The row of a session. It is drawn again only when it has something else to show. */
 export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { row: SessionRow }) {
   countStreamMetric('ui.sidebar_session_node.render')
   const { t } = useI18n()
@@ -32,48 +29,38 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
   const id = useId()
   const rowRef = useRef<HTMLDivElement>(null)
   const mainRef = useRef<HTMLDivElement>(null)
-  const title = useShownTitle(session)
-  const query = useNormalizedSearchQuery()
   const hasChildren = isNestingContext(row.renderContext) && row.node.children.length > 0
-  const status = useSessionStatusMarks(session, !(hasChildren && row.expanded))
-  const isSelected = useSidebarSelectionStore(({ enabled, selectedIds }) => (enabled ? selectedIds.has(session.id) : undefined))
-  const isEditing = useSidebarViewStore(({ editingRowKey }) => editingRowKey === row.key)
-  const menu = useSidebarMenuState(`session-menu:${row.key}`)
+  const state = useRowState(row)
+  const { title, mark, isCurrent, isSelected, isEditing, menuPlace } = state
   // Buttons, menu and card are the dear part of a row, and most rows only scroll by.
   const [wasVisited, setVisited] = useState(false)
 
   const { findFocus, ...focus } = useRowFocus(rowRef)
   const startRename = () => startSessionRename(session.id, row.key)
-  const gestures = useRowGestures(row, { startRename, openMenu: () => menu.setPlace('button'), findFocus })
+  const gestures = useRowGestures(row, { startRename, openMenu: () => setMenuPlace(row.key, 'button'), findFocus })
 
-  const isChosen = status.isCurrent || isSelected
-  const wantsAttention = status.mark === 'unread' || status.mark === 'asking'
+  const wantsAttention = mark === 'unread' || mark === 'asking'
   const isTwoLine = isTwoLineContext(row.renderContext)
-  const hasActions = !isEditing && (menu.place !== null || ((wasVisited || alwaysShowActions) && isSelected === undefined))
+  const hasActions = !isEditing && (menuPlace !== null || ((wasVisited || alwaysShowActions) && isSelected === undefined))
   return (
     <div
       ref={rowRef}
       data-session-row={session.id}
       data-session-scope={row.selectionScopeKey ?? ''}
       data-session-archived={row.archived ? 1 : 0}
-      data-actions={hasActions ? (alwaysShowActions ? 'always' : menu.place ? 'open' : 'hover') : undefined}
+      data-actions={hasActions ? (alwaysShowActions ? 'always' : menuPlace ? 'open' : 'hover') : undefined}
       data-two-lines={isTwoLine || undefined}
-      aria-current={status.isCurrent ? 'page' : undefined}
-      className={mergeClassNames(
-        'mv-row',
-        isChosen ? 'bg-selection text-selection-foreground' : 'hover:bg-hover active:bg-active data-[actions=open]:bg-hover',
-        !isChosen && (status.mark ? 'text-foreground' : 'text-muted-foreground'),
-        isSelected && 'inset-ring inset-ring-border-strong',
-      )}
-      style={{ paddingInlineStart: 8 + rowIndent(row.depth) }}
+      aria-current={isCurrent ? 'page' : undefined}
+      className={`mv-row ${colorsOf(state)}`}
+      style={row.depth > 0 ? { paddingInlineStart: 8 + rowIndent(row.depth) } : undefined}
       onClick={gestures.onClick}
       onDoubleClick={gestures.onDoubleClick}
-      onContextMenu={(event) => menu.setPlace(placeOfContextMenu(event))}
+      onContextMenu={(event) => setMenuPlace(row.key, placeOfContextMenu(event))}
       onPointerDown={gestures.loadAhead}
-      onPointerEnter={({ pointerType }) => {
+      onPointerEnter={({ currentTarget, pointerType }) => whenPointerStays(currentTarget, () => {
         setVisited(true)
         if (pointerType === 'mouse') gestures.schedulePrefetch()
-      }}
+      })}
       onPointerLeave={gestures.cancelPrefetch}
       onFocus={() => {
         setVisited(true)
@@ -81,7 +68,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
       }}
       onBlur={focus.onBlur}
     >
-      <LeadingSlot row={row} mark={status.mark} hasChildren={hasChildren} isSelected={isSelected} />
+      <LeadingSlot row={row} mark={mark} hasChildren={hasChildren} isSelected={isSelected} />
       {isEditing && (
         <RenameField
           data-session-rename-form={row.key}
@@ -108,22 +95,24 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
         onBlur={gestures.cancelPrefetch}
       >
         <span className="mv-row-line flex items-center gap-2">
-          <span id={`${id}-title`} className={mergeClassNames('min-w-0 grow', wantsAttention && 'font-medium')}>
-            <bdi className="block w-fit max-w-full truncate">{highlightSearchMatch(title, query)}</bdi>
-          </span>
-          <RowMarks id={`${id}-marks`} row={row} status={status} />
+          <bdi id={`${id}-title`} className={wantsAttention ? 'truncate font-medium' : 'truncate'}>
+            {highlightSearchMatch(title, state.query)}
+          </bdi>
+          <RowMarks id={`${id}-marks`} row={row} state={state} />
         </span>
-        {isTwoLine && <SecondLine row={row} status={status} />}
+        {isTwoLine && <SecondLine row={row} state={state} />}
       </div>
-      {hasActions && (
-        <RowActions row={row} menuPlace={menu.place} onMenuPlaceChange={menu.setPlace} onRename={startRename} findFocus={findFocus} />
-      )}
-      {hasActions && !menu.place && !isVSCodeWebView() && (
-        <HoverCard mainRef={mainRef} row={row} title={title} isWorking={status.isWorking} />
-      )}
+      {hasActions && <RowActions row={row} menuPlace={menuPlace} onRename={startRename} findFocus={findFocus} />}
+      {hasActions && !menuPlace && !isVSCodeWebView() && <HoverCard mainRef={mainRef} row={row} state={state} />}
     </div>
   )
 })
+
+function colorsOf({ isCurrent, isSelected, mark }: RowState): string {
+  if (isSelected) return 'bg-selection text-selection-foreground inset-ring inset-ring-border-strong'
+  if (isCurrent) return 'bg-selection text-selection-foreground'
+  return `hover:bg-hover active:bg-active data-[actions=open]:bg-hover ${mark ? 'text-foreground' : 'text-muted-foreground'}`
+}
 
 type LeadingSlotProps = { row: SessionRow; mark: SessionStatus['mark']; hasChildren: boolean; isSelected: boolean | undefined }
 
@@ -133,7 +122,7 @@ function LeadingSlot({ row, mark, hasChildren, isSelected }: LeadingSlotProps) {
   return (
     <span className="mv-row-lead">
       {isSelected === undefined ? (
-        <StatusGlyph mark={mark} className="mv-row-glyph" />
+        mark && <StatusGlyph mark={mark} className="mv-row-glyph" />
       ) : (
         <Icon name={isSelected ? 'checkbox' : 'checkbox-blank'} className={isSelected ? 'text-primary' : 'text-faint-foreground'} />
       )}

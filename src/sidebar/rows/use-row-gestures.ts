@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent, PointerEvent } from 'react'
+import { useContext, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
@@ -13,7 +13,7 @@ import { resetSessionSearch } from '../sidebar-view-store'
 import { anchorSelectedRowScroll } from './anchor-scroll'
 import { directoryOfRow } from './row-facts'
 import type { FindFocus } from './row-focus'
-import { useSelectionSource } from './selection-entries'
+import { SelectionSourceContext } from './selection-entries'
 import { pickRow } from './selection-rules'
 import { canOpenInSidePanel, openInSidePanel, showSession } from './session-actions'
 
@@ -22,7 +22,7 @@ type RowCommands = { startRename(): void; openMenu(): void; findFocus: FindFocus
 /** What pointer and keys do on a session's row. Stores are read when it happens, so that no row listens to them for this. */
 export function useRowGestures(row: SessionRow, { startRename, openMenu, findFocus }: RowCommands) {
   const { mobileVariant, allowReselect, onSessionSelected } = useSidebarOptions()
-  const readSelectionSource = useSelectionSource()
+  const selectionSource = useContext(SelectionSourceContext)
   const loadSession = useSessionClickLoader()
   const { session } = row.node
   const directory = directoryOfRow(row)
@@ -32,7 +32,7 @@ export function useRowGestures(row: SessionRow, { startRename, openMenu, findFoc
   const mayOpenSoon = () => !isCurrent() && !isSelecting()
 
   const activate = ({ shiftKey, ctrlKey, currentTarget }: MouseEvent<HTMLElement> | KeyboardEvent<HTMLElement>) => {
-    if (isSelecting()) return pickRow(readSelectionSource(), row.key, shiftKey)
+    if (isSelecting()) return pickRow(selectionSource.current, row.key, shiftKey)
     // On a Mac that asks for the context menu.
     if (ctrlKey) return
     if (shiftKey && directory && canOpenInSidePanel()) return openInSidePanel(session, directory)

@@ -171,4 +171,8 @@ globalThis.window?.addEventListener('storage', () => {
   notify()
 })
 
-subscribeDraftClears((identity) => changeComposerText(identity, emptyComposerText))
+subscribeDraftClears((identity) => {
+  changeComposerText(identity, emptyComposerText)
+  saveComposerTexts()
+  slots.delete(draftKey(identity))
+})

@@ -85,5 +85,6 @@ otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: Messag
 
 subscribeDraftClears((identity) => {
   useComposerInputStore.getState().clearAttachedFiles(identity)
+  storedIds.delete(draftKey(identity))
   void deleteRecords(ownerOf(draftKey(identity)))
 })

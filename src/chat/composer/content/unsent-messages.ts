@@ -1,37 +1,49 @@
 import { translateNow } from '../../../i18n/translate-now'
 import { createMessageId } from '../../../lib/message-id'
 import { getRuntimeKey } from '../../../runtime/endpoint'
+import type { AttachedFile } from '../../../sessions/attached-file'
 import { readJson, removeText, storedKeys, writeText } from '../../../sessions/browser-storage'
 import { draftKey } from '../../../sessions/composer-drafts'
-import { refreshQueues } from '../../../sessions/message-queue-copy'
-import { getQueueForTarget, queueTarget } from '../../../sessions/message-queue-store'
+import { returnToQueue } from '../../../sessions/message-queue'
+import type { QueuedMessage } from '../../../sessions/message-queue-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { toast } from '../../../ui/toast'
 import { type SendAttempt, settleFailedSend } from '../../sending/failed-sends'
 import type { SendProgress } from '../../sending/send-types'
-import { type ComposerContent, type ContentPlace, giveBackContent, hasContent, sessionContentPlace } from './composer-content'
+import { type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, sessionContentPlace } from './composer-content'
 import { changeRecords, deleteRecords, readRecords } from './draft-database'
 import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from './stored-attachments'
 
 // Between Enter and OpenCode's answer a message is in no composer and in no session, for minutes when it waits for a worktree.
 // For that time it is written down, and the next page gives back what this one never got to send.
 
-type Words = Omit<ComposerContent, 'attachments' | 'syntheticParts'>
-type Note = { place: ContentPlace; attempt?: SendAttempt; queuedAs?: string }
+type HeldQueuedMessage = Omit<QueuedMessage, 'attachments'> & { attachmentIds: string[] }
+type HeldContent = ComposerContent & { queued?: HeldQueuedMessage[] }
+type Words = Omit<HeldContent, 'attachments' | 'syntheticParts'>
+type Note = { place: ContentPlace; attempt?: SendAttempt }
 
 const prefix = 'morvalen.unsent.'
 /** Longer words go into the database, which takes a moment longer to have them. */
 const longestNote = 100_000
 
-/** This page's own, by their keys: how each follows its composer to a new address. */
-const underWay = new Map<string, (from: ContentPlace, to: ContentPlace) => void>()
+type UnderWay = {
+  isFor(place: ContentPlace): boolean
+  moveTo(place: ContentPlace): void
+  /** What the next message waits for. Nothing waits for a shell command, which may run for long. */
+  ended: Promise<void> | null
+}
+
+/** This page's own, by their keys. */
+const underWay = new Map<string, UnderWay>()
 
 export type UnsentMessage = {
   /** Where it would come back: the composer it came from, or that of the session which was made for it. */
   readonly place: ContentPlace
+  /** Under which ids it left, once it has. */
+  readonly attempt: SendAttempt | undefined
+  /** Settles when those that were sent to its session before it have arrived or failed; null when none was under way. */
+  readonly turn: Promise<unknown> | null
   noteProgress(progress: SendProgress): void
-  /** It goes to the queue of its session under this id. */
-  noteQueued(requestId: string): void
   /** It was sent, or is in somebody else's care. */
   release(): void
   giveBack(): void
@@ -39,10 +51,10 @@ export type UnsentMessage = {
 
 const placeOf = ({ identity, contextTarget, inputKey }: ContentPlace): ContentPlace => ({ identity, contextTarget, inputKey })
 
-export function holdUnsentMessage(origin: ContentPlace, content: ComposerContent): UnsentMessage {
+export function holdUnsentMessage(origin: ContentPlace, content: HeldContent): UnsentMessage {
   const key = `${prefix}${createMessageId('send')}`
   const { attachments, syntheticParts: _hidden, ...words } = content
-  const isKept = useUIStore.getState().persistDraftMessages && hasContent(content)
+  const isKept = content.queued !== undefined || (useUIStore.getState().persistDraftMessages && hasContent(content))
   const isLong = JSON.stringify(words).length > longestNote
   let note: Note = { place: placeOf(origin) }
   const write = () => isKept && writeText(key, JSON.stringify({ ...note, words: isLong ? undefined : words }))
@@ -54,10 +66,15 @@ export function holdUnsentMessage(origin: ContentPlace, content: ComposerContent
   void globalThis.navigator?.locks?.request(key, () => released)
   write()
   if (isKept && records.length > 0) void changeRecords(key, records)
-  underWay.set(key, (from, to) => {
-    if (draftKey(from.identity) !== draftKey(note.place.identity)) return
-    note = { ...note, place: placeOf(to) }
-    write()
+  // The first messages of two drafts go to two sessions.
+  const earlier = origin.identity.sessionId ? [...underWay.values()].flatMap(({ isFor, ended }) => (isFor(origin) && ended) || []) : []
+  underWay.set(key, {
+    isFor: ({ identity }) => draftKey(identity) === draftKey(note.place.identity),
+    moveTo(place) {
+      note = { ...note, place: placeOf(place) }
+      write()
+    },
+    ended: content.inputMode === 'shell' ? null : released,
   })
 
   const release = () => {
@@ -70,14 +87,14 @@ export function holdUnsentMessage(origin: ContentPlace, content: ComposerContent
     get place() {
       return note.place
     },
+    get attempt() {
+      return note.attempt
+    },
+    turn: earlier.length > 0 ? Promise.all(earlier) : null,
     noteProgress({ sessionId, directory, attempt }) {
       const { identity, inputKey } = note.place
       const isNew = identity.sessionId === null && directory !== null
       note = { place: isNew ? sessionContentPlace({ ...identity, directory, sessionId }, inputKey) : note.place, attempt }
-      write()
-    },
-    noteQueued(queuedAs) {
-      note = { ...note, queuedAs }
       write()
     },
     release,
@@ -88,9 +105,15 @@ export function holdUnsentMessage(origin: ContentPlace, content: ComposerContent
   }
 }
 
+/** The server no longer has them: should the page go away now, the next one puts them back into their queue. */
+export function holdQueuedMessages(origin: ContentPlace, messages: readonly QueuedMessage[]): UnsentMessage {
+  const queued = messages.map(({ attachments = [], ...message }) => ({ ...message, attachmentIds: attachments.map(({ id }) => id) }))
+  return holdUnsentMessage(origin, { ...noContent, queued, attachments: messages.flatMap(({ attachments = [] }) => attachments) })
+}
+
 /** A draft has moved, to its new worktree for instance: what fails now comes back there. */
 export function redirectUnsentMessages(from: ContentPlace, to: ContentPlace): void {
-  for (const follow of underWay.values()) follow(from, to)
+  for (const message of underWay.values()) if (message.isFor(from)) message.moveTo(to)
 }
 
 /** Of pages that went away while they sent. */
@@ -103,11 +126,9 @@ export async function recoverUnsentMessages(): Promise<void> {
 }
 
 /** Only the answer may have been cut off. */
-async function didArrive({ place, attempt, queuedAs }: Note): Promise<boolean> {
+async function didArrive({ place, attempt }: Note): Promise<boolean> {
   const { runtimeKey, sessionId, directory } = place.identity
-  if (!queuedAs) return Boolean(sessionId && attempt && (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)))
-  await refreshQueues()
-  return getQueueForTarget(queueTarget(runtimeKey, directory, sessionId)).some(({ requestId }) => requestId === queuedAs)
+  return Boolean(sessionId && attempt && (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)))
 }
 
 async function recover(key: string): Promise<void> {
@@ -118,9 +139,20 @@ async function recover(key: string): Promise<void> {
   const words = note.words ?? records.find((record) => 'words' in record)?.words
   if (!hasArrived && words) {
     const attachments = fromStoredAttachments(records.filter((record) => 'filename' in record))
-    giveBackContent(note.place, { ...words, attachments, syntheticParts: [] })
-    toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'))
+    if (words.queued) queueAgain(note, words.queued, attachments)
+    else {
+      giveBackContent(note.place, { ...words, attachments, syntheticParts: [] })
+      toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'))
+    }
   }
   removeText(key)
   await deleteRecords(key)
+}
+
+/** They name the prompt that they left in: the server drops them if that turns out to have arrived. */
+function queueAgain({ place: { identity }, attempt }: Note, queued: HeldQueuedMessage[], files: AttachedFile[]): void {
+  const messages = queued.map(({ attachmentIds, ...message }) => {
+    return { ...message, attachments: files.filter(({ id }) => attachmentIds.includes(id)) }
+  })
+  if (identity.sessionId) void returnToQueue({ ...identity, sessionId: identity.sessionId }, messages, attempt?.messageId)
 }

@@ -1,6 +1,7 @@
-import type { MouseEvent, ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { Button, type ButtonProps } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
+import { keepFocus } from '../../../ui/keep-focus'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip'
 
 type FooterButtonProps = ButtonProps & {
@@ -8,8 +9,6 @@ type FooterButtonProps = ButtonProps & {
   /** Below the label in the tooltip. */
   hint?: ReactNode
 }
-
-const keepFocusInEditor = (event: MouseEvent) => event.preventDefault()
 
 /** A press leaves the caret where it is. */
 export function FooterButton({ label, hint, className, ...props }: FooterButtonProps) {
@@ -21,7 +20,7 @@ export function FooterButton({ label, hint, className, ...props }: FooterButtonP
           size="icon"
           aria-label={label}
           className={mergeClassNames('mv-touch-target pointer-coarse:h-8 pointer-coarse:min-w-8', className)}
-          onMouseDown={keepFocusInEditor}
+          onMouseDown={keepFocus}
           {...props}
         />
       </TooltipTrigger>

@@ -1,4 +1,3 @@
-import { renderMagicPrompt } from '../../../config/magic-prompts'
 import { splitSlashInput } from '../../sending/dispatch-input'
 import type { InputMode } from '../../sending/send-types'
 
@@ -44,6 +43,7 @@ export async function renderPromptCommand(
   argument: string,
 ): Promise<{ visible: string; instructions: string }> {
   const id = magicPrompts[name]
+  const { renderMagicPrompt } = await import('../../../config/magic-prompts')
   const [visible, instructions] = await Promise.all([
     renderMagicPrompt(`${id}.visible`, { argument }),
     renderMagicPrompt(`${id}.instructions`, { argument }),

@@ -7,6 +7,7 @@ import { contextEntryFor } from '../../context/context-block'
 import { contextPayloadFromDraft } from '../../context/context-drafts'
 import { findPrefixMentions } from '../../editor/mentions'
 import { parseAgentMention } from '../../pickers/agent-mention'
+import { fingerprintOfMessage } from '../../sending/failed-sends'
 import { showUnattachedFile } from '../../sending/send-failure'
 import { btwSyntheticTexts } from '../../side/side-texts'
 import type { ComposerTarget } from '../composer-types'
@@ -47,6 +48,10 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
     ],
     skillNames: [...new Set(findPrefixMentions(text, '$', skills).map(({ name }) => name))],
   }
+}
+
+export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {
+  return fingerprintOfMessage(text, attachments.map(({ dataUrl }) => dataUrl), context)
 }
 
 async function expandSnippets(text: string): Promise<string> {

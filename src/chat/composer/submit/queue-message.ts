@@ -1,41 +1,47 @@
+import { longestQueue } from '../../../contract/message-queue'
+import { translateNow } from '../../../i18n/translate-now'
 import { useComposerInputStore } from '../../../sessions/composer-input-store'
 import { useContextDraftsStore } from '../../../sessions/context-drafts-store'
 import { addToQueue, createLocalId } from '../../../sessions/message-queue'
-import type { QueuedMessage, QueueTarget } from '../../../sessions/message-queue-store'
+import { isQueueRefusal } from '../../../sessions/message-queue-api'
+import { getQueueForTarget, type QueuedMessage, type QueueTarget } from '../../../sessions/message-queue-store'
+import { toast } from '../../../ui/toast'
 import { contextDraftFromPayload } from '../../context/context-drafts'
 import { readContextPayload } from '../../context/context-payload'
 import { skillInstructionText } from '../../sending/agent-notes'
 import { reportEarlierArrival } from '../../sending/dispatch-input'
-import { fingerprintOfMessage, reconcileWithFailedSends } from '../../sending/failed-sends'
+import { reconcileWithFailedSends, settleFailedSend } from '../../sending/failed-sends'
 import { showActionFailure, showUnattachedFile } from '../../sending/send-failure'
-import type { SendChoice } from '../../sending/send-types'
-import type { ComposerTarget } from '../composer-types'
-import type { ComposerContent, ContentPlace } from '../content/composer-content'
+import type { ContentPlace } from '../content/composer-content'
 import { restoreComposerText } from '../content/composer-texts'
-import type { UnsentMessage } from '../content/unsent-messages'
 import { UnreadableMentionError } from './file-mentions'
-import { prepareMessage, trimLineBreaks } from './prepare-message'
-
-/** A message that has left the composer and is nowhere else yet. */
-export type TakenMessage = { target: ComposerTarget; content: ComposerContent; unsent: UnsentMessage; choice: SendChoice }
+import { fingerprintOfPrepared, prepareMessage, trimLineBreaks } from './prepare-message'
+import { awaitTurn, type TakenMessage } from './taken-message'
 
 /** It goes out when the agent has ended its turn. */
-export async function queueTakenMessage({ target, content, unsent, choice }: TakenMessage, queue: QueueTarget): Promise<void> {
+export async function queueTakenMessage(taken: TakenMessage, queue: QueueTarget): Promise<void> {
+  const { target, content, unsent, choice } = taken
   try {
-    const { skillNames, context: given, ...message } = await prepareMessage(content, target)
+    await awaitTurn(taken)
+    const prepared = await prepareMessage(content, target)
+    const { skillNames, context: given, ...message } = prepared
     // The agent may be busy with this very message, whose first try got no answer.
-    const fingerprint = fingerprintOfMessage(message.text, message.attachments.map(({ dataUrl }) => dataUrl), given)
-    const context = await reconcileWithFailedSends(queue, fingerprint, given)
+    const fingerprint = fingerprintOfPrepared(prepared)
+    const context = await reconcileWithFailedSends(queue, fingerprint, given, unsent.turn !== null)
     if (context === 'arrived') {
       unsent.release()
       return reportEarlierArrival(queue.sessionId)
     }
     const instruction = skillNames.length > 0 ? [{ kind: 'instruction' as const, text: skillInstructionText(skillNames) }] : []
-    const written = trimLineBreaks(content.text)
-    const requestId = createLocalId()
-    unsent.noteQueued(requestId)
-    await addToQueue(queue, { ...message, content: written, context: [...context, ...instruction], sendConfig: choice }, requestId)
+    const item = { ...message, content: trimLineBreaks(content.text), context: [...context, ...instruction], sendConfig: choice }
+    const attempt = { fingerprint, messageId: createLocalId(), isQueued: true, context: [] }
+    unsent.noteProgress({ ...queue, attempt })
+    const pushesOut = getQueueForTarget(queue).length >= longestQueue
+    await addToQueue(queue, item, attempt.messageId).catch(async (error: unknown) => {
+      if (!(await settleFailedSend(queue, attempt, !isQueueRefusal(error)))) throw error
+    })
     unsent.release()
+    if (pushesOut) toast.warning(translateNow('chat.queuedMessage.toast.full', { limit: longestQueue }))
   } catch (error) {
     console.warn('[queue] failed to queue message:', error)
     unsent.giveBack()

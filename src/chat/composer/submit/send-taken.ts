@@ -1,20 +1,22 @@
 import { useComposerInputStore } from '../../../sessions/composer-input-store'
 import { returnToQueue, takeForSend } from '../../../sessions/message-queue'
-import type { QueuedMessage } from '../../../sessions/message-queue-store'
+import { getSendableQueue, type QueuedMessage } from '../../../sessions/message-queue-store'
 import { toHistorySubmission } from '../../../sessions/prompt-history-store'
 import type { NewSessionDraft } from '../../../sessions/session-ui-store'
 import { skillInstructionText, wrapSystemNote } from '../../sending/agent-notes'
+import { reportEarlierArrival } from '../../sending/dispatch-input'
+import { hasArrivedEarlier } from '../../sending/failed-sends'
 import { showActionFailure, showSendFailure, showUnattachedFile } from '../../sending/send-failure'
 import { sendMessage } from '../../sending/send-message'
 import type { SendOptions } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
-import { hasContent, noContent } from '../content/composer-content'
-import { holdUnsentMessage, type UnsentMessage } from '../content/unsent-messages'
+import { hasContent } from '../content/composer-content'
+import { holdQueuedMessages, type UnsentMessage } from '../content/unsent-messages'
 import { type PromptCommand, renderPromptCommand } from './composer-commands'
 import { UnreadableMentionError } from './file-mentions'
 import { mergeQueuedSend } from './merge-queued'
-import { keepExisting, prepareMessage } from './prepare-message'
-import type { TakenMessage } from './queue-message'
+import { fingerprintOfPrepared, keepExisting, prepareMessage } from './prepare-message'
+import { awaitTurn, type TakenMessage } from './taken-message'
 
 export type SendPlan = {
   /** The draft that becomes the session. */
@@ -28,17 +30,26 @@ export type SendPlan = {
 class QueueNotTakenError extends Error {}
 
 /** Whatever fails, everything is back where it was and the user is told. */
-export async function sendTakenMessage({ target, content, unsent, choice }: TakenMessage, plan: SendPlan): Promise<void> {
+export async function sendTakenMessage(message: TakenMessage, plan: SendPlan): Promise<void> {
+  const { target, content, unsent, choice } = message
   const { draft, command, delivery } = plan
   let taken: QueuedMessage[] = []
   let unsentQueue: UnsentMessage | undefined
   try {
+    await awaitTurn(message)
     const own = hasContent(content) ? await prepareMessage(command ? { ...content, text: command.argument } : content, target) : null
-    if (plan.queued && target.queueTarget) {
+    let fingerprint: string | undefined
+    if (plan.queued && target.queueTarget && getSendableQueue(target.queueTarget).length > 0) {
+      // After a failure the queued messages return to their queue, and a second try is only the composer's part.
+      fingerprint = own ? fingerprintOfPrepared(own) : undefined
+      if (fingerprint && (await hasArrivedEarlier(target.queueTarget, fingerprint))) {
+        unsent.release()
+        return reportEarlierArrival(target.queueTarget.sessionId)
+      }
       taken = await takeForSend(target.queueTarget, plan.queued.messageId).catch((cause: unknown) => {
         throw new QueueNotTakenError('The queued messages could not be taken', { cause })
       })
-      unsentQueue = holdQueuedMessages(target, taken)
+      if (taken.length > 0) unsentQueue = holdQueuedMessages(target, taken)
     }
     const queued = await Promise.all(taken.map(async (item) => ({ ...item, attachments: await keepExisting(item.attachments ?? []) })))
     const { text, attachments, agentMention, additionalParts, skillNames: names } = mergeQueuedSend(queued, own)
@@ -50,9 +61,10 @@ export async function sendTakenMessage({ target, content, unsent, choice }: Take
       await sendMessage(prompt?.visible ?? text, providerID, modelID, agent, attachments, agentMention, parts, variant, content.inputMode, {
         ...(draft ? { draftSnapshot: draft } : { target: sessionOf(target) }),
         delivery,
+        retry: { fingerprint, precedesRetry: !own || unsent.turn !== null },
         skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
         historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
-        onProgress: (progress) => [unsent, unsentQueue].forEach((message) => message?.noteProgress(progress)),
+        onProgress: (progress) => [unsent, unsentQueue].forEach((held) => held?.noteProgress(progress)),
       })
     }
     unsent.release()
@@ -62,7 +74,7 @@ export async function sendTakenMessage({ target, content, unsent, choice }: Take
     const hiddenParts = unsent.place.identity.sessionId && draft?.syntheticParts
     if (hiddenParts) useComposerInputStore.getState().setPendingSyntheticParts(hiddenParts)
     handleSendFailure(error)
-    if (target.queueTarget && taken.length > 0) await returnToQueue(target.queueTarget, taken)
+    if (target.queueTarget && taken.length > 0) await returnToQueue(target.queueTarget, taken, unsent.attempt?.messageId)
   } finally {
     unsentQueue?.release()
   }
@@ -70,13 +82,6 @@ export async function sendTakenMessage({ target, content, unsent, choice }: Take
 
 function sessionOf({ identity: { runtimeKey, directory, sessionId } }: ComposerTarget): SendOptions['target'] {
   return sessionId ? { runtimeKey, directory, sessionId } : undefined
-}
-
-/** The server no longer has them: should the page go away now, they come back into the composer. */
-function holdQueuedMessages(target: ComposerTarget, messages: readonly QueuedMessage[]): UnsentMessage | undefined {
-  if (messages.length === 0) return undefined
-  const text = messages.map(({ content }) => content).join('\n\n')
-  return holdUnsentMessage(target, { ...noContent, text, attachments: messages.flatMap(({ attachments = [] }) => attachments) })
 }
 
 function handleSendFailure(error: unknown): void {

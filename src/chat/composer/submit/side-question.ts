@@ -9,7 +9,7 @@ import { clearText, moveContent, sessionContentPlace } from '../content/composer
 import { restoreComposerText } from '../content/composer-texts'
 import { mergeQueuedSend } from './merge-queued'
 import { prepareMessage } from './prepare-message'
-import type { TakenMessage } from './queue-message'
+import type { TakenMessage } from './taken-message'
 
 /** Turns the composer to the session's side conversation, and takes the question and the attachments along. */
 export function openSideConversation({ sessionId, side, identity }: ComposerTarget, question?: string): void {

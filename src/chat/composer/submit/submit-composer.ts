@@ -14,11 +14,12 @@ import { type ComposerContent, hasContent, noContent, readContent, takeContent }
 import { holdUnsentMessage } from '../content/unsent-messages'
 import { whenFilesAreAttached } from '../intake/attach-pasted'
 import { parseComposerCommand } from './composer-commands'
-import { queueTakenMessage, type TakenMessage } from './queue-message'
+import { queueTakenMessage } from './queue-message'
 import { runAction } from './run-action'
 import { sendTakenMessage } from './send-taken'
 import { askFirstSideQuestion, openSideConversation } from './side-question'
 import { isDraftStarting, setStartingMessage } from './starting-drafts'
+import type { TakenMessage } from './taken-message'
 
 /**
  * What Enter and the send button do. The checks leave the composer as it is; then, without a wait in between, the message
@@ -66,7 +67,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
 
   const draft = target.draftId === null ? null : useSessionUiStore.getState().newSessionDraft
   // Behind other words a command would be none.
-  const takesQueue = queued.length > 0 && !command && !isAgentCommand
+  const takesQueue = isPrompt && !isHeld && !command && !isAgentCommand
   if (draft) setStartingMessage(draft.draftId, content.text)
   await sendTakenMessage(message, { draft, command, delivery, queued: takesQueue ? { messageId: queuedMessageId } : null })
   if (draft) setStartingMessage(draft.draftId, undefined)

@@ -6,7 +6,8 @@ import { fuzzyFilter } from '../../../ui/fuzzy'
 import { Icon } from '../../../ui/icon'
 import { MarqueeText } from '../../../ui/marquee-text'
 import { Spinner } from '../../../ui/spinner'
-import { mentionableAgents, type MentionFileEntry, mentionPathOf, shortenPath } from './mention-results'
+import { type MentionFileEntry, mentionPathOf, shortenPath } from './mention-results'
+import { mentionableAgents } from './mentionable-agents'
 import { RowDescription } from './row-description'
 import { type Suggestion, SuggestionList, type SuggestionListProps } from './suggestion-list'
 import { useComposerDirectory } from './use-composer-directory'
@@ -24,9 +25,12 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
   const agents = useMemo(() => {
     // A description only counts by the beginnings of its words: almost any few letters resemble some long text.
     const wanted = ` ${searchQuery.trim().toLowerCase()}`
-    const offered = mentionableAgents(allAgents)
+    const offered = mentionableAgents(allAgents).sort((one, other) => one.name.localeCompare(other.name))
     const described = offered.filter(({ description = '' }) => wanted.length > 4 && ` ${description.toLowerCase()}`.includes(wanted))
-    return [...new Set([...fuzzyFilter(offered, searchQuery, ({ name }) => [name]), ...described])]
+    // Agents stand above the files: "@re" is on its way to a readme, not to "explore".
+    const named = fuzzyFilter(offered, searchQuery, ({ name }) => [name])
+      .filter(({ name }) => wanted.length > 4 || ` ${name.toLowerCase().replace(/[-_/]/g, ' ')}`.includes(wanted.replace(/[-_/]/g, ' ')))
+    return [...new Set([...named, ...described])]
   }, [allAgents, searchQuery])
 
   const rows: Suggestion[] = [

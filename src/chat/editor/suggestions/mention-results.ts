@@ -1,13 +1,7 @@
 import type { FileSearchHit } from '../../../runtime/opencode/file-system'
-import type { AgentRecord } from '../../../runtime/opencode/records'
 import { fuzzyRank } from '../../../ui/fuzzy'
 
 export type MentionFileEntry = FileSearchHit & { kind: 'file' | 'directory' }
-
-/** Those that can be called in for a part of the work. */
-export function mentionableAgents<Agent extends Pick<AgentRecord, 'name' | 'mode' | 'hidden'>>(agents: readonly Agent[]): Agent[] {
-  return agents.filter(({ hidden, mode }) => !hidden && mode && mode !== 'primary').sort((one, other) => one.name.localeCompare(other.name))
-}
 
 export function normalizeFileQuery(query: string): string {
   return query.trim().replaceAll('\\', '/').replace(/^\.?\/+/, '')

@@ -3,6 +3,7 @@ import {
 } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
+import { keepFocus } from '../../../ui/keep-focus'
 import { menuItemClasses, menuSeparatorClasses } from '../../../ui/menu-classes'
 import { useAvailablePopoverHeight } from '../../../ui/popover-sizing'
 import '../../../ui/popups.css'
@@ -82,7 +83,7 @@ export function SuggestionList(props: Props) {
         className,
       )}
       style={{ maxHeight: height ?? wantedHeight, ...style }}
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
     >
       <div
         id={id}
@@ -113,7 +114,7 @@ export function SuggestionList(props: Props) {
       </div>
       {!isMobile && (
         <div aria-hidden="true" className="shrink-0 truncate border-t px-3 py-1.5 text-micro text-muted-foreground">
-          {footer}
+          <bdi>{footer}</bdi>
         </div>
       )}
     </div>

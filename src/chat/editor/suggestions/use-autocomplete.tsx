@@ -1,11 +1,8 @@
 import { type CSSProperties, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { useLateModule } from '../../../ui/late-module'
 import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from '../editor-types'
+import { fullEditor } from '../full-editor'
 import { placeAtCaret } from './caret-placement'
-import { CommandAutocomplete } from './command-autocomplete'
-import { FileMentionAutocomplete } from './file-mention-autocomplete'
-import { mentionPathOf } from './mention-results'
-import { SkillAutocomplete } from './skill-autocomplete'
-import { SnippetAutocomplete } from './snippet-autocomplete'
 import { passKeyToList, type SuggestionListHandle } from './suggestion-keys'
 import { completeTrigger, findTriggerIn, type Trigger } from './triggers'
 
@@ -73,23 +70,11 @@ export function useAutocomplete({
     complete(`@${path}`)
   }
 
-  const list = { searchQuery: trigger?.query ?? '', style: followsCaret ? placement : undefined, onClose: closeAutocomplete }
-  const lists = trigger && {
-    command: <CommandAutocomplete ref={listRef} {...list} onCommandSelect={({ name }) => complete(`/${name}`)} />,
-    skill: <SkillAutocomplete ref={listRef} {...list} onSkillSelect={(name) => complete(`$${name}`)} />,
-    snippet: <SnippetAutocomplete ref={listRef} {...list} onSnippetSelect={(_, name) => complete(`#${name}`)} />,
-    mention: (
-      <FileMentionAutocomplete
-        ref={listRef}
-        {...list}
-        onAgentSelect={(name) => complete(`@${name}`)}
-        onFileSelect={(file) => mentionFile(mentionPathOf(file))}
-      />
-    ),
-  }
+  const Suggestions = useLateModule(fullEditor)?.Suggestions
+  const list = { style: followsCaret ? placement : undefined, onComplete: complete, onMentionFile: mentionFile, onClose: closeAutocomplete }
   return {
     open: trigger?.kind ?? null,
-    overlay: trigger && lists?.[trigger.kind],
+    overlay: trigger && Suggestions && <Suggestions ref={listRef} trigger={trigger} {...list} />,
     updateAutocomplete,
     closeAutocomplete,
     onSelectionChange,

@@ -1,26 +1,30 @@
-import type { Translate } from '../../../i18n/translate'
+import { useContext } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord } from '../../../runtime/opencode/records'
+import { useAppSurface } from '../../../sessions/chat-scope'
 import { forkFromMessage } from '../../sending/fork'
 import { showActionFailure } from '../../sending/send-failure'
 import { revertSessionToMessage } from '../../sending/undo-redo'
+import { CanRevertContext } from './can-revert'
 import type { MessageAction } from './message-action'
 
-// The two ways back to the time before a message: in this session, or in a copy of it.
-
-export function revertAction({ sessionID, id }: MessageRecord, t: Translate): MessageAction {
-  const report = (error: unknown) => showActionFailure('chat.messageBody.toast.revertFailed', error)
-  return {
-    id: 'revert',
-    label: t('chat.messageBody.actions.revert'),
-    ariaLabel: t('chat.messageBody.actions.revertAria'),
-    icon: 'arrow-go-back',
-    onPointerRow: true,
-    onSelect: () => void revertSessionToMessage(sessionID, id).catch(report),
+/** Answers whether it has; a failure is told to the user. */
+export async function revertToMessageAndReport(sessionId: string, messageId: string): Promise<boolean> {
+  try {
+    await revertSessionToMessage(sessionId, messageId)
+    return true
+  } catch (error) {
+    showActionFailure('chat.messageBody.toast.revertFailed', error)
+    return false
   }
 }
 
-export function forkAction({ sessionID, id }: MessageRecord, t: Translate): MessageAction {
-  return {
+/** The ways back to the time before a message that this chat has: in a copy of the session, and in the session itself. */
+export function useBranchActions({ sessionID, id }: MessageRecord): MessageAction[] {
+  const { t } = useI18n()
+  const canFork = useAppSurface() !== 'mini-chat'
+  const canRevert = useContext(CanRevertContext)
+  const fork: MessageAction = {
     id: 'fork',
     label: t('chat.messageBody.actions.fork'),
     ariaLabel: t('chat.messageBody.actions.forkAria'),
@@ -28,4 +32,13 @@ export function forkAction({ sessionID, id }: MessageRecord, t: Translate): Mess
     onPointerRow: true,
     onSelect: () => void forkFromMessage(sessionID, id),
   }
+  const revert: MessageAction = {
+    id: 'revert',
+    label: t('chat.messageBody.actions.revert'),
+    ariaLabel: t('chat.messageBody.actions.revertAria'),
+    icon: 'arrow-go-back',
+    onPointerRow: true,
+    onSelect: () => void revertToMessageAndReport(sessionID, id),
+  }
+  return [canFork && fork, canRevert && revert].filter((action) => action !== false)
 }

@@ -2,7 +2,7 @@ import { memo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { Translate } from '../../../i18n/translate'
 import { Icon } from '../../../ui/icon'
-import { LineCountsLabel } from '../line-counts'
+import { DiffCountsText } from '../../tools/diffs/diff-counts'
 import { MessageColumnWrapper } from '../message-column'
 import { traceHeaderClasses } from '../parts/collapsible-trace'
 import type { TurnActivitySummary } from './activity-summary'
@@ -40,9 +40,9 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
           <Icon name={expanded ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
         </span>
         {files > 0 && <span>{t(`chat.liveActivity.changedFile${files === 1 ? '' : 's'}`, { count: files })}</span>}
-        {files > 0 && hasCompleteDiff && additions + deletions > 0 && <LineCountsLabel additions={additions} deletions={deletions} />}
+        {files > 0 && hasCompleteDiff && additions + deletions > 0 && <DiffCountsText added={additions} removed={deletions} />}
         {phrases && <span className="-ms-1 truncate @max-[560px]:hidden">{files > 0 ? `· ${phrases}` : phrases}</span>}
-        {!summary && hiddenRows > 0 && <span className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</span>}
+        {!summary && hiddenRows > 0 && <bdi className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</bdi>}
       </button>
     </MessageColumnWrapper>
   )

@@ -4,12 +4,12 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { countStreamMetric } from '../../../lib/stream-metrics'
 import type { AssistantMessage as AssistantRecord, PartRecord } from '../../../runtime/opencode/records'
 import { messageTextOfParts } from '../../context/plain-text'
+import { useShowPopup } from '../../tools/dialog/popup-provider'
 import type { StreamPhase, TurnChangedFile } from '../../transcript/turns/turn-types'
 import { MessageAnimationTracker } from '../message-animation'
-import { describeMessageError } from '../message-error'
+import { describeMessageError, findRetryReason } from '../message-error'
 import { isHiddenPart } from '../message-parts'
 import { RevealOnMount } from '../parts/reveal-on-mount'
-import { useMessagePopup } from '../use-message-popup'
 import { AnswerFooter } from './answer-footer'
 import { AssistantRows } from './assistant-rows'
 import { ChangedFilesList } from './changed-files-list'
@@ -33,13 +33,14 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
   if (streamPhase !== 'completed') countStreamMetric('ui.chat_message.render.streaming')
   const { t } = useI18n()
   const rowRef = useRef<HTMLDivElement>(null)
-  const { showPopup, dialog } = useMessagePopup()
+  const showPopup = useShowPopup()
   // What is seen growing needs no entrance.
   const [arrivedWhole] = useState(
     () => MessageAnimationTracker.getInstance().shouldAnimateMessage(info, info.sessionID) && streamPhase === 'completed',
   )
 
-  const error = endsTurn ? describeMessageError(info.error, t) : null
+  const cause = info.error ?? (streamPhase === 'streaming' && findRetryReason(info, parts))
+  const error = endsTurn ? describeMessageError(cause, t) : null
   // After its tool calls, and after a refusal that OpenCode answers by trying again, the turn goes on.
   const goesOn = error ? error.kind === 'retry' : info.finish === 'tool-calls'
   const hasEnded = endsTurn && streamPhase === 'completed' && !goesOn
@@ -63,7 +64,6 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
         {hasEnded && <AnswerFooter {...{ info, error, ...turn }} answerText={messageTextOfParts(parts)} getRow={() => rowRef.current} />}
         {keepsRoom && <div className="h-7" />}
       </RevealOnMount>
-      {dialog}
     </div>
   )
 })

@@ -10,7 +10,7 @@ import { isHiddenPart } from '../message-parts'
 import { AssistantTextPart, ReasoningPart } from './text-parts'
 import { ToolRow } from './tool-row'
 
-type AssistantRowsProps = { messageId: string; parts: readonly PartRecord[]; isStreaming: boolean; onShowPopup: ShowToolPopup }
+type AssistantRowsProps = { messageId: string; parts: readonly PartRecord[]; isStreaming: boolean; onShowPopup?: ShowToolPopup }
 
 const divider = <div aria-hidden="true" className="py-2"><div className="h-px bg-(--chat-divider)" /></div>
 

@@ -4,10 +4,10 @@ import { pathBaseName } from '../../../lib/paths'
 import { disambiguateFileNames } from '../../../sessions/chat-directory'
 import { FileIcon } from '../../../ui/file-icon'
 import { Icon } from '../../../ui/icon'
+import { DiffCountsText } from '../../tools/diffs/diff-counts'
 import { useFileOpener } from '../../tools/open-tool-file'
 import type { TurnChangedFile } from '../../transcript/turns/turn-types'
 import { fileChipClasses } from '../attachments/file-chip-classes'
-import { LineCountsLabel } from '../line-counts'
 
 const shownAtFirst = 4
 
@@ -18,7 +18,7 @@ export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedF
   const { openDiff, openFile, isEditor } = useFileOpener()
   if (files.length === 0) return null
 
-  const names = disambiguateFileNames(files.map(({ file }) => file))
+  const folders = disambiguateFileNames(files.map(({ file }) => file))
   const hidden = files.length - shownAtFirst
   const toggleLabel = isExpanded ? t('chat.changedFiles.actions.showFewer') : t('chat.changedFiles.actions.otherFiles', { count: hidden })
   // The editor compares by a patch, and a whole turn has none.
@@ -31,7 +31,7 @@ export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedF
       className="flex flex-wrap gap-1.5 py-1.5 select-none"
     >
       {files.slice(0, isExpanded ? undefined : shownAtFirst).map((change) => (
-        <ChangedFileChip key={change.file} change={change} name={names.get(change.file) ?? pathBaseName(change.file)} onOpen={open} />
+        <ChangedFileChip key={change.file} change={change} folder={folders.get(change.file)} onOpen={open} />
       ))}
       {hidden > 0 && (
         <button
@@ -49,13 +49,15 @@ export function ChangedFilesList({ files = [] }: { files?: readonly TurnChangedF
   )
 }
 
-function ChangedFileChip({ change, name, onOpen }: { change: TurnChangedFile; name: string; onOpen?(path: string): void }) {
+/** `folder` tells the file from others of its name. */
+function ChangedFileChip({ change, folder, onOpen }: { change: TurnChangedFile; folder?: string; onOpen?(path: string): void }) {
   const { file, additions, deletions } = change
   const content = (
     <>
       <FileIcon filePath={file} className="size-3.5" />
-      <span className="max-w-52 truncate">{name}</span>
-      {additions !== undefined && deletions !== undefined && <LineCountsLabel additions={additions} deletions={deletions} />}
+      <span className="max-w-52 truncate">{pathBaseName(file)}</span>
+      {folder && <span className="max-w-32 truncate text-muted-foreground">{folder}</span>}
+      {additions !== undefined && deletions !== undefined && <DiffCountsText added={additions} removed={deletions} />}
     </>
   )
   if (!onOpen) return <span dir="ltr" title={file} className={fileChipClasses.chip}>{content}</span>

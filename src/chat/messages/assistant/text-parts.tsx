@@ -9,7 +9,7 @@ import { useReasoningRevealRequest } from '../parts/reasoning-reveal'
 import { parseGeneratedResult } from './generated-result'
 import { GeneratedResultCard } from './generated-result-card'
 
-type AssistantTextPartProps = { part: TextPart | ReasoningRecord; isStreaming: boolean; onShowPopup: ShowToolPopup }
+type AssistantTextPartProps = { part: TextPart | ReasoningRecord; isStreaming: boolean; onShowPopup?: ShowToolPopup }
 
 /** What the agent says, or a thought that is not folded away. */
 export const AssistantTextPart = memo(function AssistantTextPart({ part, isStreaming, onShowPopup }: AssistantTextPartProps) {

@@ -36,7 +36,7 @@ export const ToolRow = memo(function ToolRow({ part, isNew = false, onShowPopup 
           onToggle={() => choose(!isExpanded)}
         />
       ) : (
-        <StaticToolRow toolName={part.tool.toLowerCase()} activities={[{ part }]} animateTailText={animates} />
+        <StaticToolRow part={part} animateTailText={animates} onShowPopup={onShowPopup} />
       )}
     </RevealText>
   )

@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { summarizeMarkdown } from '../../../lib/markdown-summary'
 import { MarkdownRenderer, type MarkdownVariant } from '../../../markdown/markdown-renderer'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon, type IconName } from '../../../ui/icon'
@@ -7,7 +8,6 @@ import { ScrollableOverlay } from '../../../ui/scroll-area'
 import { BusyDots } from './busy-dots'
 import { CollapseRail } from './collapse-rail'
 import { CollapsibleBlock } from './collapsible-block'
-import { summarizeTrace } from './trace-summary'
 import { useFollowGrowth } from './use-follow-growth'
 import { useRememberedChoice } from './use-remembered-choice'
 
@@ -68,7 +68,7 @@ export function CollapsibleTrace(props: CollapsibleTraceProps) {
   }
   const isExpanded = choice ?? (isStreaming && expandWhileStreaming)
   const toggle = () => setChoice(!isExpanded)
-  const summary = isStreaming || isExpanded ? '' : summarizeTrace(text)
+  const summary = isStreaming || isExpanded ? '' : summarizeMarkdown(text)
 
   return (
     <div data-reasoning-block-id={blockId} data-reasoning-message-id={reasoningMessageId}>

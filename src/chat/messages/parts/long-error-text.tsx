@@ -1,6 +1,5 @@
 import { type ReactNode, useId, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { mergeClassNames } from '../../../ui/class-names'
 import { LinkButton } from '../../../ui/link-button'
 import { growDownwards } from './grow-downwards'
 
@@ -13,10 +12,10 @@ function previewOf(text: string): string | null {
   return text.trimEnd().length - beginning.length > 80 ? `${beginning.trimEnd()}…` : null
 }
 
-type LongErrorTextProps = { text: string; children(text: string): ReactNode; buttonClassName?: string }
+type LongErrorTextProps = { text: string; children(text: string): ReactNode }
 
 /** Shows the beginning of an error that may be a whole page long. */
-export function LongErrorText({ text, children, buttonClassName }: LongErrorTextProps) {
+export function LongErrorText({ text, children }: LongErrorTextProps) {
   const { t } = useI18n()
   const id = useId()
   const [expandedText, setExpandedText] = useState<string | null>(null)
@@ -31,7 +30,7 @@ export function LongErrorText({ text, children, buttonClassName }: LongErrorText
       <LinkButton
         aria-expanded={isExpanded}
         aria-controls={id}
-        className={mergeClassNames('mt-1 text-meta', buttonClassName)}
+        className="mt-1 text-meta text-muted-foreground"
         onClick={({ currentTarget }) => {
           if (!isExpanded) growDownwards(currentTarget.parentElement)
           setExpandedText(isExpanded ? null : text)

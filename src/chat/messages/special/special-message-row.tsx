@@ -1,5 +1,4 @@
 import { memo, type ReactNode } from 'react'
-import { useI18n } from '../../../i18n/i18n-provider'
 import { readSubagentRun, type SubagentRun } from '../../../runtime/opencode/background-reports'
 import type { MessageRecord } from '../../../runtime/opencode/records'
 import { useAppSurface } from '../../../sessions/chat-scope'
@@ -7,7 +6,7 @@ import { parseSyntheticSessionMessage } from '../../../sessions/synthetic-sessio
 import { useSessionRecord } from '../../../sync/sync-hooks'
 import { mergeClassNames } from '../../../ui/class-names'
 import { isMessageLinkId } from '../../transcript/reveal-message'
-import { forkAction, revertAction } from '../actions/branch-actions'
+import { useBranchActions } from '../actions/branch-actions'
 import { MessageActionRow, shownOnHoverClasses } from '../actions/message-actions'
 import { ToolRow } from '../assistant/tool-row'
 import { MessageColumnWrapper } from '../message-column'
@@ -32,7 +31,7 @@ function drawContent(message: MessageRecord): ReactNode {
 }
 
 function SubagentRunRow({ message, run }: { message: MessageRecord; run: SubagentRun }) {
-  const { t } = useI18n()
+  const actions = useBranchActions(message)
   const surface = useAppSurface()
   const alwaysShowActions = useAlwaysShowActions()
   const start = useSessionRecord(run.childSessionID)?.time.created ?? message.time.created
@@ -41,7 +40,7 @@ function SubagentRunRow({ message, run }: { message: MessageRecord; run: Subagen
       <ToolRow part={subagentRunToToolPart(message, run, start)} />
       {surface !== 'peek' && isMessageLinkId(message.id) && (
         <div data-message-actions="true" className={mergeClassNames('-ms-1.5 w-fit', !alwaysShowActions && shownOnHoverClasses)}>
-          <MessageActionRow actions={[revertAction(message, t), ...(surface === 'mini-chat' ? [] : [forkAction(message, t)])]} />
+          <MessageActionRow actions={actions.toReversed()} />
         </div>
       )}
     </>

@@ -2,9 +2,8 @@ import { extractPartsText } from '../../../config/parts-text'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { copyTextToClipboard } from '../../../runtime/clipboard'
 import type { MessageRecord, PartRecord } from '../../../runtime/opencode/records'
-import { useAppSurface } from '../../../sessions/chat-scope'
 import { useUIStore } from '../../../shell/ui-store'
-import { forkAction, revertAction } from '../actions/branch-actions'
+import { useBranchActions } from '../actions/branch-actions'
 import type { MessageAction } from '../actions/message-action'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
@@ -14,10 +13,10 @@ import { useAlwaysShowActions } from '../use-always-show-actions'
 /** The row below a prompt. */
 export function UserMessageActions({ info, parts }: { info: MessageRecord; parts: readonly PartRecord[] }) {
   const { t } = useI18n()
-  const canFork = useAppSurface() !== 'mini-chat'
   const alwaysShowActions = useAlwaysShowActions()
   const timeFormat = useUIStore((state) => state.timeFormatPreference)
   const pin = useContextPinAction(info)
+  const branchActions = useBranchActions(info)
   const time = info.time.created > 0 ? formatMessageTime(info.time.created, timeFormat) : ''
   const text = extractPartsText(parts)
 
@@ -29,7 +28,7 @@ export function UserMessageActions({ info, parts }: { info: MessageRecord; parts
     onPointerRow: true,
     onSelect: async () => (await copyTextToClipboard(text)).ok,
   }
-  const actions = [text && copy, text && pin, canFork && forkAction(info, t), revertAction(info, t)].filter((action) => !!action)
+  const actions = [text && copy, text && pin, ...branchActions].filter((action) => !!action)
 
   if (alwaysShowActions) return <div data-message-actions="true"><MessageActionSheet actions={actions} heading={time} /></div>
   return (

@@ -7,12 +7,12 @@ import { useAppSurface } from '../../../sessions/chat-scope'
 import { useUIStore } from '../../../shell/ui-store'
 import { LinkButton } from '../../../ui/link-button'
 import type { ShowToolPopup } from '../../tools/popup'
+import { useShowPopup } from '../../tools/dialog/popup-provider'
 import { revealingMessageStore } from '../../transcript/reveal-message'
 import { MessageFileAttachments } from '../attachments/message-file-attachments'
 import { findAgentMention, normalizeMessagePartsForDisplay } from '../message-parts'
 import { growDownwards } from '../parts/grow-downwards'
 import { RevealOnMount } from '../parts/reveal-on-mount'
-import { useMessagePopup } from '../use-message-popup'
 import { UserMessageActions } from './user-message-actions'
 import { UserTextPart } from './user-text-part'
 
@@ -26,7 +26,7 @@ export const UserMessage = memo(function UserMessage({ message, animateOnMount =
   const { t } = useI18n()
   const { id } = message.info
   const isPeek = useAppSurface() === 'peek'
-  const { showPopup, dialog } = useMessagePopup()
+  const showPopup = useShowPopup()
   const parts = useMemo(() => normalizeMessagePartsForDisplay(message.parts, 'user'), [message.parts])
   const [touchedAt, setTouchedAt] = useState(0)
   useEffect(() => {
@@ -56,12 +56,11 @@ export const UserMessage = memo(function UserMessage({ message, animateOnMount =
         </div>
         {!isPeek && <UserMessageActions info={message.info} parts={parts} />}
       </RevealOnMount>
-      {dialog}
     </div>
   )
 })
 
-function UserMessageBody({ id, parts, onShowPopup }: { id: string; parts: readonly PartRecord[]; onShowPopup: ShowToolPopup }) {
+function UserMessageBody({ id, parts, onShowPopup }: { id: string; parts: readonly PartRecord[]; onShowPopup?: ShowToolPopup }) {
   const { t } = useI18n()
   const isCollapsible = useUIStore((state) => state.collapsibleUserMessages)
   const bodyRef = useRef<HTMLDivElement>(null)
@@ -86,7 +85,13 @@ function UserMessageBody({ id, parts, onShowPopup }: { id: string; parts: readon
     setExpanded(!isExpanded)
   }
   // The transcript stops following its end for a press on such a button, and a click on the text means the same.
-  const expand = () => (toggleRef.current ? toggleRef.current.click() : toggle())
+  const expand = () => {
+    const hadFocus = bodyRef.current?.contains(document.activeElement)
+    if (toggleRef.current) toggleRef.current.click()
+    else toggle()
+    // The line of a comment that was pressed is gone once it is open, and would take the focus with it.
+    if (hadFocus) requestAnimationFrame(() => toggleRef.current?.focus({ preventScroll: true }))
+  }
 
   return (
     <div ref={bodyRef} className="flex flex-col gap-1.5">

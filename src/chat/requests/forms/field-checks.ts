@@ -17,7 +17,8 @@ export function findFieldProblem(field: FormField, states: FormFieldStates): Fie
   const answer = formFieldAnswer(field, states)
   if (answer === undefined) return field.required ? { key: 'chat.formCard.check.required' } : null
   if (field.type === 'multiselect') {
-    return outside((answer as string[]).length, field.minItems, field.maxItems, 'chat.formCard.check.minItems', 'chat.formCard.check.maxItems')
+    const { length } = answer as string[]
+    return outside(length, field.minItems, field.maxItems, 'chat.formCard.check.minItems', 'chat.formCard.check.maxItems')
   }
   if (field.type !== 'string') {
     if (field.type === 'integer' && !Number.isInteger(answer)) return { key: 'chat.formCard.check.integer' }
@@ -25,7 +26,9 @@ export function findFieldProblem(field: FormField, states: FormFieldStates): Fie
     return outside(Number(answer), least, most, 'chat.formCard.check.minimum', 'chat.formCard.check.maximum')
   }
   const text = String(answer)
-  if (field.format && Object.hasOwn(formats, field.format) && !formats[field.format](text)) return { key: `chat.formCard.check.${field.format}` }
+  if (field.format && Object.hasOwn(formats, field.format) && !formats[field.format](text)) {
+    return { key: `chat.formCard.check.${field.format}` }
+  }
   if (field.pattern && !fitsPattern(text, field.pattern)) return { key: 'chat.formCard.check.pattern' }
   return outside(text.length, field.minLength, field.maxLength, 'chat.formCard.check.minLength', 'chat.formCard.check.maxLength')
 }

@@ -33,16 +33,22 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
       case 'external':
         return <ExternalAddress field={field} />
       case 'boolean':
-        return <Choice type="checkbox" checked={state.boolean} onChange={() => update({ boolean: !state.boolean })}>{t('chat.formCard.yes')}</Choice>
+        return (
+          <Choice type="checkbox" checked={state.boolean} onChange={() => update({ boolean: !state.boolean })}>
+            {t('chat.formCard.yes')}
+          </Choice>
+        )
       case 'number':
       case 'integer': {
-        const kind = field.type === 'integer' ? ({ inputMode: 'numeric', step: 1 } as const) : ({ inputMode: 'decimal', step: 'any' } as const)
-        return <Input type="number" min={finiteNumber(field.minimum)} max={finiteNumber(field.maximum)} className="w-40" {...kind} {...typed} />
+        const isWhole = field.type === 'integer'
+        const range = { min: finiteNumber(field.minimum), max: finiteNumber(field.maximum), step: isWhole ? 1 : 'any' }
+        return <Input type="number" inputMode={isWhole ? 'numeric' : 'decimal'} className="w-40" {...range} {...typed} />
       }
       default: {
         const placeholder = (field.type === 'string' && !field.options?.length && field.placeholder) || t('chat.formCard.yourAnswer')
         const text = <AutoGrowTextarea placeholder={placeholder} {...typed} />
-        return field.type === 'string' && !field.options?.length ? text : <Options field={field} state={state} update={update}>{text}</Options>
+        if (field.type === 'string' && !field.options?.length) return text
+        return <Options field={field} state={state} update={update}>{text}</Options>
       }
     }
   }

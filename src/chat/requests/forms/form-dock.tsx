@@ -93,7 +93,9 @@ function FormDockPanel({ form, forms, others }: FormDockProps) {
       {!collapsed && (
         <>
           <StepDots steps={steps} current={step} onSelect={(index) => goTo(index)} />
-          <span className="ms-auto shrink-0 px-1 text-meta text-muted-foreground">{others > 0 && t('chat.formDock.waiting', { count: others })}</span>
+          <span className="ms-auto shrink-0 px-1 text-meta text-muted-foreground">
+            {others > 0 && <bdi>{t('chat.formDock.waiting', { count: others })}</bdi>}
+          </span>
           <FormCopyButtons form={form} />
         </>
       )}
@@ -133,7 +135,9 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
           {t('chat.formCard.missingRequired')}
         </span>
       )}
-      {step > 0 && <Button variant="secondary" size={size} disabled={isSending} onClick={() => goTo(step - 1)}>{t('chat.formDock.back')}</Button>}
+      {step > 0 && (
+        <Button variant="secondary" size={size} disabled={isSending} onClick={() => goTo(step - 1)}>{t('chat.formDock.back')}</Button>
+      )}
       {/* One button for both, so that it keeps the focus on the way to the last step. */}
       <AnswerButton
         data-form-submit=""

@@ -46,7 +46,9 @@ export type FormControl = ReturnType<typeof useForm>
 export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
   const reply = useFormReply(form, ref)
   const signature = fieldsSignature(form.fields)
-  const initial = useMemo(() => ({ signature, values: createFormFieldStates(form.fields), step: 0, showsErrors: false }), [signature, form.fields])
+  const initial = useMemo((): Progress => {
+    return { signature, values: createFormFieldStates(form.fields), step: 0, showsErrors: false }
+  }, [signature, form.fields])
   const current = (saved: Progress | undefined) => (saved?.signature === signature ? saved : initial)
   const { values, step, showsErrors } = useFormProgress((saved) => current(saved[form.id]))
   const change = (patch: (progress: Progress) => Partial<Progress>) => {

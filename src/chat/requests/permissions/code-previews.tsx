@@ -1,11 +1,9 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getLanguageForPath } from '../../../lib/languages'
-import { peekHighlightLines, requestHighlightLines } from '../../../markdown/highlight-client'
-import { markdownSyntaxVariables } from '../../../markdown/syntax-variables'
-import { useThemeSystem } from '../../../theme/theme-system'
 import { mergeClassNames } from '../../../ui/class-names'
 import { type DiffLine, parseUnifiedDiffHunks } from '../../tools/diffs/diff-hunks'
+import { useHighlightedLines, useSyntaxColors } from '../../tools/highlighted-line'
 import { revealHiddenCharacters } from './permission-summary'
 
 type Section = { title: string; lines: (Omit<DiffLine, 'lineNumber'> & { lineNumber?: number })[] }
@@ -17,7 +15,9 @@ export function PermissionDiffPreview({ diff, filePath }: { diff: string; filePa
   // A change in a form that is not known here shows as it is written.
   const sections: Section[] = hunks.length === 0
     ? [{ title: nameOf(), lines: diff ? diff.split(/\r?\n/).map((content) => ({ type: 'context', content })) : [] }]
-    : hunks.map(({ file, oldStart, lines }) => ({ title: t('chat.permissionCard.preview.line', { name: nameOf(file), line: oldStart || 1 }), lines }))
+    : hunks.map(({ file, oldStart, lines }) => {
+      return { title: t('chat.permissionCard.preview.line', { name: nameOf(file), line: oldStart || 1 }), lines }
+    })
   return <Preview sections={sections} path={filePath || hunks[0]?.file} />
 }
 
@@ -38,8 +38,7 @@ const lineLooks = {
 }
 
 function Preview({ sections, path }: { sections: Section[]; path?: string }) {
-  const { currentTheme } = useThemeSystem()
-  const colors = useMemo(() => markdownSyntaxVariables(currentTheme), [currentTheme])
+  const colors = useSyntaxColors()
   const texts = sections.flatMap(({ lines }) => lines.map(({ content }) => revealHiddenCharacters(content)))
   const markup = useHighlightedLines(texts.join('\n'), (path && getLanguageForPath(path)) || 'text')
   const starts = sections.reduce((list, { lines }) => [...list, list.at(-1)! + lines.length], [0])
@@ -69,15 +68,4 @@ function Preview({ sections, path }: { sections: Section[]; path?: string }) {
       ))}
     </div>
   )
-}
-
-/** The markup of each line. Null until it is there: the lines show plain meanwhile, since they can be allowed. */
-function useHighlightedLines(code: string, language: string): string[] | null {
-  const [answer, setAnswer] = useState<{ code: string; language: string; lines: string[] | null }>()
-  useEffect(() => {
-    let isWanted = true
-    void requestHighlightLines(code, language).then((lines) => isWanted && setAnswer({ code, language, lines }))
-    return () => void (isWanted = false)
-  }, [code, language])
-  return answer?.code === code && answer.language === language ? answer.lines : peekHighlightLines(code, language).lines
 }

@@ -13,7 +13,9 @@ import { PermissionDiffPreview, PermissionNewFilePreview } from './code-previews
 import { type Code, listTargets, type PermissionDetails, readPermissionDetails } from './permission-details'
 import { actionOf, revealHiddenCharacters, summarizePermission } from './permission-summary'
 
-const summaryOf = (permission: PermissionRequest) => summarizePermission(actionOf(permission), permission.resources, permission.metadata ?? {})
+function summaryOf(permission: PermissionRequest) {
+  return summarizePermission(actionOf(permission), permission.resources, permission.metadata ?? {})
+}
 
 export function PermissionAnnouncement({ permission }: { permission: PermissionRequest }) {
   const { t } = useI18n()
@@ -73,7 +75,9 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
       return (
         <>
           {details.replacesAll && <p className="font-medium">{t('chat.permissionCard.replaceAll')}</p>}
-          {details.files.map(({ path, diff }, index) => <PermissionDiffPreview key={index} diff={diff} filePath={path && displayPath(path)} />)}
+          {details.files.map(({ path, diff }, index) => (
+            <PermissionDiffPreview key={index} diff={diff} filePath={path && displayPath(path)} />
+          ))}
         </>
       )
     case 'new-file':
@@ -85,7 +89,9 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
           {details.description && <p dir="auto" className="text-muted-foreground">{details.description}</p>}
           <CodeBox code={details.command} language="bash" />
           <Facts>
-            {directory && <span>{t('chat.permissionCard.workingDirectory')} <bdi dir="ltr" className="font-mono">{displayPath(directory)}</bdi></span>}
+            {directory && (
+              <bdi>{t('chat.permissionCard.workingDirectory')} <bdi dir="ltr" className="font-mono">{displayPath(directory)}</bdi></bdi>
+            )}
             {details.timeout && <span>{t('chat.permissionCard.timeout')} {details.timeout}ms</span>}
           </Facts>
         </>
@@ -115,7 +121,9 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
           {details.action && <CodeBox label={t('chat.permissionCard.action')} code={details.action} language="text" />}
           {details.raw && (
             <details>
-              <summary className="mb-1 w-fit rounded-sm text-muted-foreground hover:text-foreground">{t('chat.permissionCard.showDetails')}</summary>
+              <summary className="mb-1 w-fit rounded-sm text-muted-foreground hover:text-foreground">
+                {t('chat.permissionCard.showDetails')}
+              </summary>
               <CodeBox code={details.raw} language="json" />
             </details>
           )}

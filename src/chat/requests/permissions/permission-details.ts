@@ -61,7 +61,11 @@ function asCode(value: unknown): Code | undefined {
 }
 
 /** What the request names and its details do not show. */
-export function listTargets({ resources }: PermissionRequest, { targets }: PermissionSummary, details: PermissionDetails | null): PermissionTarget[] {
+export function listTargets(
+  { resources }: PermissionRequest,
+  { targets }: PermissionSummary,
+  details: PermissionDetails | null,
+): PermissionTarget[] {
   const missingIn = (shown: string) => resources.filter((value) => !shown.includes(value)).map((value) => ({ value, isPath: false }))
   if (details?.kind === 'command') return missingIn(details.command)
   if (details?.kind === 'web') return missingIn(details.url)

@@ -1,5 +1,6 @@
 import type { PermissionReply } from '@opencode-ai/client'
 import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { swallowHeldKey } from '../deliberate-press'
 
@@ -38,7 +39,14 @@ function routeKey(event: KeyboardEvent): void {
 function replyFor(event: KeyboardEvent): PermissionReply | null {
   if (!event.altKey || event.ctrlKey || event.metaKey || isImeComposing(event)) return null
   if (event.key === 'Enter') return event.shiftKey ? 'always' : 'once'
-  return event.key === 'Backspace' && !event.shiftKey ? 'reject' : null
+  return event.key === 'Backspace' && !event.shiftKey && !deletesWord(event) ? 'reject' : null
+}
+
+/** On Apple's keyboards these keys delete a word: whoever corrects a text means no answer. */
+function deletesWord({ target }: KeyboardEvent): boolean {
+  if (!isApplePlatform() || !(target instanceof HTMLElement)) return false
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target.value !== ''
+  return target.isContentEditable && !target.querySelector('.cm-placeholder')
 }
 
 const pinnedColumnOf = (element: Element) => element.closest('[data-chat-column="pinned"]')

@@ -96,16 +96,17 @@ function AlwaysButton({ permission, ...press }: { permission: PermissionRequest;
       className="max-w-[min(20rem,100%)]"
       {...press}
     >
-      <span className="truncate">
+      <bdi className="truncate">
         {full ? named(patterns.slice(0, 2).join(', ') + (patterns.length > 2 ? '...' : '')) : t('chat.permissionCard.alwaysAllow')}
-      </span>
+      </bdi>
       {!full && <KeyHint reply="always" />}
     </AnswerButton>
   )
 }
 
 function KeyHint({ reply }: { reply: PermissionReply }) {
-  return <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden">{formatShortcutBinding(replyBindings[reply])}</kbd>
+  const keys = formatShortcutBinding(replyBindings[reply])
+  return <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden">{keys}</kbd>
 }
 
 export function permissionToolName(permission: PermissionRequest): string {
@@ -116,7 +117,7 @@ export function PermissionToolLabel({ permission }: { permission: PermissionRequ
   return (
     <span className="ms-auto flex min-w-0 items-center gap-1.5 px-1.5 text-meta text-muted-foreground">
       <Icon name={permissionToolIcon(actionOf(permission))} className="size-3.5" />
-      <bdi className="truncate">{permissionToolName(permission)}</bdi>
+      <bdi className="truncate max-sm:sr-only">{permissionToolName(permission)}</bdi>
     </span>
   )
 }

@@ -57,7 +57,7 @@ export function summarizePermission(action: string, resources: readonly string[]
     case 'skill':
       return explained(`chat.permissionCard.summary.${kind}`, plain)
     default:
-      return { titleKey: 'chat.permissionCard.summary.tool', tool: action, targets: plain, metadataExplained: Object.keys(metadata).length === 0 }
+      return { ...explained('chat.permissionCard.summary.tool', plain), tool: action, metadataExplained: Object.keys(metadata).length === 0 }
   }
 }
 

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { PlainDiffBlock } from '../../../markdown/plain-diff-block'
+import { useUIStore } from '../../../shell/ui-store'
 import { FileIcon } from '../../../ui/file-icon'
 import { DiffCountsText } from '../diffs/diff-counts'
 import { DiffLayoutToggle, useDiffLayout } from '../diffs/diff-layout'
@@ -18,7 +19,9 @@ export function FileChanges(props: { partId: string; sections: ToolDiffSection[]
   const { partId, sections, maxHeightClass } = props
   const { t } = useI18n()
   const [layout, setLayout] = useDiffLayout(partId)
-  const toggle = sections.some(({ renderMode }) => renderMode === 'diff') && <DiffLayoutToggle mode={layout} onModeChange={setLayout} />
+  // On a phone two columns have no room, and the button would lie on the code for good.
+  const canSplit = !useUIStore((state) => state.isMobile) && sections.some(({ renderMode }) => renderMode === 'diff')
+  const toggle = canSplit && <DiffLayoutToggle mode={layout} onModeChange={setLayout} />
   const only = sections.length === 1 ? sections[0] : undefined
   return (
     <ToolOutputSurface

@@ -4,7 +4,6 @@ import { isShellTool } from '../../../lib/tool-names'
 import { MarkdownContent } from '../../../markdown/markdown-content'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { detectJsonOutput } from '../outputs/output-parsers'
-import { jsonRowsForTable, type ToolOutputPresentation, ToolResultTable } from '../outputs/result-table'
 import type { ShowToolPopup } from '../popup'
 import { flattenTerminalOutput } from '../terminal-output'
 import { getToolOutputLanguage } from '../tool-input'
@@ -12,31 +11,13 @@ import { JsonOutputView } from './json-output-view'
 import { ToolOutputSurface } from './output-surface'
 import { CopyOutputButton, OutputCode, StreamingOutputText } from './output-text'
 
-type ToolOutputContentProps = {
-  output: string
-  part: ToolPart
-  isStreaming?: boolean
-  presentation?: ToolOutputPresentation
-  onShowPopup?: ShowToolPopup
-}
-
 /** The text that a tool answered, in the view that fits it. */
-export function ToolOutputContent({ output, part, isStreaming = false, presentation, onShowPopup }: ToolOutputContentProps) {
+export function ToolOutputContent({ output, part, isStreaming }: { output: string; part: ToolPart; isStreaming: boolean }) {
   const label = useI18n().t('chat.toolPart.output')
   const isShell = isShellTool(part.tool)
   const text = useMemo(() => (isShell ? flattenTerminalOutput(output) : output).replace(/^\n+/, '').trimEnd(), [isShell, output])
   const json = useMemo(() => detectJsonOutput(isStreaming ? '' : text), [isStreaming, text])
-  const wish = isStreaming ? undefined : presentation
-  const rows = wish?.output === 'table' && jsonRowsForTable(json.data)
 
-  if (wish?.output === 'markdown') return <MarkdownOutput content={text} onShowPopup={onShowPopup} />
-  if (rows && wish.columns) {
-    return <ToolOutputSurface label={label}><ToolResultTable rows={rows} columns={wish.columns} /></ToolOutputSurface>
-  }
-  if (wish?.output === 'text' || wish?.output === 'code') {
-    const language = (wish.output === 'code' && wish.language) || 'text'
-    return <ToolOutputSurface label={label}><OutputCode code={text} language={language} /></ToolOutputSurface>
-  }
   if (json.isJson) return <JsonOutputView data={json.data} renderedOutput={text} />
   if (isShell) {
     // The same box while it streams and after, so that the reader keeps their place in it.
@@ -44,6 +25,7 @@ export function ToolOutputContent({ output, part, isStreaming = false, presentat
       <ToolOutputSurface
         label={label}
         maxHeightClass="max-h-[46vh]"
+        className="pointer-coarse:pe-6"
         followKey={isStreaming ? text : undefined}
         controls={<CopyOutputButton output={text} />}
       >

@@ -19,7 +19,7 @@ export function QuestionOutput({ state }: { state: ToolState }) {
       {answers.map(({ question, answer }, index) => (
         <div key={index}>
           <FormMarkdown content={question} size="micro" className="text-muted-foreground" />
-          <p className="whitespace-pre-wrap wrap-anywhere"><bdi>{answer}</bdi></p>
+          <p dir="auto" className="whitespace-pre-wrap wrap-anywhere">{answer}</p>
         </div>
       ))}
       {answers.length === 0 && questions.map((entry, index) => (

@@ -12,7 +12,6 @@ import type { ToolDiffSection } from '../diffs/patch-text'
 import { buildWriteDiff, getChangedFilePath, getToolDiffCounts, getToolDiffSections } from '../diffs/tool-changes'
 import { JsonValueSummary } from '../outputs/json-value-summary'
 import { cleanSubagentOutput } from '../outputs/output-parsers'
-import type { ToolOutputPresentation } from '../outputs/result-table'
 import { WebSearchResultList } from '../outputs/web-search-results'
 import type { ShowToolPopup } from '../popup'
 import { formatToolInputSummary } from '../tool-input'
@@ -31,7 +30,6 @@ type ToolPartBodyProps = {
   currentDirectory: string
   /** The output was dropped to save memory and is not back yet. */
   isOutputMissing: boolean
-  presentation?: ToolOutputPresentation
   onShowPopup?: ShowToolPopup
 }
 
@@ -101,7 +99,7 @@ function WrittenFile({ part, content }: { part: ToolPart; content: string }) {
   return <FileChanges partId={part.id} sections={sections} maxHeightClass="max-h-[50vh]" />
 }
 
-function CallOutput({ part, currentDirectory, isOutputMissing, presentation, onShowPopup }: ToolPartBodyProps) {
+function CallOutput({ part, currentDirectory, isOutputMissing, onShowPopup }: ToolPartBodyProps) {
   const { t } = useI18n()
   const { id, tool, state } = part
   const metadata = metadataOf(part)
@@ -116,8 +114,6 @@ function CallOutput({ part, currentDirectory, isOutputMissing, presentation, onS
 
   const hasText = text.trim() !== ''
   if ((state.status !== 'completed' || isOutputMissing) && !(isShellTool(tool) && hasText)) return null
-  const content = <ToolOutputContent output={text} {...{ part, isStreaming, presentation, onShowPopup }} />
-  if (hasText && presentation && presentation.output !== 'auto') return content
   if (hasText && isSubagentTool(tool)) return <MarkdownOutput content={cleanSubagentOutput(text)} onShowPopup={onShowPopup} />
 
   const problems = getToolLspErrors(tool, state.input, metadata, currentDirectory)
@@ -135,7 +131,9 @@ function CallOutput({ part, currentDirectory, isOutputMissing, presentation, onS
   const cut = isScriptTool(tool) && getScriptOutputTruncation(metadata)
   return (
     <>
-      {hasText ? content : <BodyNote>{t('chat.toolPart.noOutputProduced')}</BodyNote>}
+      {hasText
+        ? <ToolOutputContent output={text} part={part} isStreaming={isStreaming} />
+        : <BodyNote>{t('chat.toolPart.noOutputProduced')}</BodyNote>}
       {cut && <BodyNote><span>{t('chat.toolPart.outputTruncated')}{cut.outputPath && <> — <bdi>{cut.outputPath}</bdi></>}</span></BodyNote>}
     </>
   )

@@ -1,5 +1,4 @@
 import type { ToolPart } from '../../../runtime/opencode/records'
-import type { ToolOutputPresentation } from '../outputs/result-table'
 import type { ShowToolPopup } from '../popup'
 
 export type ToolPartViewProps = {
@@ -12,7 +11,6 @@ export type ToolPartViewProps = {
   onShowPopup?: ShowToolPopup
   /** The part has just arrived. */
   animateTailText?: boolean
-  presentation?: ToolOutputPresentation
 }
 
 /** What is to be said of work that goes on after its call has answered. */

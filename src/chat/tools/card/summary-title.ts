@@ -1,11 +1,14 @@
 import type { Translate } from '../../../i18n/translate'
-import { relativePath } from '../../../lib/paths'
+import { pathBaseName, relativePath } from '../../../lib/paths'
 import type { ToolCallSummary } from '../../../runtime/opencode/tool-call-summary'
 
 export function formatToolSummaryTitle(summary: ToolCallSummary | null, directory: string, t: Translate): string {
   switch (summary?.kind) {
     case undefined: return ''
-    case 'path': return relativePath(summary.value, directory)
+    case 'path': {
+      const path = relativePath(summary.value, directory)
+      return path === '.' ? `${pathBaseName(directory)}/` : path
+    }
     case 'text': return summary.value
     case 'questions':
       return t(summary.count === 1 ? 'chat.toolPart.questionAsked' : 'chat.toolPart.questionsAsked', { count: summary.count })

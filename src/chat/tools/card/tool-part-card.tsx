@@ -18,7 +18,7 @@ import { firstChangedLine } from '../diffs/patch-text'
 import { getChangedFilePath, getToolDiffCounts, getToolDiffSections } from '../diffs/tool-changes'
 import { type FileOpener, useFileOpener } from '../open-tool-file'
 import { ToolPathTitle } from '../path-title'
-import { SmallIconButton } from '../small-icon-button'
+import { shownOnHover, SmallIconButton } from '../small-icon-button'
 import { ToolIcon } from '../tool-icon'
 import { getToolDisplayInfo } from '../tool-registry'
 import { CallBadges, CallDuration } from './call-facts'
@@ -28,18 +28,17 @@ import { OpenSubagentButton } from './open-subagent-button'
 import { useRestoredToolOutput } from './restored-output'
 import { formatToolSummaryTitle } from './summary-title'
 
-const shownOnHover = 'opacity-0 group-hover/call:opacity-100 group-has-focus-visible/call:opacity-100 pointer-coarse:opacity-100'
-
 /** Closed it is a row among rows, open a card. The frame takes no room, so nothing of the header moves between the two. */
 export function ToolPartCard(props: ToolPartCardProps) {
   const { part, isExpanded, onToggle, isMobile, alwaysShowActions, animateTailText, header, subagentSessionId } = props
   const { t } = useI18n()
   const bodyId = useId()
   const directory = useChatDirectory() ?? ''
-  const showFileIcons = useUIStore((state) => state.toolFileIcons)
   const opener = useFileOpener()
   const { state } = part
   const tool = normalizeToolName(part.tool) || 'tool'
+  // A session moves to a folder, which has no file type.
+  const showFileIcons = useUIStore((ui) => ui.toolFileIcons) && tool !== 'session_move'
   const metadata = metadataOf(part)
   const summary = summarizeToolCall(tool, state.input, metadata)
   const title = formatToolSummaryTitle(summary, directory, t)
@@ -63,9 +62,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
         isExpanded && 'mb-2 overflow-clip after:pointer-events-none after:absolute after:inset-0 after:z-10 after:rounded-lg after:border',
       )}
     >
-      <div
-        className={mergeClassNames('group/call relative flex h-7 items-center gap-2 ps-2 pe-0.5 pointer-coarse:h-9', isExpanded && 'bg-muted')}
-      >
+      <div className={`group/call relative flex h-7 items-center gap-2 ps-2 pe-0.5 pointer-coarse:h-9 ${isExpanded ? 'bg-muted' : ''}`}>
         <button
           type="button"
           aria-expanded={isExpanded}
@@ -124,19 +121,14 @@ export function ToolPartCard(props: ToolPartCardProps) {
   )
 }
 
-function OpenCard({ id, directory, part, presentation, onShowPopup }: ToolPartCardProps & { id: string; directory: string }) {
+function OpenCard({ id, directory, part, onShowPopup }: ToolPartCardProps & { id: string; directory: string }) {
   const { t } = useI18n()
   const restored = useRestoredToolOutput(part, true)
   // A card that was open while the call ran needs no room kept for its output.
   const [wasOpenEarly] = useState(!isFinishedToolStatus(part.state.status))
   return (
     <div id={id} className="bg-background *:border-t">
-      <ToolPartBody
-        part={part}
-        currentDirectory={directory}
-        isOutputMissing={restored.status !== 'whole'}
-        {...{ presentation, onShowPopup }}
-      />
+      <ToolPartBody part={part} currentDirectory={directory} isOutputMissing={restored.status !== 'whole'} onShowPopup={onShowPopup} />
       {restored.status === 'loading' && (restored.showProgress || !wasOpenEarly) && (
         <BodyNote>{restored.showProgress && <><Spinner className="size-3.5" />{t('chat.toolPart.outputLoading')}</>}</BodyNote>
       )}

@@ -11,16 +11,15 @@ export function useDiffLayout(resetKey: unknown): [DiffLayout, (layout: DiffLayo
   return [choice.layout, (layout) => setChoice({ resetKey, layout })]
 }
 
-type DiffLayoutToggleProps = { mode: DiffLayout; onModeChange(mode: DiffLayout): void; className?: string }
+type DiffLayoutToggleProps = { mode: DiffLayout; onModeChange(mode: DiffLayout): void }
 
-export function DiffLayoutToggle({ mode, onModeChange, className }: DiffLayoutToggleProps) {
+export function DiffLayoutToggle({ mode, onModeChange }: DiffLayoutToggleProps) {
   const { t } = useI18n()
   const isSplit = mode === 'side-by-side'
   return (
     <SmallIconButton
       icon={isSplit ? 'align-justify' : 'layout-column'}
       label={t(isSplit ? 'diffView.layout.switchToUnified' : 'diffView.layout.switchToSideBySide')}
-      className={className}
       onPress={() => onModeChange(isSplit ? 'unified' : 'side-by-side')}
     />
   )

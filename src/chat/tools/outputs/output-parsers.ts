@@ -21,7 +21,9 @@ export type ReadOutput = { type: 'file' | 'directory' | 'unknown'; lines: ReadOu
 
 export function parseReadOutput(output: string): ReadOutput {
   const type = (/<type>(file|directory)<\/type>/i.exec(output)?.[1]?.toLowerCase() ?? 'unknown') as ReadOutput['type']
-  const body = /<content>(.*?)<\/content>/is.exec(output)?.[1] ?? output
+  // The file itself may hold a closing tag, so the last one counts. The note that there is more may stand behind it.
+  const [, content = output, behind = ''] = /<content>(?:\r?\n)?(.*)<\/content>(.*)/is.exec(output) ?? []
+  const body = content.replace(/\r?\n$/, '')
   const lines = body.split(/\r?\n/).map((line): ReadOutputLine => {
     const numbered = type === 'directory' ? null : /^(\d+):\s?(.*)$/s.exec(line)
     if (numbered) return { lineNumber: Number(numbered[1]), text: numbered[2]!, isInfo: false }
@@ -33,7 +35,8 @@ export function parseReadOutput(output: string): ReadOutput {
   const isGap = ({ lineNumber, text }: ReadOutputLine, index: number) => {
     return lineNumber !== null && text.trim() === '' && (lines[index - 1]?.isInfo || lines[index + 1]?.isInfo)
   }
-  return { type, lines: lines.filter((line, index) => !isGap(line, index)) }
+  const notes = filledLines(behind).filter(isNote).map((text) => ({ lineNumber: null, text, isInfo: true }))
+  return { type, lines: [...lines.filter((line, index) => !isGap(line, index)), ...notes] }
 }
 
 function isNote(text: string): boolean {
@@ -44,8 +47,11 @@ function isNote(text: string): boolean {
 
 export type GrepMatch = { lineNum: string; content: string }
 
-export function parseGrepOutput(output: string): { count: number; files: [path: string, matches: GrepMatch[]][] } {
-  const lines = filledLines(output)
+/** `notes`: what the tool says beside its findings, such as that there are none, or more. */
+type Findings = { count: number; notes: string[] }
+
+export function parseGrepOutput(output: string): Findings & { files: [path: string, matches: GrepMatch[]][] } {
+  const { lines, notes } = separateNotes(output)
   const files = new Map<string, GrepMatch[]>()
   for (const line of lines) {
     const [, path, lineNum = '', content = ''] = /^(.+?):(\d+):(.*)$/s.exec(line) ?? /^(.+?):()(.*)$/s.exec(line) ?? []
@@ -53,11 +59,11 @@ export function parseGrepOutput(output: string): { count: number; files: [path: 
     if (!files.has(path)) files.set(path, [])
     if (lineNum || content) files.get(path)!.push({ lineNum, content })
   }
-  return { count: lines.length, files: [...files] }
+  return { count: lines.length, notes, files: [...files] }
 }
 
-export function parseGlobOutput(output: string): { count: number; folders: [path: string, names: string[]][] } {
-  const lines = filledLines(output)
+export function parseGlobOutput(output: string): Findings & { folders: [path: string, names: string[]][] } {
+  const { lines, notes } = separateNotes(output)
   const folders = new Map<string, string[]>()
   for (const path of lines) {
     const slash = path.lastIndexOf('/')
@@ -65,7 +71,13 @@ export function parseGlobOutput(output: string): { count: number; folders: [path
     if (!folders.has(folder)) folders.set(folder, [])
     folders.get(folder)!.push(path.slice(slash + 1))
   }
-  return { count: lines.length, folders: [...folders.keys()].sort().map((folder) => [folder, folders.get(folder)!.sort()]) }
+  return { count: lines.length, notes, folders: [...folders.keys()].sort().map((folder) => [folder, folders.get(folder)!.sort()]) }
+}
+
+function separateNotes(output: string): { lines: string[]; notes: string[] } {
+  const all = filledLines(output)
+  const isSearchNote = (line: string) => /^(?:No \w+ found\.?|\(.*\.\))$/.test(line)
+  return { lines: all.filter((line) => !isSearchNote(line)), notes: all.filter(isSearchNote) }
 }
 
 function filledLines(output: string): string[] {

@@ -1,44 +1,61 @@
-import { useMemo } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { parseGlobOutput, parseGrepOutput } from './output-parsers'
 
 type SearchViewProps = { output: string; isCompact: boolean }
 
-const dot = <span className="mt-[0.6lh] size-1 shrink-0 -translate-y-1/2 rounded-full bg-faint-foreground" />
-
 export function GrepOutput({ output, isCompact }: SearchViewProps) {
-  const { count, files } = useMemo(() => parseGrepOutput(output), [output])
+  const { count, notes, files } = useMemo(() => parseGrepOutput(output), [output])
   return (
-    <div dir="ltr" className={`flex flex-col gap-2 p-3 ${isCompact ? 'text-micro' : 'text-code'}`}>
-      <p className="text-muted-foreground">Found {count} {count === 1 ? 'match' : 'matches'}</p>
+    <Findings noun={count === 1 ? 'match' : 'matches'} {...{ count, notes, isCompact }}>
       {files.map(([path, matches]) => (
-        <div key={path} className="font-mono">
-          <p className="font-medium wrap-anywhere">{path}</p>
+        <Group key={path} path={path}>
           {matches.map(({ lineNum, content }, index) => (
-            <p key={index} className="flex gap-2 ps-3">
-              {dot}
+            <Entry key={index}>
               {lineNum && <span className="shrink-0 text-muted-foreground">Line {lineNum}:</span>}
               <span className="min-w-0 wrap-anywhere">{content || '\u00a0'}</span>
-            </p>
+            </Entry>
           ))}
-        </div>
+        </Group>
       ))}
-    </div>
+    </Findings>
   )
 }
 
 export function GlobOutput({ output, isCompact }: SearchViewProps) {
-  const { count, folders } = useMemo(() => parseGlobOutput(output), [output])
+  const { count, notes, folders } = useMemo(() => parseGlobOutput(output), [output])
+  return (
+    <Findings noun={count === 1 ? 'file' : 'files'} {...{ count, notes, isCompact }}>
+      {folders.map(([folder, names]) => (
+        <Group key={folder} path={folder === '/' ? folder : `${folder}/`}>
+          <div className={`grid gap-x-4 ${isCompact ? 'grid-cols-1' : 'grid-cols-2'}`}>
+            {names.map((name, index) => <Entry key={index}><span className="truncate">{name}</span></Entry>)}
+          </div>
+        </Group>
+      ))}
+    </Findings>
+  )
+}
+
+function Findings(props: { count: number; noun: string; notes: string[]; isCompact: boolean; children: ReactNode }) {
+  const { count, noun, notes, isCompact, children } = props
   return (
     <div dir="ltr" className={`flex flex-col gap-2 p-3 ${isCompact ? 'text-micro' : 'text-code'}`}>
-      <p className="text-muted-foreground">Found {count} {count === 1 ? 'file' : 'files'}</p>
-      {folders.map(([folder, names]) => (
-        <div key={folder} className="font-mono">
-          <p className="font-medium wrap-anywhere">{folder === '/' ? folder : `${folder}/`}</p>
-          <div className={`grid gap-x-4 ps-3 ${isCompact ? 'grid-cols-1' : 'grid-cols-2'}`}>
-            {names.map((name, index) => <p key={index} className="flex gap-2">{dot}<span className="truncate">{name}</span></p>)}
-          </div>
-        </div>
-      ))}
+      {count > 0 && <p className="text-muted-foreground">Found {count} {noun}</p>}
+      {children}
+      {notes.map((note, index) => <p key={index} className="text-muted-foreground">{note}</p>)}
     </div>
+  )
+}
+
+function Group({ path, children }: { path: string; children: ReactNode }) {
+  return <div className="font-mono"><p className="font-medium wrap-anywhere">{path}</p>{children}</div>
+}
+
+function Entry({ children }: { children: ReactNode }) {
+  return (
+    <p className="flex gap-2 ps-3">
+      <span className="mt-[0.6lh] size-1 shrink-0 -translate-y-1/2 rounded-full bg-faint-foreground" />
+      {children}
+    </p>
   )
 }

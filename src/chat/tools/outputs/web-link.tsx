@@ -1,5 +1,5 @@
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
-import { parseUrl } from '../../../runtime/server-address'
+import { parseUrl } from '../../../lib/parse-url'
 import { openExternalLink } from '../../../ui/external-link'
 
 /** Tools are given and answer all kinds of addresses. Only those of the web become links. */

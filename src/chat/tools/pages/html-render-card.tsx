@@ -10,7 +10,7 @@ import { toast } from '../../../ui/toast'
 import { CornerControls, SmallIconButton } from '../small-icon-button'
 import { HtmlRenderFrame, type HtmlRenderFrameProps } from './html-render-frame'
 import { submitHtmlRenderAnswer } from './page-answer'
-import { buildHtmlRenderDocument } from './page-document'
+import { buildStandaloneDocument } from './page-document'
 import { usePageHeight } from './page-heights'
 import { useInlinedHtmlRenderImages } from './page-images'
 import type { HtmlRenderSubmission } from './page-messages'
@@ -48,7 +48,7 @@ export function HtmlRenderCard({ part, html, title, ask }: HtmlQuestionCardState
   function download(): void {
     const name = title.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80).replace(/^-|-$/g, '') || 'page'
     try {
-      downloadBlob(new Blob([buildHtmlRenderDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
+      downloadBlob(new Blob([buildStandaloneDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
     } catch {
       toast.error(t('chat.htmlRender.downloadFailed'))
     }

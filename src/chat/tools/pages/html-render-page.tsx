@@ -11,7 +11,7 @@ const HtmlRenderCard = lazy(async () => ({ default: (await import('./html-render
 /** A page that the agent has drawn, or the line that says why it could not. */
 export const HtmlRenderPage = memo(function HtmlRenderPage({ part }: { part: ToolPart }) {
   const card = getHtmlQuestionCardState(part.tool, part.state)
-  if (!card) return part.state.status === 'error' ? <StaticToolRow toolName={part.tool} activities={[{ part }]} /> : null
+  if (!card) return part.state.status === 'error' ? <StaticToolRow part={part} /> : null
   return (
     <Suspense fallback={<div className="-mx-2 my-2 box-content rounded-lg border" style={{ height: knownPageHeight(part.id) }} />}>
       <HtmlRenderCard key={part.id} part={part} {...card} />

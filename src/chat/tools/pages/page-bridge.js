@@ -11,10 +11,21 @@ if (themeStyle && parent !== window) {
   // WebRTC passes the content policy. A browser that forbids it ends the process of all pages for one attempt.
   delete window.RTCPeerConnection
   delete window.webkitRTCPeerConnection
+  leaveFocusOutside()
   forwardLinks()
   reportSize()
   forwardKeys()
   keepPositionedElementsInView()
+}
+
+/** Many pages put the caret into a field when they load. That would take keys from someone who is writing a message. */
+function leaveFocusOutside() {
+  for (const owner of [window, HTMLElement.prototype, SVGElement.prototype]) {
+    const { focus } = owner
+    owner.focus = function (...options) {
+      if (document.hasFocus()) focus.apply(this, options)
+    }
+  }
 }
 
 function forwardLinks() {

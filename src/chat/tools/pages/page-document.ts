@@ -62,6 +62,16 @@ export function buildHtmlRenderDocument(html: string, theme: HtmlRenderThemeSpec
     ?? `<!doctype html>${head}${html}`
 }
 
+/** As in public/page-host.html. */
+const nothingLoads = "default-src 'none'; script-src 'unsafe-inline' 'unsafe-eval'; style-src 'unsafe-inline'; img-src data: blob:; " +
+  "media-src data: blob:; font-src data:; form-action 'none'; base-uri 'none'"
+
+/** The page as a file. No host stands around it there, so it carries the policy itself, ahead of anything the agent wrote. */
+export function buildStandaloneDocument(html: string, theme: HtmlRenderThemeSpec): string {
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${nothingLoads}">`
+  return `<!doctype html><meta charset="utf-8">${policy}${buildHtmlRenderDocument(html, theme)}`
+}
+
 /** A tag in a comment or a script is none. The places of all other characters stay. */
 function blankOutText(html: string): string {
   return html.replace(/<!--.*?(?:-->|$)|<(script|style|textarea|title)\b.*?(?:<\/\1|$)/gis, (text) => ' '.repeat(text.length))

@@ -161,7 +161,7 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
               >
                 <span
                   className={selection === null ? barClasses : `${barClasses} ${swellClasses}`}
-                  style={{ width: tickWidth(index, selection, index === activeIndex) }}
+                  style={{ width: `calc(${tickWidth(index, selection, index === activeIndex)}px * var(--tick-scale, 1))` }}
                 />
               </div>
             ))}

@@ -1,3 +1,4 @@
+import { summarizeMarkdown } from '../../../lib/markdown-summary'
 import type { MessageWithParts, PartRecord } from '../../../runtime/opencode/records'
 import { partsToPlainText } from '../../context/plain-text'
 import { isHiddenUserMessage } from '../turns/message-kinds'
@@ -23,7 +24,7 @@ function describe(parts: readonly PartRecord[]): Pick<PromptItem, 'text' | 'prev
   const text = partsToPlainText(parts, { user: true })
   // What the user typed says more than the quotes that came with it.
   const typed = partsToPlainText(parts.filter((part) => part.type === 'text' && !part.metadata)).trim()
-  return { text, preview: shorten(typed || text) }
+  return { text, preview: shorten(summarizeMarkdown(typed || text)) }
 }
 
 function shorten(text: string): string {

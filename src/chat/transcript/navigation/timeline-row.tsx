@@ -3,10 +3,9 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { IconButton } from '../../../ui/icon-button'
 import { highlightSearchMatch } from '../../../ui/search-highlight'
-import { toast } from '../../../ui/toast'
+import { revertToMessageAndReport } from '../../messages/actions/branch-actions'
 import { formatTimeOfDay } from '../../messages/message-time'
 import { forkFromMessage } from '../../sending/fork'
-import { revertSessionToMessage } from '../../sending/undo-redo'
 import { excerptAround, type PromptItem } from './prompt-previews'
 
 type TimelineRowProps = {
@@ -32,8 +31,8 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
   const run = (kind: 'revert' | 'fork') => (event: MouseEvent) => {
     event.stopPropagation()
     setRunning(kind)
-    const action = kind === 'fork' ? forkFromMessage : revertSessionToMessage
-    void action(sessionId, turnId).then(onDone, () => toast.error(t('chat.timeline.revertFailed'))).finally(() => setRunning(null))
+    const action = kind === 'fork' ? forkFromMessage : revertToMessageAndReport
+    void action(sessionId, turnId).then((isDone) => isDone && onDone()).finally(() => setRunning(null))
   }
   const button = (kind: 'revert' | 'fork') => (
     <IconButton

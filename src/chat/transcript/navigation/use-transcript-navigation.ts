@@ -8,11 +8,11 @@ import type { TranscriptScroller } from '../scroll/transcript-scroller'
 import type { TranscriptModel } from '../turns/transcript-model'
 import { parseFragment, writeFragment, type Fragment } from './fragments'
 
-/** All answer whether the place was reached. */
+/** The promises answer whether the place was reached. */
 export type TranscriptNavigation = {
   hasMessage(messageId: string): boolean
   /** Only sets out, and leaves the address as it is. */
-  scrollToMessage(messageId: string): boolean
+  scrollToMessage(messageId: string): void
   /** Makes the match, or else the message, stand out for a moment. */
   showMessage(messageId: string, match?: MessageMatch): Promise<boolean>
   scrollToTurnId(turnId: string): Promise<boolean>
@@ -56,10 +56,7 @@ export function useTranscriptNavigation({ sessionId, model, scroller, listRef, o
     }
     const operations: TranscriptNavigation = {
       hasMessage,
-      scrollToMessage(id) {
-        void scroll({ kind: 'message', id })
-        return hasMessage(id)
-      },
+      scrollToMessage: (id) => void scroll({ kind: 'message', id }),
       async showMessage(id, match) {
         const isReached = await scroll({ kind: 'message', id }, match)
         const { node } = scroller.state.getState()

@@ -20,9 +20,13 @@ const holdMargin = 16
 export function createFollowHolds(node: HTMLElement) {
   const spent = new WeakSet<Element>()
   const candidates = () => Array.from(node.querySelectorAll('[data-follow-hold]')).filter((element) => !spent.has(element))
+  /** Such an element moves the end when it comes, so the many frames of a glide to one end needn't search again. */
+  let searched = { target: -1, elements: [] as Element[] }
   return {
     find(top: number, target: number): { limit: number; element: Element } | undefined {
-      for (const element of candidates()) {
+      if (searched.target !== target) searched = { target, elements: candidates() }
+      for (const element of searched.elements) {
+        if (spent.has(element)) continue
         const limit = top + element.getBoundingClientRect().top - node.getBoundingClientRect().top - holdMargin
         if (top > limit + 1) spent.add(element)
         // Text that streams below it may push it out of sight, but its own height may not.

@@ -11,7 +11,9 @@ export function findPlaceMarks(parent: Element, view: { top: number; bottom: num
     const { top, bottom, height } = child.getBoundingClientRect()
     if (height > 0 && (bottom <= view.top || top >= view.bottom)) continue
     const style = getComputedStyle(child)
-    if (style.display === 'contents') marks.push(...findPlaceMarks(child, view))
+    const inner = style.display === 'contents' ? findPlaceMarks(child, view) : []
+    marks.push(...inner)
+    if (inner.length > 0) found += 1
     if (height === 0 || !movesWithTheFlow(child, style)) continue
     const isCut = top < view.top
     if (isCut && !scrollsInside(child, style)) marks.push(...findPlaceMarks(child, view))
@@ -26,11 +28,17 @@ function firstCandidate({ children }: Element, viewTop: number): Element | null 
   let [low, high] = [0, children.length]
   while (high - low > 16) {
     const middle = (low + high) >> 1
-    const { bottom, height } = children[middle]!.getBoundingClientRect()
+    const { bottom, height } = lastBoxOf(children[middle]!)
     if (height > 0 && bottom <= viewTop) low = middle
     else high = middle
   }
   return children[low] ?? null
+}
+
+/** The blocks of a rendered text have no boxes of their own. */
+function lastBoxOf(element: Element): DOMRect {
+  const last = getComputedStyle(element).display === 'contents' ? element.lastElementChild : null
+  return (last ?? element).getBoundingClientRect()
 }
 
 function movesWithTheFlow(element: Element, { position, display, transform }: CSSStyleDeclaration): boolean {

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import { prefersReducedMotion } from '../../../ui/layout-transition'
+import { isTyping } from '../../../ui/typing'
 import { createComposerKeyboardFollow } from './composer-keyboard-follow'
 import { createFollowHolds, nextGlideTop } from './follow-step'
 import { enterPositionHold } from './hold-position'
@@ -116,7 +117,8 @@ export class TranscriptScroller {
       if (jumps || performance.now() < this.#settledAt) {
         holds.spendAll()
         keeper.scrollTo(keeper.end)
-      } else this.#glide()
+      } else if (isTyping()) this.#follow(Infinity)
+      else this.#glide()
     }
     this.#set({ isAtEnd: keeper.end - keeper.top <= atEndTolerance, isScrolling: keeper.isScrolling })
   }
@@ -180,27 +182,32 @@ export class TranscriptScroller {
     this.#signal('read-back')
   }
 
-  #glide(lastTime = performance.now()): void {
+  #glide(): void {
+    const lastTime = performance.now()
     this.#frame ||= requestAnimationFrame(() => {
       this.sync()
       this.#frame = 0
-      if (!this.#attached || !this.state.getState().isPinned || this.#attached.keyboard.isHeld()) return
-      const { node, keeper, holds } = this.#attached
-      const { top, end } = keeper
-      const hold = holds.find(top, end)
-      const target = hold?.limit ?? end
-      const now = performance.now()
-      const elapsed = prefersReducedMotion() ? Infinity : now - lastTime
-      keeper.scrollTo(nextGlideTop({ top, target, viewHeight: node.clientHeight, elapsed }), !hold)
-      // On a zoomed page the last pixel may be out of reach.
-      if (target - keeper.top >= 1 && keeper.top !== top) this.#glide(now)
-      else if (hold) {
-        holds.spend(hold.element)
-        this.releaseAutoFollow()
-      }
-      // A short step ends among rows that are drawn, and the scroll event is soon enough for it.
-      if (keeper.top - top > node.clientHeight / 2) this.#signal('moved')
+      this.#follow(prefersReducedMotion() ? Infinity : performance.now() - lastTime)
     })
+  }
+
+  /** Goes as far towards the end as a glide does in this time: with `Infinity` all the way, in one frame instead of many. */
+  #follow(elapsed: number): void {
+    if (!this.#attached || !this.state.getState().isPinned || this.#attached.keyboard.isHeld()) return
+    const { node, keeper, holds } = this.#attached
+    const { top, end } = keeper
+    const viewHeight = node.clientHeight
+    const hold = holds.find(top, end)
+    const target = hold?.limit ?? end
+    keeper.scrollTo(nextGlideTop({ top, target, viewHeight, elapsed }), !hold)
+    // On a zoomed page the last pixel may be out of reach.
+    if (target - keeper.top >= 1 && keeper.top !== top) this.#glide()
+    else if (hold) {
+      holds.spend(hold.element)
+      this.releaseAutoFollow()
+    }
+    // A short step ends among rows that are drawn, and the scroll event is soon enough for it.
+    if (keeper.top - top > viewHeight / 2) this.#signal('moved')
   }
 
   /** Following pauses, and goes on by itself where the end is still in view afterwards. */

@@ -65,7 +65,7 @@ function StatusRowText({ working }: { working: SessionWorkingRecord }) {
       <span aria-hidden="true" className={`flex shrink-0 empty:hidden ${pulse}`}>
         {working.providerId && <ProviderLogo providerId={working.providerId} alt="" />}
       </span>
-      <span className="truncate tabular-nums">{line}</span>
+      <bdi className="truncate tabular-nums">{line}</bdi>
     </span>
   )
 }

@@ -1,5 +1,6 @@
 import type { Translate } from '../../../i18n/translate'
 import { isShellTool, isSubagentTool, normalizeToolName } from '../../../lib/tool-names'
+import { getHtmlQuestionCardState } from '../../../runtime/opencode/html-question-card'
 import type { MessageRecord, PartRecord, SessionRecord, ToolPart } from '../../../runtime/opencode/records'
 import { isFinishedToolStatus } from '../../../runtime/opencode/tool-call-readers'
 import { getToolDisplayInfo } from '../../tools/tool-registry'
@@ -9,6 +10,8 @@ export type MessageActivity = {
   statusText: string
   /** No part is being written, so there is nothing particular to say. */
   isGenericStatus: boolean
+  /** A page of the agent has asked the user something. */
+  isWaitingForUser: boolean
   canBackground: boolean
 }
 
@@ -24,11 +27,13 @@ const plainActivities = {
 export function describeMessageActivity(parts: readonly PartRecord[], t: Translate): MessageActivity {
   const tools = parts.filter((part) => part.type === 'tool')
   const canBackground = tools.some(({ tool, state }) => state.status === 'running' && (isShellTool(tool) || isSubagentTool(tool)))
+  const isWaitingForUser = tools.some(({ tool, state }) => getHtmlQuestionCardState(tool, state)?.ask.kind === 'waiting')
+  if (isWaitingForUser) return { statusText: t('chat.statusRow.activity.asking'), isGenericStatus: false, isWaitingForUser, canBackground }
   const active = parts.findLast(isActivePart)
   const statusText = active?.type === 'tool'
     ? describeTool(active, tools, t)
     : t(`chat.statusRow.activity.${!active ? 'working' : active.type === 'reasoning' ? 'thinking' : 'composing'}`)
-  return { statusText, isGenericStatus: !active, canBackground }
+  return { statusText, isGenericStatus: !active, isWaitingForUser, canBackground }
 }
 
 function isActivePart(part: PartRecord): boolean {

@@ -2,10 +2,11 @@ import { useCallback, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord } from '../../../runtime/opencode/records'
 import { refreshSessionMessages } from '../../../sessions/revert-and-fork'
+import { useSessionIdle } from '../../../sessions/session-assist'
 import type { ChildStoreState } from '../../../sync/child-store'
 import { isSameContent } from '../../../sync/same-content'
 import { useRecordedSessionError } from '../../../sync/session-errors'
-import { useSessionMessagesSelector, useSessionRecord, useSessionStatus, useSessionStatusReady } from '../../../sync/sync-hooks'
+import { useSessionMessagesSelector, useSessionRecord } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icon'
 import { ErrorDetails } from '../../messages/parts/error-details'
 import { LongErrorText } from '../../messages/parts/long-error-text'
@@ -22,9 +23,7 @@ type SessionErrorCardProps = { sessionId: string | null | undefined; directory: 
 
 /** Says why an idle session has nothing more to say, where its last message doesn't. */
 export function SessionErrorCard({ sessionId, directory }: SessionErrorCardProps) {
-  const status = useSessionStatus(sessionId, directory)
-  const isStatusKnown = useSessionStatusReady(directory, sessionId)
-  const isIdle = status ? status.type === 'idle' : isStatusKnown
+  const isIdle = useSessionIdle(sessionId, directory)
   return sessionId && isIdle ? <IdleSessionCard key={sessionId} sessionId={sessionId} directory={directory} /> : null
 }
 

@@ -1,19 +1,21 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { formatStopwatch } from '../../../sessions/time-labels'
-import { useSecondTick } from '../../../ui/use-ticker'
 import { capitalize } from '../../../lib/capitalize'
+import { formatElapsed } from '../../../lib/durations'
+import { useSecondTick } from '../../../ui/use-ticker'
 import type { SessionWorkingRecord } from './status-row-state'
 
 const shortestDisplayTime = 900
 
 /** The sentence that says what the agent is doing. */
-export function useStatusLine({ statusText, isGenericStatus, retryInfo, modelName }: SessionWorkingRecord): string {
+export function useStatusLine({ statusText, isGenericStatus, isWaitingForUser, retryInfo, modelName }: SessionWorkingRecord): string {
   const { t } = useI18n()
-  const status = useSteadyText(statusText, isGenericStatus)
+  // That the agent waits is said at once, and no longer than it is true.
+  const steady = useSteadyText(isWaitingForUser ? t('chat.statusRow.activity.working') : statusText, isGenericStatus)
+  const status = isWaitingForUser ? statusText : steady
   const seconds = useCountdown(retryInfo?.next ?? 0)
   if (!retryInfo) return modelName ? t('chat.statusRow.modelStatus', { model: modelName, status }) : capitalize(status)
-  const line = seconds > 0 ? t('chat.statusRow.retryingIn', { duration: formatStopwatch(seconds * 1000) }) : t('chat.statusRow.retrying')
+  const line = seconds > 0 ? t('chat.statusRow.retryingIn', { duration: formatElapsed(seconds * 1000) }) : t('chat.statusRow.retrying')
   return retryInfo.attempt > 1 ? t('chat.statusRow.retryAttempt', { line, attempt: retryInfo.attempt }) : line
 }
 
@@ -29,6 +31,7 @@ function useSteadyText(text: string, isGeneric: boolean): string {
   return shown.text
 }
 
+/** Rounded down, since the last tick is up to a second old. */
 function useCountdown(until: number): number {
-  return Math.max(0, Math.ceil((until - useSecondTick(until > 0)) / 1000))
+  return Math.max(0, Math.floor((until - useSecondTick(until > 0)) / 1000))
 }

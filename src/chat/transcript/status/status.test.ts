@@ -7,6 +7,7 @@ import { findSessionTrouble, readOutcomeFacts, summarizeLastMessage } from './se
 const t: Translate = (key, params) => translate({}, key, params)
 const tool = (name: string, status: string, more = {}) => ({ type: 'tool', tool: name, state: { status, ...more } }) as PartRecord
 const said = (type: string, text: string, end?: number) => ({ type, text, time: { end } }) as PartRecord
+const question = { title: 'Which?', html: '<p>Rye or spelt</p>', awaitAnswer: true }
 
 it.each<[string, PartRecord[], string, boolean]>([
   ['nothing yet', [said('text', ' ')], 'working', false],
@@ -14,6 +15,8 @@ it.each<[string, PartRecord[], string, boolean]>([
   ['a text after a thought', [said('reasoning', 'So', 1), said('text', 'Well')], 'composing', false],
   ['a command behind a finished text', [tool('bash', 'running'), said('text', 'Wait', 1)], 'running a command', true],
   ['the second change of a file', [tool('write', 'completed'), tool('edit', 'pending')], 'editing files', false],
+  ['a page that asks', [tool('morvalen_render', 'running', { input: question })], 'waiting for your answer', false],
+  ['a page that is not there yet', [tool('morvalen_render', 'pending', { input: question })], 'drawing a page', false],
   ['a tool named like a member of every object', [tool('constructor', 'running')], 'using Constructor', false],
 ])('says what the agent does: %s', (_, parts, statusText, canBackground) => {
   expect(describeMessageActivity(parts, t)).toMatchObject({ statusText, canBackground })

@@ -2,13 +2,14 @@ import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { useChatActions, useChatScope, useExpandedInput } from '../../../sessions/chat-scope'
 import { useProjectsStore } from '../../../sessions/projects-store'
-import { openNewSessionDraft } from '../../../sessions/session-draft'
+import { openDraftWhereNothingIs } from '../../../sessions/session-draft'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { LazyView } from '../../../shell/lazy-view'
 import { useUIStore } from '../../../shell/ui-store'
 import { useFolder } from '../../../sync/store-slice'
 import { useSessionRecordSelector } from '../../../sync/sync-hooks'
 import { ChatInput } from '../../composer/chat-input'
+import { CanRevertContext } from '../../messages/actions/can-revert'
 import { loadTranscript } from '../../session-views'
 import { ChatNoticeBanner } from './chat-notice-banner'
 import type { TranscriptHandle } from './chat-view-body'
@@ -63,11 +64,13 @@ export function ChatColumn({ rootRef, active, readOnly, autoOpenDraft, isTimelin
     >
       {sessionId && (
         <div inert={isExpanded} className="mv-chat-transcript-area">
-          <LazyView
-            key={sessionId}
-            load={loadTranscript}
-            props={{ ref: transcriptRef, sessionId, directory, active, readOnly, hasComposer, isTimelineOpen, onTimelineOpenChange }}
-          />
+          <CanRevertContext value={hasComposer}>
+            <LazyView
+              key={sessionId}
+              load={loadTranscript}
+              props={{ ref: transcriptRef, sessionId, directory, active, readOnly, hasComposer, isTimelineOpen, onTimelineOpenChange }}
+            />
+          </CanRevertContext>
         </div>
       )}
       {isDraft && !isExpanded && <DraftTitle />}
@@ -80,14 +83,13 @@ export function ChatColumn({ rootRef, active, readOnly, autoOpenDraft, isTimelin
   )
 }
 
-/** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
+/** Whether the draft of a new session shows, or is about to. */
 function useDraft(opensByItself: boolean): boolean {
   const isOpen = useSessionUiStore((state) => state.newSessionDraft.open)
   const isEmpty = useSessionUiStore((state) => opensByItself && !state.currentSessionId && !state.newSessionDraft.open)
   const knowsProjects = useProjectsStore((state) => state.hasServerSnapshot || state.projects.length > 0)
   useLayoutEffect(() => {
-    const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-    if (isEmpty && knowsProjects && !currentSessionId && !newSessionDraft.open) openNewSessionDraft({ automatic: true })
+    if (isEmpty && knowsProjects) openDraftWhereNothingIs()
   }, [isEmpty, knowsProjects])
   return isOpen || isEmpty
 }

@@ -105,10 +105,11 @@ export function ChatViewBody(props: ChatViewBodyProps) {
       )}
       <ComposerStatusRow scroller={scroller} active={active} />
       {active && !pinned && <SessionSearch sessionId={sessionId} scrollNode={scrollNode} />}
-      {marks && <ChatCommentMarkLayer store={marks} scrollNode={scrollNode} scrollToMessage={navigation.scrollToMessage} />}
+      {marks && <ChatCommentMarkLayer store={marks} {...{ scrollNode, model, pager }} scrollToMessage={navigation.scrollToMessage} />}
       {hasComposer && <ChatSelectionLayer scrollNode={scrollNode} />}
       <TimelineDialog
-        {...{ sessionId, prompts, navigation, canLoadEarlier, readOnly }}
+        {...{ sessionId, prompts, navigation, canLoadEarlier }}
+        readOnly={readOnly || !hasComposer}
         open={isTimelineOpen}
         onOpenChange={onTimelineOpenChange}
         isLoadingEarlier={isLoadingOlder}

@@ -6,6 +6,7 @@ export const notices = {
   'chat.appLink.confirm.trustAndOpen': 'Always open these',
   'chat.appLink.confirm.open': 'Open',
 
+  'chat.toast.sessionGone': 'That session no longer exists',
   'chat.toast.opencodeRestartInterrupted.title': 'OpenCode was restarted',
   'chat.toast.opencodeRestartInterrupted.description': 'The agent was at work and has stopped. Tell it to go on when you are ready.',
   'chat.toast.opencodeRestartInterrupted.openSession': 'Open session',

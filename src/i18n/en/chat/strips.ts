@@ -10,8 +10,9 @@ export const strips = {
   'chat.queuedMessage.send': 'Send now',
   'chat.queuedMessage.removeAria': 'Remove from the queue',
   'chat.queuedMessage.reorderAria': 'Move in the queue',
-  'chat.queuedMessage.toast.queueFailed': 'The message could not be queued',
-  'chat.queuedMessage.toast.takeFailed': 'The message could not be taken from the queue. It may be on its way already.',
+  'chat.queuedMessage.toast.queueFailed': 'The message could not be queued. It is back in the composer, so you can try again.',
+  'chat.queuedMessage.toast.full': 'A queue holds {limit} messages, so the oldest one left it. Arrow Up in the composer finds it again.',
+  'chat.queuedMessage.toast.takeFailed': 'The message could not be taken from the queue. It stays there, unless it is on its way already.',
 
   'chat.backgroundShells.aria': 'Commands in the background',
   'chat.backgroundShells.count': '{count} commands in the background',

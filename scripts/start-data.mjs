@@ -1,0 +1,81 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { normalizePath, runnerImport } from 'vite'
+import { readIconMarkup } from './icon-markup.mjs'
+import { firstScreenRoots, idOf } from './start-chunks.mjs'
+
+// The English texts and the icons are one table each, of which the first screen needs less than half. In the built program the
+// tables begin with the entries that the first screen's files name. The others come in a file of their own, which every other
+// file that names one of them is made to import: so no view is ever drawn without its texts.
+
+const textsId = idOf('i18n/en.ts')
+const iconsId = 'virtual:icon-markup'
+const restId = idOf('ui/other-texts-and-icons.ts')
+/** They name everything without using it. */
+const lists = [textsId, idOf('ui/icon-names.ts')]
+
+export function splitStartData() {
+  let startFiles, texts, icons
+  return {
+    name: 'split-start-data',
+    apply: 'build',
+    enforce: 'pre',
+    applyToEnvironment: (environment) => environment.name === 'client',
+    async buildStart() {
+      startFiles = readWithImports(firstScreenRoots)
+      const names = namesIn([...startFiles.values()].join('\n'))
+      texts = split((await runnerImport(textsId, { configFile: false })).module.english, names)
+      icons = split(readIconMarkup(), names)
+    },
+    load(id) {
+      if (id === textsId) return `export const english = ${JSON.stringify(texts.first)}`
+      if (id === `\0${iconsId}`) return `export const iconMarkup = ${JSON.stringify(icons.first)}`
+      if (id !== restId) return undefined
+      return `import { english } from ${JSON.stringify(textsId)}
+        import { iconMarkup } from '${iconsId}'
+        Object.assign(english, ${JSON.stringify(texts.rest)})
+        Object.assign(iconMarkup, ${JSON.stringify(icons.rest)})`
+    },
+    transform(code, id) {
+      const isOwnView = id.startsWith(idOf('')) && /\.tsx?$/.test(id) && !id.startsWith(idOf('i18n/'))
+      if (!isOwnView || startFiles.has(id) || lists.includes(id) || id === restId) return undefined
+      const needsRest = [...Object.keys(texts.rest), ...Object.keys(icons.rest)].some(namesIn(code))
+      // At the end, so that the lines keep their numbers.
+      return needsRest ? { code: `${code}\nimport ${JSON.stringify(restId)}`, map: null } : undefined
+    },
+  }
+}
+
+/** The source of these files and of all that they import at once, by path. */
+function readWithImports(roots) {
+  const sources = new Map()
+  const paths = new Set(roots)
+  // Grows while it is walked.
+  for (const path of paths) {
+    if (lists.includes(path)) continue
+    const source = readFileSync(path, 'utf8')
+    sources.set(path, source)
+    for (const [, name] of source.matchAll(/^import (?!type )(?:[^']*? from )?'(\.[^']+)'/gm)) {
+      const imported = ['.ts', '.tsx'].map((ending) => normalizePath(join(dirname(path), name + ending))).find(existsSync)
+      if (imported) paths.add(imported)
+    }
+  }
+  return sources
+}
+
+/** Answers whether the source has a name between quotes, or the beginning of a key that it puts together. */
+function namesIn(source) {
+  const whole = new Set(source.match(/(?<=['"`])[\w.-]+(?=['"`])/g))
+  const beginnings = [
+    // `chat.mode.${mode}`
+    ...(source.match(/(?<=`)\w+\.[\w.-]*(?=\$\{)/g) ?? []),
+    // 'chat.mode' or const texts = 'chat', and then `${texts}.title`
+    ...[...whole].filter((name) => name.includes('.') || source.includes(`texts = '${name}'`)).map((name) => `${name}.`),
+  ]
+  return (name) => whole.has(name) || beginnings.some((beginning) => name.startsWith(beginning))
+}
+
+function split(table, isNamed) {
+  const part = (isFirst) => Object.fromEntries(Object.entries(table).filter(([name]) => isNamed(name) === isFirst))
+  return { first: part(true), rest: part(false) }
+}

@@ -1,0 +1,62 @@
+import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import { basename } from 'node:path'
+import { builtInNotificationTexts, type SessionNoticeKind } from '../../src/contract/notifications'
+import { readSetting } from '../../src/contract/settings'
+import { readOpenCodeData } from '../config/ask-opencode'
+import { findCheckout, listWorktrees, readCurrentBranch } from '../git/repository'
+import { readProjects } from '../projects/known-projects'
+import type { Services } from '../services'
+
+type Needs = Pick<Services, 'openCode' | 'settings'>
+type Occasion = { kind: SessionNoticeKind; session: SessionInfo; /** In place of the agent's last answer. */ message?: string }
+
+const longestMessage = 200
+const placeholder = /\{(\w+)\}/g
+
+/** The user's template for this kind, or the built-in one, filled in. Only what it names is looked up. */
+export async function composeNotice(services: Needs, occasion: Occasion): Promise<{ title: string; body: string }> {
+  const own = readSetting(services.settings.read(), 'notificationTemplates')[occasion.kind]
+  const builtIn = builtInNotificationTexts[occasion.kind]
+  const readers = placeholderReaders(services, occasion)
+  const fill = async (template: string) => {
+    const names = [...template.matchAll(placeholder)].map(([, name]) => name!).filter((name) => Object.hasOwn(readers, name))
+    // A notice with a gap is better than none.
+    const values = new Map(await Promise.all(names.map(async (name) => [name, await readers[name]!().catch(() => '')] as const)))
+    return template.replace(placeholder, (written, name: string) => values.get(name) ?? written).trim()
+  }
+  return { title: await fill(own.title || builtIn.title), body: await fill(own.message || builtIn.message) }
+}
+
+function placeholderReaders({ openCode, settings }: Needs, { session, message }: Occasion): Record<string, () => Promise<string>> {
+  const { directory } = session.location
+  const readAnswer = async () => {
+    const path = `/api/session/${encodeURIComponent(session.id)}/message?limit=10`
+    const newestFirst = await readOpenCodeData<SessionMessageInfo[]>(openCode, path, null)
+    const last = newestFirst.find(({ type }) => type === 'assistant' || type === 'user')
+    return last?.type === 'assistant' ? last : null
+  }
+  return {
+    async project_name() {
+      const mainCheckout = (await listWorktrees(directory).catch(() => []))[0]?.path
+      const projects = readProjects(settings)
+      const project = projects.find(({ path }) => path === directory) ?? projects.find(({ path }) => path === mainCheckout)
+      return project?.label || basename(project?.path ?? mainCheckout ?? directory)
+    },
+    worktree: async () => basename((await findCheckout(directory))?.root ?? directory),
+    branch: async () => ((await findCheckout(directory)) ? readCurrentBranch(directory) : ''),
+    session_name: async () => session.title || 'Untitled session',
+    agent_name: async () => session.agent ?? (await readAnswer())?.agent ?? '',
+    model_name: async () => session.model?.id ?? (await readAnswer())?.model.id ?? '',
+    last_message: async () => toOneLine(message ?? (await readAnswer())?.content.findLast((part) => part.type === 'text')?.text ?? ''),
+  }
+}
+
+/** A notification shows no markdown, so the most common marks go. */
+function toOneLine(text: string): string {
+  const plain = text
+    .slice(0, 20 * longestMessage)
+    .replace(/^\s*(```.*|#{1,6} |> )/gm, '')
+    .replace(/\[([^\]\n]+)\]\([^)\s]+\)|`([^`\n]+)`|\*\*([^*\n]+)\*\*/g, '$1$2$3')
+  const characters = [...plain.replace(/\s+/g, ' ').trim()]
+  return characters.length > longestMessage ? `${characters.slice(0, longestMessage - 1).join('')}…` : characters.join('')
+}

@@ -1,0 +1,63 @@
+import type { FormInfo, SessionInfo, SessionStructuredError } from '@opencode-ai/client'
+import type { SessionNoticeKind } from '../../src/contract/notifications'
+import type { ServerEvents } from '../../src/contract/opencode'
+import type { MorvalenMetadata } from '../../src/contract/sessions'
+import { readSetting } from '../../src/contract/settings'
+import { readOpenCodeData } from '../config/ask-opencode'
+import type { Notifier, Services } from '../services'
+import { composeNotice } from './notice-texts'
+
+type Needs = Pick<Services, 'openCode' | 'stream' | 'settings' | 'sessions' | 'log'>
+
+const switches = {
+  completion: 'notifyOnCompletion',
+  subtask: 'notifyOnSubtasks',
+  error: 'notifyOnError',
+  question: 'notifyOnQuestion',
+} as const
+
+/** Tells the windows when a run has ended or waits for the user. Whether that is shown, each device decides for itself. */
+export function createNotifier(services: Needs): Notifier {
+  const { openCode, stream, settings, sessions, log } = services
+  const continuations: ((sessionId: string) => boolean)[] = []
+  const goesOn = (sessionId: string) => continuations.some((test) => test(sessionId))
+
+  async function publish(cause: Exclude<SessionNoticeKind, 'subtask'>, id: string, message?: string): Promise<void> {
+    const session = await readOpenCodeData<SessionInfo>(openCode, `/api/session/${encodeURIComponent(id)}`, null)
+    const kind = cause === 'completion' && session.parentID ? 'subtask' : cause
+    if (!readSetting(settings.read(), switches[kind])) return
+    // A side conversation is shown within the session it belongs to.
+    const { morvalen: own } = sessions.metadata(id) as { morvalen?: MorvalenMetadata }
+    const sessionId = (own?.kind === 'btw' && own.originalSessionID) || id
+    const { directory } = session.location
+    const texts = await composeNotice(services, { kind, session, message })
+    const properties = { kind, ...texts, tag: `${kind}-${sessionId}`, sessionId, directory } satisfies ServerEvents['morvalen:notification']
+    stream.publish({ type: 'morvalen:notification', properties }, directory)
+  }
+
+  function tell(...occasion: Parameters<typeof publish>): void {
+    publish(...occasion).catch((error) => {
+      if (openCode.state().ready) log.warn('notifications', 'A notification could not be made', error)
+    })
+  }
+
+  openCode.onEvent(({ type, data }) => {
+    const sessionId = String(data.sessionID)
+    if (type === 'session.execution.succeeded' && !goesOn(sessionId)) tell('completion', sessionId)
+    if (type === 'session.execution.failed' && !goesOn(sessionId)) tell('error', sessionId, (data.error as SessionStructuredError).message)
+    if (type !== 'form.created') return
+    const form = data.form as FormInfo
+    // Forms outside a session belong to something that the user is doing just now, such as signing in.
+    if (form.sessionID !== 'global') tell('question', form.sessionID, questionOf(form))
+  })
+
+  return {
+    tellOfQuestion: (sessionId, question) => tell('question', sessionId, question),
+    keepQuietWhile: (test) => void continuations.push(test),
+  }
+}
+
+/** The title of the agent's questions is only a word or two above them. */
+function questionOf({ title, fields, metadata }: FormInfo): string {
+  return (metadata?.kind === 'question' && fields[0]?.title) || title
+}

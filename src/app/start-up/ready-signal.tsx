@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import { recordStartupTrace } from '../../runtime/startup-trace'
+import { useDirectoryStore } from '../../sessions/directory-store'
+import { useLateCode } from './late-code'
+
+let isSent = false
+
+/** Tells the host, once in the page's life, that the window can be worked with: it has started, and has been painted. */
+export function ReadySignal() {
+  const isInitialized = useConfigStore((state) => state.isInitialized)
+  const isSwitching = useDirectoryStore((state) => state.isSwitchingDirectory)
+  const isReady = useIsPainted() && isInitialized && !isSwitching
+  useEffect(() => {
+    if (isSent || !isReady) return
+    isSent = true
+    Object.assign(window, { __morvalenAppReady: true })
+    window.dispatchEvent(new CustomEvent('morvalen:app-ready'))
+    recordStartupTrace('App:ready')
+  }, [isReady])
+  useLateCode(isReady)
+  return null
+}
+
+/** A window that nobody sees is never painted, and a host may wait for the signal to show it. */
+function useIsPainted(): boolean {
+  const [isPainted, setPainted] = useState(document.hidden)
+  useEffect(() => {
+    const note = () => setPainted(true)
+    // React takes the change up in a task of its own, after the frame.
+    const frame = requestAnimationFrame(note)
+    document.addEventListener('visibilitychange', note)
+    return () => {
+      cancelAnimationFrame(frame)
+      document.removeEventListener('visibilitychange', note)
+    }
+  }, [])
+  return isPainted
+}

@@ -1,0 +1,162 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { getRuntimeKey } from '../../../runtime/endpoint'
+import type { SessionRecord } from '../../../runtime/opencode/records'
+import { refreshQueues } from '../../../sessions/message-queue-copy'
+import { offerReturnedMessages } from '../../../sessions/message-queue-returns'
+import { getQueueForTarget, getSendableQueue } from '../../../sessions/message-queue-store'
+import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
+import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
+import { installTrouble, noTrouble, offline, setTrouble } from '../../sending/test-trouble'
+import type { Composer } from '../composer-types'
+import { sessionContentPlace } from '../content/composer-content'
+import { changeComposerText, getComposerText } from '../content/composer-texts'
+import { recoverUnsentMessages } from '../content/unsent-messages'
+import { queueComposerMessage, submitComposer } from './submit-composer'
+
+const stored = vi.hoisted(() => new Map<string, string>())
+
+vi.mock('../../../ui/toast', () => ({ toast: { error: () => {}, info: () => {}, warning: () => {} } }))
+// A prompt without an answer is asked after as often as ever, but without the seconds in between.
+vi.mock('../../../lib/pause', () => ({ pause: async () => {} }))
+vi.mock('../../../sessions/browser-storage', () => ({
+  readText: (key: string) => stored.get(key) ?? null,
+  readJson: (key: string): unknown => (stored.has(key) ? JSON.parse(stored.get(key)!) : undefined),
+  writeText: (key: string, text: string) => Boolean(stored.set(key, text)),
+  removeText: (key: string) => void stored.delete(key),
+  storedKeys: (prefix: string) => [...stored.keys()].filter((key) => key.startsWith(prefix)),
+}))
+vi.setConfig({ testTimeout: 40_000 })
+
+let server: TestServer
+let page: TestWindow
+let session: SessionRecord
+let composer: Composer
+
+beforeAll(async () => {
+  installTestNetwork()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  server = await openTestServer()
+  installTrouble(server)
+  page = await openSessionWindow(server)
+})
+
+beforeEach(async () => {
+  session = await makeSession('At work')
+  await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'stream seconds=120 rate=1' })
+  const identity = { runtimeKey: getRuntimeKey(), directory: session.directory, sessionId: session.id }
+  const place = { ...identity, ...sessionContentPlace(identity, null) }
+  composer = {
+    target: { ...place, mentionDirectory: session.directory, draftId: null, queueTarget: identity, side: null, isPromotedSide: false },
+    editor: { current: null },
+    readChoice: () => ({ providerID: 'demonstration', modelID: 'instant' }),
+    offerToReadback: () => false,
+    onSent() {},
+    openTimeline() {},
+  }
+})
+
+afterEach(() => setTrouble(noTrouble))
+
+afterAll(async () => {
+  page.close()
+  await server.close()
+})
+
+const written = () => getComposerText(composer.target.identity).text
+const shownQueue = () => getQueueForTarget(composer.target.queueTarget).map(({ content }) => content)
+const roads = { send: submitComposer, queue: queueComposerMessage }
+
+function enter(road: keyof typeof roads, text = written()): Promise<void> {
+  changeComposerText(composer.target.identity, { text })
+  return roads[road](composer)
+}
+
+/** What the agent has got, and what the server still keeps for it. */
+async function whereabouts() {
+  const sessionID = session.id
+  const waiting = await server.agent.session.inbox.list({ sessionID })
+  const { data } = await server.agent.message.list({ sessionID, order: 'asc' })
+  const read = data.flatMap((message) => (message.type === 'user' && !message.metadata?.command ? message : []))
+  const unread = waiting.flatMap((item) => (item.type === 'user' && !read.some(({ id }) => id === item.id) ? item.payload : []))
+  await offerReturnedMessages()
+  await refreshQueues()
+  return { sent: [...read, ...unread].map(({ text }) => text), queued: shownQueue(), written: written() }
+}
+
+/** The connection breaks during this call, and stays away until `action` has failed. */
+async function breakDuring(call: RegExp, hasArrived: boolean, action: () => Promise<void>): Promise<void> {
+  setTrouble(async (path, pass) => {
+    if (!call.test(path)) return pass()
+    if (hasArrived) await pass()
+    setTrouble(offline)
+    return offline()
+  })
+  await action()
+  setTrouble(noTrouble)
+  await offerReturnedMessages()
+}
+
+test('queued messages in a send that arrives without an answer go out once', async () => {
+  await enter('queue', 'first')
+  await breakDuring(/\/prompt$/, true, () => enter('send', 'second'))
+  expect(written()).toBe('second')
+  await enter('send')
+  await vi.waitFor(async () => expect(await whereabouts()).toEqual({ sent: ['first\n\nsecond'], queued: [], written: '' }), 10_000)
+})
+
+test.each([true, false])('queued messages go out once when the page closed during their send (it arrived: %s)', async (hasArrived) => {
+  await enter('queue', 'first')
+  let notes: [string, string][] = []
+  setTrouble(async (path, pass) => {
+    if (!path.endsWith('/prompt')) return pass()
+    notes = [...stored].filter(([key]) => key.startsWith('morvalen.unsent.'))
+    return hasArrived ? pass() : Response.json({ data: {} })
+  })
+  await enter('send', 'second')
+
+  // The next page finds what this one had written down, and no server.
+  for (const [key, note] of notes) stored.set(`${key}.left`, note)
+  setTrouble(offline)
+  await recoverUnsentMessages()
+  await vi.waitFor(() => expect([written(), shownQueue()]).toEqual(['second', ['first']]))
+  setTrouble(noTrouble)
+  await offerReturnedMessages()
+  await enter('send')
+  await vi.waitFor(async () => expect(await whereabouts()).toEqual({ sent: ['first\n\nsecond'], queued: [], written: '' }), 10_000)
+})
+
+test.each([true, false])('queued messages are in their queue once after a take without an answer (it arrived: %s)', async (hasArrived) => {
+  await enter('queue', 'first')
+  await enter('queue', 'second')
+  await breakDuring(/\/take$/, hasArrived, () => enter('send', 'third'))
+  expect(await whereabouts()).toEqual({ sent: [], queued: ['first', 'second'], written: 'third' })
+  expect(getSendableQueue(composer.target.queueTarget)).toHaveLength(2)
+})
+
+test.each([true, false])('a message that was queued without an answer is there once after a second try (it arrived: %s)', async (has) => {
+  await breakDuring(/\/items$/, has, () => enter('queue', 'once'))
+  expect(written()).toBe('once')
+  await enter('queue')
+  expect(await whereabouts()).toEqual({ sent: [], queued: ['once'], written: '' })
+})
+
+test.each([
+  ['send', 'send', { sent: ['slow', 'quick'], queued: [] }],
+  ['send', 'queue', { sent: ['slow'], queued: ['quick'] }],
+  ['queue', 'send', { sent: ['slow\n\nquick'], queued: [] }],
+] as const)('behind a slow "%s" a quick "%s" waits, in sight', async (slowRoad, quickRoad, expected) => {
+  const uploads: (() => void)[] = []
+  setTrouble((path, pass) => {
+    const isUpload = /\/(prompt|items)$/.test(path)
+    return isUpload ? new Promise<void>((resolve) => uploads.push(resolve)).then(pass) : pass()
+  })
+  const slow = enter(slowRoad, 'slow')
+  await vi.waitFor(() => expect(uploads).toHaveLength(1))
+  const quick = enter(quickRoad, 'quick')
+  expect((await whereabouts()).queued.at(-1)).toBe('quick')
+  expect(uploads).toHaveLength(1)
+  setTrouble(noTrouble)
+  uploads[0]!()
+  await Promise.all([slow, quick])
+  expect(await whereabouts()).toMatchObject(expected)
+})

@@ -1,0 +1,38 @@
+import type { CSSProperties, Ref } from 'react'
+import { CommandAutocomplete } from './command-autocomplete'
+import { FileMentionAutocomplete } from './file-mention-autocomplete'
+import { mentionPathOf } from './mention-results'
+import { SkillAutocomplete } from './skill-autocomplete'
+import { SnippetAutocomplete } from './snippet-autocomplete'
+import type { SuggestionListHandle } from './suggestion-keys'
+import type { Trigger } from './triggers'
+
+type SuggestionsProps = {
+  ref: Ref<SuggestionListHandle>
+  trigger: Trigger
+  style: CSSProperties | undefined
+  onComplete(completion: string): void
+  onMentionFile(path: string): void
+  onClose(): void
+}
+
+/** The list that belongs to what is being typed. */
+export function Suggestions({ trigger, onComplete, onMentionFile, ...props }: SuggestionsProps) {
+  const list = { ...props, searchQuery: trigger.query }
+  switch (trigger.kind) {
+    case 'command':
+      return <CommandAutocomplete {...list} onCommandSelect={({ name }) => onComplete(`/${name}`)} />
+    case 'skill':
+      return <SkillAutocomplete {...list} onSkillSelect={(name) => onComplete(`$${name}`)} />
+    case 'snippet':
+      return <SnippetAutocomplete {...list} onSnippetSelect={(_, name) => onComplete(`#${name}`)} />
+    case 'mention':
+      return (
+        <FileMentionAutocomplete
+          {...list}
+          onAgentSelect={(name) => onComplete(`@${name}`)}
+          onFileSelect={(file) => onMentionFile(mentionPathOf(file))}
+        />
+      )
+  }
+}

@@ -1,0 +1,17 @@
+import { useEffect } from 'react'
+import { useGitStore } from '../../git/git-store'
+import { useDirectoryBranch } from '../../git/use-git-state'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { readText, removeText, writeText } from '../../sessions/browser-storage'
+
+/** The branch of a project's folder. Until git has answered it is the one of last time, so that its control is there at once. */
+export function useRootBranch(root: string | null): string | null {
+  const branch = useDirectoryBranch(root)
+  const isRead = useGitStore(({ directories }) => directories.get(root ?? '')?.isGitRepo !== undefined)
+  const key = `morvalen.rootBranch.${JSON.stringify([getRuntimeKey(), root])}`
+  useEffect(() => {
+    if (branch) writeText(key, branch)
+    else if (isRead) removeText(key)
+  }, [key, branch, isRead])
+  return isRead ? branch : readText(key)
+}

@@ -1,0 +1,38 @@
+import { createContext, lazy, type ReactNode, Suspense, useContext, useEffect, useState } from 'react'
+import { useUIStore } from '../../../shell/ui-store'
+import type { ShowToolPopup, ToolOutputPopup } from '../popup'
+
+const ToolOutputDialog = lazy(() => import('./tool-output-dialog'))
+
+const ShowPopupContext = createContext<ShowToolPopup | undefined>(undefined)
+
+/** Missing outside of a chat. */
+export function useShowPopup(): ShowToolPopup | undefined {
+  return useContext(ShowPopupContext)
+}
+
+/**
+ * The one dialog in which a chat shows images, diagrams and texts large. It is not the message's own, because messages leave
+ * the page while the agent works on, and the dialog would close under its reader.
+ */
+export function PopupProvider({ children }: { children: ReactNode }) {
+  const [popup, setPopup] = useState<ToolOutputPopup | null>(null)
+  const isMobile = useUIStore((state) => state.isMobile)
+  const isOpen = popup?.open === true
+  useEffect(() => {
+    if (!isOpen) return undefined
+    useUIStore.getState().setImagePreviewOpen(true)
+    return () => useUIStore.getState().setImagePreviewOpen(false)
+  }, [isOpen])
+
+  return (
+    <ShowPopupContext value={setPopup}>
+      {children}
+      {popup && (
+        <Suspense>
+          <ToolOutputDialog popup={popup} isMobile={isMobile} onOpenChange={(open: boolean) => setPopup({ ...popup, open })} />
+        </Suspense>
+      )}
+    </ShowPopupContext>
+  )
+}

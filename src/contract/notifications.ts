@@ -1,0 +1,14 @@
+import type { SettingValue } from './settings'
+
+type Templates = SettingValue<'notificationTemplates'>
+
+/** What happens in a session that the user may want to hear of. */
+export type SessionNoticeKind = keyof Templates
+
+/** Used wherever the user's own template is empty. */
+export const builtInNotificationTexts: Templates = {
+  completion: { title: 'Done: {session_name}', message: '{last_message}' },
+  subtask: { title: 'Subtask done: {session_name}', message: '{last_message}' },
+  error: { title: 'Failed: {session_name}', message: '{last_message}' },
+  question: { title: 'Waits for you: {session_name}', message: '{last_message}' },
+}

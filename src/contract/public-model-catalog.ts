@@ -1,0 +1,2 @@
+/** Where the public catalogue of language models is published. */
+export const publicModelCatalog = 'https://models.dev/api.json'

@@ -1,0 +1,143 @@
+import { useSyncExternalStore } from 'react'
+import { createStore, type StoreApi } from 'zustand'
+import { useGitStore } from '../../git/git-store'
+import { normalizePath } from '../../lib/paths'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useGlobalSessions } from '../../sessions/global-sessions'
+import { useProjectsStore, type ProjectRecord } from '../../sessions/projects-store'
+import type { SessionActivityMark } from '../../sessions/session-activity-indicator'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { isSessionSuggestedDone } from '../../sessions/session-work'
+import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useTitleJobsStore } from '../../sessions/title-jobs'
+import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
+import { useUIStore } from '../../shell/ui-store'
+import { usePendingRequestsStore } from '../../sync/pending-requests-store'
+import { useSessionNotificationStore } from '../../sync/session-notification-store'
+import { useSessionStatusStore } from '../../sync/session-status-store'
+import { useRemembered } from '../../sync/store-slice'
+import { useTurnActivityStore } from '../../sync/turn-activity-store'
+import { hasSameFields } from '../model/same-fields'
+import { isNestingContext, type SessionRow } from '../model/sidebar-row'
+import { selectMenuPlace, useSidebarViewStore, type MenuPlace } from '../sidebar-view-store'
+import { useSessionMoveStore } from './move-session-tree'
+import { isTrackable } from './row-facts'
+import { titleOf, usePendingTitles } from './session-actions'
+
+// A row shows something of fifteen stores, and a subscription to each was most of what it cost to mount one. So they are
+// followed once for all rows: a row has one subscription, and is drawn again only when its own answer differs.
+
+const revision = createStore(() => 0)
+
+/** Answers how to read the slice. Rows look again whenever it changes. */
+function follow<State, Slice>(store: Pick<StoreApi<State>, 'getState' | 'subscribe'>, select: (state: State) => Slice): () => Slice {
+  store.subscribe((state, previous) => select(state) !== select(previous) && revision.setState((count) => count + 1))
+  return () => select(store.getState())
+}
+
+const whole = <State>(state: State) => state
+
+const childrenByParent = follow(useGlobalSessions, ({ structure }) => structure.activeChildrenByParentId)
+const currentId = follow(useSessionUiStore, (state) => state.currentSessionId)
+const activeIds = follow(useSessionStatusStore, (state) => state.activeSessionIds)
+const requests = follow(usePendingRequestsStore, (state) => state.bySession)
+const unseenCounts = follow(useSessionNotificationStore, ({ index }) => index.session.unseenCount)
+const turnDurations = follow(useTurnActivityStore, (state) => state.settledMs)
+const titleJobs = follow(useTitleJobsStore, (state) => state.pending)
+const movingIds = follow(useSessionMoveStore, (state) => state.pendingSessionIds)
+const pendingTitles = follow(usePendingTitles, whole)
+const selectedIds = follow(useSidebarSelectionStore, (state) => (state.enabled ? state.selectedIds : undefined))
+const view = follow(useSidebarViewStore, whole)
+const projects = follow(useProjectsStore, (state) => state.projects)
+const gitDirectories = follow(useGitStore, (state) => state.directories)
+const showsPinnedSection = follow(useSessionDisplayModeStore, (state) => state.showPinnedSection)
+const notifiesOnSubtasks = follow(useUIStore, (state) => state.notifyOnSubtasks)
+const tracksWork = follow(useUIStore, (state) => state.sessionWorkEnabled)
+
+/** `read` may only read the slices above. */
+function useFollowed<Fields extends object>(read: () => Fields): Fields {
+  const remembered = useRemembered<Fields>()
+  return useSyncExternalStore(revision.subscribe, () => remembered.read([revision.getState(), read], read, hasSameFields))
+}
+
+// ---- what a session is doing
+
+export type SessionStatus = {
+  /** The one thing to notice first. */
+  mark: SessionActivityMark | 'moving' | 'renaming' | null
+  isCurrent: boolean
+  isWorking: boolean
+  hasPermission: boolean
+  /** Also a page that waits for an answer. */
+  hasForm: boolean
+}
+
+/** `withDescendants`: what its sub-sessions ask counts as its own, because they don't show themselves. */
+export function useSessionStatusMarks(session: SessionRecord, withDescendants = true): SessionStatus {
+  return useFollowed(() => readStatus(session, withDescendants))
+}
+
+function readStatus({ id, parentID }: SessionRecord, withDescendants: boolean): SessionStatus {
+  const waiting = requests().size === 0 ? [] : listFamily(id, withDescendants).flatMap((member) => requests().get(member) ?? [])
+  const hasPermission = waiting.some(({ permissions }) => permissions.length > 0)
+  const hasForm = waiting.some(({ forms, pages }) => forms.length + pages.length > 0)
+  const isCurrent = currentId() === id
+  const isWorking = activeIds().has(id)
+  const findMark = () => {
+    for (const { target } of titleJobs().values()) if (target.sessionID === id) return 'renaming'
+    if (movingIds().has(id)) return 'moving'
+    if (hasPermission || hasForm) return 'asking'
+    if (isWorking) return 'running'
+    return unseenCounts()[id] && !isCurrent && (!parentID || notifiesOnSubtasks()) ? 'unread' : null
+  }
+  return { mark: findMark(), isCurrent, isWorking, hasPermission, hasForm }
+}
+
+function listFamily(sessionId: string, withDescendants: boolean): string[] {
+  const family = new Set([sessionId])
+  // Grows while it is walked.
+  if (withDescendants) for (const id of family) for (const child of childrenByParent().get(id) ?? []) family.add(child)
+  return [...family]
+}
+
+// ---- all that its row shows
+
+export type RowState = SessionStatus & {
+  title: string
+  /** What is searched for. */
+  query: string
+  /** Undefined: nothing is being selected. */
+  isSelected: boolean | undefined
+  isEditing: boolean
+  menuPlace: MenuPlace | null
+  showsPin: boolean
+  looksDone: boolean
+  /** It is known how long its last turn took. */
+  isTimed: boolean
+  project: ProjectRecord | undefined
+  /** Git has not said yet whether the project has a branch. */
+  awaitsGit: boolean
+}
+
+export function useRowState(row: SessionRow): RowState {
+  return useFollowed(() => {
+    const { key, renderContext, node: { session } } = row
+    const status = readStatus(session, !(row.expanded && isNestingContext(renderContext)))
+    // There the header above says it.
+    const isAmongPinned = (renderContext === 'mixed-compact' || renderContext === 'timeline-mixed') && showsPinnedSection()
+    const project = projects().find(({ id }) => id === row.projectId)
+    return {
+      ...status,
+      title: pendingTitles()[session.id] ?? titleOf(session),
+      query: view().searchQuery,
+      isSelected: selectedIds()?.has(session.id),
+      isEditing: view().editingRowKey === key,
+      menuPlace: selectMenuPlace(view(), key),
+      showsPin: row.pinned && !isAmongPinned && status.mark !== 'moving' && status.mark !== 'renaming',
+      looksDone: !status.isWorking && isSessionSuggestedDone(session) && tracksWork() && isTrackable(row),
+      isTimed: turnDurations().has(session.id),
+      project,
+      awaitsGit: project !== undefined && !gitDirectories().has(normalizePath(project.path)),
+    }
+  })
+}

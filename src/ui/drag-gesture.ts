@@ -1,0 +1,130 @@
+// Tells drags from clicks and from scrolling. One listener on a list serves all its items, so an item costs nothing for it.
+
+export type Point = { x: number; y: number }
+
+export type Drag = {
+  /** Also called when the list has scrolled under a pointer that rests. */
+  move(point: Point): void
+  /** `isDropped` false: it was given up. */
+  end(isDropped: boolean): void
+}
+
+type DragOptions = {
+  /** Along which the list scrolls while something is held at its edge. */
+  axis: 'x' | 'y'
+  /** The press has become a drag. Null: what was pressed can't be dragged. */
+  begin(pressed: Element, start: Point): Drag | null
+}
+
+/** In pixels, and the hold in ms. A finger that moves before the hold is over scrolls. */
+const mouseDistance = 8
+const touchHold = 200
+const touchTolerance = 6
+const scrollEdge = 28
+const fastestScroll = 16
+
+/** Nothing is dragged by a form or by what carries `data-no-drag`. Escape gives a drag up. Answers how to stop watching. */
+export function watchDrags(list: HTMLElement, options: DragOptions): () => void {
+  const stopped = new AbortController()
+  const { signal } = stopped
+  let giveUp: (() => void) | undefined
+  list.addEventListener('pointerdown', (event) => {
+    const { target, button, ctrlKey, isPrimary } = event
+    giveUp?.()
+    const mayDrag = isPrimary && button === 0 && !ctrlKey && target instanceof Element && !target.closest('form, [data-no-drag]')
+    giveUp = mayDrag ? followPress(list, event, options) : undefined
+  }, { signal })
+  // Browsers only let a page hold back scrolling where such a listener was there before the finger came.
+  list.addEventListener('touchmove', () => {}, { signal, passive: false })
+  return () => {
+    stopped.abort()
+    giveUp?.()
+  }
+}
+
+/** Answers how to give it up. */
+function followPress(list: HTMLElement, down: PointerEvent, { axis, begin }: DragOptions): () => void {
+  const start = { x: down.clientX, y: down.clientY }
+  const isTouch = down.pointerType === 'touch'
+  const stopped = new AbortController()
+  const listening = { signal: stopped.signal, capture: true }
+  let point = start
+  let drag: Drag | null = null
+  let hasTravelled = false
+  let frame = 0
+  const holdTimer = isTouch ? setTimeout(beginDrag, touchHold) : undefined
+
+  function beginDrag(): void {
+    drag = begin(down.target as Element, start)
+    if (!drag) return finish(false)
+    getSelection()?.removeAllRanges()
+    drag.move(point)
+    scrollAtEdge()
+  }
+
+  function scrollAtEdge(): void {
+    const { left, right, top, bottom } = list.getBoundingClientRect()
+    const [first, last] = axis === 'x' ? [left, right] : [top, bottom]
+    // Only in the direction of the drag: an item that lies at an edge doesn't run away when it is taken.
+    const travel = point[axis] - start[axis]
+    const depth = travel < 0 ? Math.min(0, point[axis] - first - scrollEdge) : Math.max(0, point[axis] - last + scrollEdge)
+    const step = Math.max(-fastestScroll, Math.min(fastestScroll, depth / 2))
+    if (hasTravelled && step !== 0) list[axis === 'x' ? 'scrollLeft' : 'scrollTop'] += step
+    frame = requestAnimationFrame(scrollAtEdge)
+  }
+
+  function endDrag(isDropped: boolean): void {
+    const ended = drag
+    drag = null
+    cancelAnimationFrame(frame)
+    ended?.end(isDropped)
+  }
+
+  function finish(isDropped: boolean): void {
+    stopped.abort()
+    clearTimeout(holdTimer)
+    endDrag(isDropped)
+  }
+
+  window.addEventListener('pointermove', ({ pointerId, clientX, clientY }) => {
+    if (pointerId !== down.pointerId) return
+    point = { x: clientX, y: clientY }
+    if (!hasTravelled && Math.hypot(point.x - start.x, point.y - start.y) > (isTouch ? touchTolerance : mouseDistance)) {
+      hasTravelled = true
+      if (!isTouch) beginDrag()
+      else if (!drag) finish(false)
+    }
+    drag?.move(point)
+  }, listening)
+  // The finger that drags neither scrolls the list nor swipes away a sheet around it.
+  window.addEventListener('touchmove', (event) => {
+    if (drag) consume(event)
+  }, { ...listening, passive: false })
+  window.addEventListener('pointerup', () => {
+    if (hasTravelled) swallowClick()
+    // A finger that rested even longer got a menu, and wanted that.
+    finish(hasTravelled && !document.documentElement.classList.contains('mv-menu-open'))
+  }, listening)
+  window.addEventListener('keydown', (event) => {
+    if (!drag || event.key !== 'Escape') return
+    consume(event)
+    endDrag(false)
+  }, listening)
+  window.addEventListener('pointercancel', () => finish(false), listening)
+  window.addEventListener('blur', () => finish(false), { signal: stopped.signal })
+  list.addEventListener('scroll', () => drag?.move(point), listening)
+  return () => finish(false)
+}
+
+function consume(event: Event): void {
+  if (event.cancelable) event.preventDefault()
+  event.stopPropagation()
+}
+
+/** The click that follows the release in the same moment is none. */
+function swallowClick(): void {
+  const over = new AbortController()
+  window.addEventListener('click', consume, { signal: over.signal, capture: true, once: true })
+  for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, () => over.abort(), { signal: over.signal, capture: true })
+  setTimeout(() => over.abort())
+}

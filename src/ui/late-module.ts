@@ -1,0 +1,60 @@
+import { useEffect, useSyncExternalStore } from 'react'
+
+// Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
+
+export type LateModule<Module> = {
+  /** Null until it has arrived. */
+  get(): Module | null
+  /** Never fails: without the module it answers null, and the next call tries again. */
+  load(): Promise<Module | null>
+  subscribe(onArrival: () => void): () => void
+}
+
+const waiting: LateModule<unknown>[] = []
+let hasBegun = false
+
+export function lateModule<Module>(importModule: () => Promise<Module>, { isUrgent = false } = {}): LateModule<Module> {
+  let module: Module | null = null
+  let loading: Promise<Module | null> | null = null
+  const listeners = new Set<() => void>()
+  async function fetchModule() {
+    try {
+      module = await importModule()
+    } catch (error) {
+      console.warn('A part of the window could not be loaded:', error)
+      loading = null
+      if (!waiting.includes(late)) waiting.push(late)
+      return null
+    }
+    listeners.forEach((listener) => listener())
+    return module
+  }
+  const late: LateModule<Module> = {
+    get: () => module,
+    load: () => (loading ??= fetchModule()),
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+  if (hasBegun) void late.load()
+  else waiting[isUrgent ? 'unshift' : 'push'](late)
+  return late
+}
+
+/**
+ * Every page calls it when its start is over, and again when its server is back: what failed waits for that. One after the other,
+ * so that keys and presses get in between.
+ */
+export async function fetchLateModules(): Promise<void> {
+  hasBegun = true
+  for (const late of waiting.splice(0)) await late.load()
+}
+
+/** The module, or null until it is there. While `isNeeded` it does not wait for its turn. */
+export function useLateModule<Module>(late: LateModule<Module>, isNeeded = false): Module | null {
+  useEffect(() => {
+    if (isNeeded) void late.load()
+  }, [late, isNeeded])
+  return useSyncExternalStore(late.subscribe, late.get)
+}

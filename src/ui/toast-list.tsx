@@ -1,0 +1,73 @@
+import { useEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { toast as sonner, Toaster } from 'sonner'
+import { useI18n } from '../i18n/i18n-provider'
+import { useDeviceInfo } from '../runtime/platform'
+import { buttonClassNames } from './button'
+import { Icon } from './icon'
+import { Spinner } from './spinner'
+
+const classNames = {
+  toast:
+    'group flex w-(--width) items-start gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup',
+  content: 'flex min-w-0 grow flex-col gap-0.5',
+  description: 'text-meta text-muted-foreground',
+  icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
+  actionButton: buttonClassNames('secondary', 'xs', '-my-0.5'),
+  cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),
+  closeButton:
+    'absolute -end-2 -top-2 grid size-5 place-items-center rounded-full bg-popover text-muted-foreground opacity-0 shadow-popup ' +
+    'group-hover:opacity-100 hover:text-foreground focus-visible:opacity-100 pointer-coarse:opacity-100',
+}
+
+const icons = {
+  success: <Icon name="checkbox-circle" className="text-success" />,
+  error: <Icon name="error-warning" className="text-error" />,
+  warning: <Icon name="alert" className="text-warning" />,
+  info: <Icon name="information" className="text-info" />,
+  loading: <Spinner />,
+  close: <Icon name="close" className="size-3" />,
+}
+
+/** The toast library has variables of its own under these names; the theme's are the ones that count. */
+const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].map((state) => [`--${state}-text`, 'inherit']))
+
+export type Sonner = typeof sonner
+
+/** `onReady` gets what shows toasts here, and answers what ends that. */
+export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
+  const { t, direction } = useI18n()
+  const { isMobile } = useDeviceInfo()
+  const side = direction === 'rtl' ? 'left' : 'right'
+  const listRef = useRef<HTMLElement>(null)
+  useEffect(() => keepOutOfTabOrder(listRef.current), [])
+  useEffect(() => onReady(sonner), [onReady])
+  return createPortal(
+    // Dialogs lie beside the application's root, and toasts have to show above them.
+    <Toaster
+      ref={listRef}
+      dir={direction}
+      // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
+      position={isMobile ? 'top-center' : `top-${side}`}
+      offset={{ top: 52, left: 16, right: 16 }}
+      mobileOffset={{ top: 'max(16px, env(safe-area-inset-top))' }}
+      gap={8}
+      icons={icons}
+      style={themeColors}
+      closeButton
+      containerAriaLabel={t('common.toasts.label')}
+      toastOptions={{ unstyled: true, classNames, closeButtonAriaLabel: t('common.toasts.close') }}
+    />,
+    document.body,
+  )
+}
+
+/** A message that comes and goes is no stop on the way through the page; its buttons are. */
+function keepOutOfTabOrder(section: HTMLElement | null): (() => void) | undefined {
+  if (!section) return undefined
+  const observer = new MutationObserver(() => {
+    for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
+  })
+  observer.observe(section, { childList: true, subtree: true })
+  return () => observer.disconnect()
+}
