@@ -7,7 +7,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin, type UserConfig } from 'vite'
 import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/icon-markup.mjs'
-import { compileStartEarly, fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
+import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
 import { splitStartData } from './scripts/start-data.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
@@ -23,7 +23,7 @@ const pagePlugins = [react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
 const program: UserConfig = {
   worker,
-  plugins: [splitStartData(), ...pagePlugins, compileStartEarly(), fetchFirstScreenEarly(), packPages()],
+  plugins: [splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {
       build: {

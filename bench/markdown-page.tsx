@@ -26,14 +26,12 @@ function clear(): void {
   place.replaceChildren()
 }
 
-/** What is sent in a frame arrives after it was drawn. */
+declare const scheduler: { postTask(task: () => unknown, options: { priority: string }): Promise<unknown> }
+
+/** A task that is posted in a frame runs right after its paint, and with this priority before what else was put off until then. */
 async function untilPainted(): Promise<void> {
   await new Promise(requestAnimationFrame)
-  const { port1, port2 } = new MessageChannel()
-  await new Promise((resolve) => {
-    port1.onmessage = resolve
-    port2.postMessage(null)
-  })
+  await scheduler.postTask(() => {}, { priority: 'user-blocking' })
 }
 
 async function time(run: () => void | Promise<void>): Promise<number> {

@@ -117,6 +117,7 @@ test.describe('selects', () => {
     const dialog = page.getByRole('dialog')
     const select = dialog.getByRole('combobox')
     await select.click()
+    await expect(dialog.getByRole('listbox')).toBeVisible()
     await press(page, 'Escape')
     await expect(dialog.getByRole('listbox')).toBeHidden()
     await expect(select).toBeFocused()

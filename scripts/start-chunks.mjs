@@ -1,10 +1,9 @@
-import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { normalizePath } from 'vite'
 
 // Left to itself the bundler cuts the first screen into a hundred files, one for each set of views that share a module. Here
 // the start comes in a few, by the stage at which it is run. A module belongs to the first stage that imports it.
-// Browsers compile files side by side, so none should be much larger than React's.
+// Browsers parse files side by side, so none should be much larger than React's.
 // Whoever imports one module of a stage runs all of them: the page must import none of a later stage before its time.
 
 const stages = [
@@ -69,26 +68,6 @@ function assignStages(graph) {
 
 export function isStartChunk(fileName) {
   return stages.filter(({ name }) => name).flatMap(chunkNamesOf).some((name) => fileName.startsWith(`${name}.`))
-}
-
-/**
- * Browsers compile a function when it is first called, on the page's thread. With this line at the top of a file they compile all
- * of it on another thread while it loads, which is much quicker for files that are run at once.
- */
-export function compileStartEarly() {
-  return {
-    name: 'compile-start-early',
-    apply: 'build',
-    applyToEnvironment: (environment) => environment.name === 'client',
-    generateBundle: {
-      // Last, because only the very first line counts.
-      order: 'post',
-      handler(_options, bundle) {
-        const files = Object.values(bundle).filter((file) => file.type === 'chunk' && isStartChunk(basename(file.fileName)))
-        for (const file of files) file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
-      },
-    },
-  }
 }
 
 /** Each stage loads the next by itself, but only once it runs: with these lines in the page the browser has all by then. */

@@ -42,7 +42,16 @@ const formatNames = { csv: 'CSV', tsv: 'TSV', markdown: 'Markdown' } as const
 
 export type TableFormat = keyof typeof formatNames
 
-function createToolbar(labels: TableLabels): HTMLElement {
+/** A long answer has many of them, all the same. */
+const toolbars = new WeakMap<TableLabels, HTMLElement>()
+
+function createToolbar(labels: TableLabels): Node {
+  const original = toolbars.get(labels) ?? buildToolbar(labels)
+  toolbars.set(labels, original)
+  return original.cloneNode(true)
+}
+
+function buildToolbar(labels: TableLabels): HTMLElement {
   const toolbar = createPart('table-toolbar')
   toolbar.append(
     createActionButton('toggle-table-wrap', labels.enableTableWrap, 'textWrap'),

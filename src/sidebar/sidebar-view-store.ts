@@ -77,11 +77,7 @@ export function setVisibleCount(containerKey: string, count: number | null): voi
 
 // ---- menus and renaming
 
-/** Null: the row's menu is closed. */
-export function selectMenuPlace({ openSidebarMenuKey, menuPlace }: SidebarViewState, rowKey: string): MenuPlace | null {
-  return openSidebarMenuKey === rowKey ? menuPlace : null
-}
-
+/** Null closes the row's menu. */
 export function setMenuPlace(rowKey: string, menuPlace: MenuPlace | null): void {
   if (menuPlace) set({ openSidebarMenuKey: rowKey, menuPlace })
   else if (useSidebarViewStore.getState().openSidebarMenuKey === rowKey) set({ openSidebarMenuKey: null })

@@ -4,8 +4,8 @@ import { useThrottledText } from '../tools/use-throttled-text'
 
 /** Often enough to read along, and seldom enough to leave time for typing. */
 export const streamedTextInterval = 60
-/** At each step the browser goes through all of the text. From this many characters on, it gets half as many steps. */
-const longText = 6_000
+/** At each step the browser goes through all of the text. So a long one grows in larger steps: beyond each of these lengths. */
+const longTexts = [6_000, 16_000]
 
 /** The message with its growing text held back: the same record until an interval has passed or something else has changed. */
 export function useThrottledMessage(message: MessageWithParts, isStreaming: boolean): MessageWithParts {
@@ -14,7 +14,7 @@ export function useThrottledMessage(message: MessageWithParts, isStreaming: bool
   const text = useThrottledText({
     text: growing?.text ?? '',
     isStreaming: growing !== null,
-    throttleMs: streamedTextInterval * (growing && growing.text.length > longText ? 2 : 1),
+    throttleMs: streamedTextInterval * (1 + longTexts.filter((length) => growing && growing.text.length > length).length),
     identityKey: growing?.id,
     allowTextReplacement: true,
   })

@@ -12,7 +12,7 @@ type ThrottleOptions = {
 }
 
 /** While somebody types, the text grows right behind a key, but not behind each; and by itself when no key comes for long. */
-const intervalsWhileTyping = { shortest: 120, longest: 320 }
+const intervalsWhileTyping = { shortest: 200, longest: 320 }
 
 /** A text that streams in, at most once an interval and never without its end. */
 export function useThrottledText(options: ThrottleOptions): string {

@@ -1,4 +1,4 @@
-import { createContext, memo, useContext, useLayoutEffect, useRef, type RefObject } from 'react'
+import { createContext, memo, useContext, useLayoutEffect, useRef, type ComponentProps, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { countStreamMetric } from '../../lib/stream-metrics'
@@ -14,7 +14,7 @@ import { toggleProject } from '../project-view-store'
 import { placeOfContextMenu } from '../rows/action-menu'
 import { useRowFocus } from '../rows/row-focus'
 import { useSidebarOptions } from '../sidebar-options'
-import { selectMenuPlace, setMenuPlace, useSidebarViewStore } from '../sidebar-view-store'
+import { setMenuPlace, useSidebarViewStore } from '../sidebar-view-store'
 import { HiddenActivity } from './collapsed-activity-icon'
 import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
 import { useProjectFolderMissing } from './missing-folders'
@@ -23,12 +23,9 @@ import { ProjectPicker } from './project-picker'
 import type { Confirm } from './sidebar-actions'
 import { useSingleProjectId } from './use-row-model'
 
-/** None shows during a search: it would be taken for the number of matches. */
-const SessionCountContext = createContext(0)
+/** The row changes with every session of the project. Only the header's button hears of it: tooltip and menu are dear to draw. */
+const RowContext = createContext<ProjectRow | null>(null)
 
-const SessionCount = () => <HeaderCount count={useContext(SessionCountContext)} />
-
-/** This much runs with every change of one of the project's sessions; the header inside only when it has something else to show. */
 export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, confirm }: { row: ProjectRow; confirm: Confirm }) {
   const { project, roots } = row.section
   const rootsRef = useRef(roots)
@@ -36,29 +33,15 @@ export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, co
     rootsRef.current = roots
   }, [roots])
   return (
-    <SessionCountContext value={row.forceExpanded ? 0 : roots.length}>
-      <ProjectHeader
-        {...{ project, rootsRef, confirm }}
-        rowKey={row.key}
-        collapsed={row.forceExpanded ? undefined : row.collapsed}
-        hiddenNodes={row.collapsed ? roots : null}
-      />
-    </SessionCountContext>
+    <RowContext value={row}>
+      <ProjectHeader {...{ project, rootsRef, confirm }} rowKey={row.key} />
+    </RowContext>
   )
 })
 
-type ProjectHeaderProps = {
-  rowKey: string
-  project: SidebarProject
-  /** Undefined: a search holds it open. */
-  collapsed: boolean | undefined
-  hiddenNodes: readonly SessionNode[] | null
-  rootsRef: RefObject<readonly SessionNode[]>
-  confirm: Confirm
-}
+type ProjectHeaderProps = { rowKey: string; project: SidebarProject; rootsRef: RefObject<readonly SessionNode[]>; confirm: Confirm }
 
-const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
-  const { rowKey, project, collapsed, hiddenNodes, rootsRef, confirm } = props
+const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef, confirm }: ProjectHeaderProps) {
   countStreamMetric('ui.sidebar_project_header.render')
   const { t, direction } = useI18n()
   const { id, normalizedPath: path } = project
@@ -69,19 +52,10 @@ const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
   const isMissing = useProjectFolderMissing(path)
   const rowRef = useRef<HTMLDivElement>(null)
   const { findFocus, onFocus, onBlur } = useRowFocus(rowRef)
-  const menuPlace = useSidebarViewStore((view) => selectMenuPlace(view, rowKey))
+  const menuPlace = useSidebarViewStore((view) => (view.openSidebarMenuKey === rowKey ? view.menuPlace : null))
 
-  const content = (
-    <>
-      <bdi className="truncate">{label}</bdi>
-      {isMissing && <Icon name="alert" aria-label={t('sessions.sidebar.project.folderMissing')} className="size-3.5 text-warning" />}
-      {hiddenNodes && <HiddenActivity nodes={hiddenNodes} />}
-      {isPicker && <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground" />}
-      <SessionCount />
-    </>
-  )
   const actions = <ProjectActions {...{ rowKey, project, label, menuPlace, rootsRef, confirm, findFocus }} />
-  const glyph = <ProjectIcon project={project} />
+  const button = <ProjectButton {...{ label, isMissing, isPicker }} />
   return (
     <HeaderRow
       ref={rowRef}
@@ -92,17 +66,10 @@ const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
       {...{ actions, onFocus, onBlur }}
     >
       {isPicker ? (
-        <ProjectPicker projectId={id}>
-          <HeaderButton glyph={glyph} aria-label={t('sessions.sidebar.project.selectAria', { project: label })}>{content}</HeaderButton>
-        </ProjectPicker>
+        <ProjectPicker projectId={id}>{button}</ProjectPicker>
       ) : (
         <Tooltip>
-          <TooltipTrigger asChild>
-            {/* On a Mac a press with Ctrl asks for the context menu. */}
-            <HeaderButton {...{ glyph, collapsed }} onClick={({ ctrlKey }) => collapsed !== undefined && !ctrlKey && toggleProject(id)}>
-              {content}
-            </HeaderButton>
-          </TooltipTrigger>
+          <TooltipTrigger asChild>{button}</TooltipTrigger>
           <TooltipContent side={direction === 'rtl' ? 'left' : 'right'} sideOffset={16} className="wrap-anywhere">
             <div dir="ltr">{formatPathForDisplay(path, home)}</div>
             {isMissing && <div className="text-warning">{t('sessions.sidebar.project.folderMissing')}</div>}
@@ -112,3 +79,31 @@ const ProjectHeader = memo(function ProjectHeader(props: ProjectHeaderProps) {
     </HeaderRow>
   )
 })
+
+type ProjectButtonProps = ComponentProps<'button'> & { label: string; isMissing: boolean; isPicker: boolean }
+
+function ProjectButton({ label, isMissing, isPicker, onClick, ...props }: ProjectButtonProps) {
+  const { t } = useI18n()
+  const { section: { project, roots }, collapsed, forceExpanded } = useContext(RowContext)!
+  const canToggle = !isPicker && !forceExpanded
+  return (
+    <HeaderButton
+      {...props}
+      glyph={<ProjectIcon project={project} />}
+      collapsed={canToggle ? collapsed : undefined}
+      aria-label={isPicker ? t('sessions.sidebar.project.selectAria', { project: label }) : undefined}
+      onClick={(event) => {
+        onClick?.(event)
+        // On a Mac a press with Ctrl asks for the context menu.
+        if (canToggle && !event.ctrlKey) toggleProject(project.id)
+      }}
+    >
+      <bdi className="truncate">{label}</bdi>
+      {isMissing && <Icon name="alert" aria-label={t('sessions.sidebar.project.folderMissing')} className="size-3.5 text-warning" />}
+      {collapsed && <HiddenActivity nodes={roots} />}
+      {isPicker && <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground" />}
+      {/* During a search it would be taken for the number of matches. */}
+      {!forceExpanded && <HeaderCount count={roots.length} />}
+    </HeaderButton>
+  )
+}

@@ -18,7 +18,9 @@ type ProjectsListProps = { model: SidebarRowModel; scrollElement: HTMLElement | 
 /** Gives each kind of row its view, and keeps those mounted that the user is busy with. */
 export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsListProps) {
   countStreamMetric('ui.sidebar_projects_list.render')
-  const { editingRowKey, openSidebarMenuKey, folderRename } = useSidebarViewStore()
+  const editingRowKey = useSidebarViewStore((view) => view.editingRowKey)
+  const openSidebarMenuKey = useSidebarViewStore((view) => view.openSidebarMenuKey)
+  const folderRename = useSidebarViewStore((view) => view.folderRename)
   const renamedFolderKey = model.folderDropTargets.find(({ folderId }) => folderId === folderRename?.folderId)?.rowKey
 
   // A menu goes with its row, and does not come back with it.

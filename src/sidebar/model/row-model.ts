@@ -18,17 +18,22 @@ const chatsLimit: Limit = { initial: 3, increment: 10 }
 export function createRowModelBuilder(): (input: SidebarRowModelInput) => SidebarRowModel {
   let model: SidebarRowModel | undefined
   let view: object | undefined
+  let collapsed: ReadonlySet<string> = new Set()
   let blocks: Blocks = new WeakMap()
   return (input) => {
-    const { sections: _sections, chatGroup: _chats, folderAuthorityByOwner, ...common } = input
+    const { sections: _sections, chatGroup: _chats, collapsedProjects, folderAuthorityByOwner, ...common } = input
     const next = { ...common, completeOwners: [...folderAuthorityByOwner.values()].map(({ complete }) => complete) }
     if (!view || !hasSameFields(view, next)) blocks = new WeakMap()
+    for (const section of collapsedProjects === collapsed ? [] : input.sections) {
+      if (collapsedProjects.has(section.project.id) !== collapsed.has(section.project.id)) blocks.delete(section)
+    }
     view = next
+    collapsed = collapsedProjects
     return (model = buildSidebarRowModel(input, blocks, model))
   }
 }
 
-/** The rows of each section. They hold until something changes that concerns all projects. */
+/** The rows of each section. They hold until it is opened or closed, or something changes that concerns all projects. */
 type Blocks = WeakMap<ProjectSection, RowBlock>
 
 /** Chats, pinned sessions, those in progress, then the projects. Rows of `previous` that would be the same are taken over. */

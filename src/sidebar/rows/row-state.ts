@@ -19,12 +19,12 @@ import { useRemembered } from '../../sync/store-slice'
 import { useTurnActivityStore } from '../../sync/turn-activity-store'
 import { hasSameFields } from '../model/same-fields'
 import { isNestingContext, type SessionRow } from '../model/sidebar-row'
-import { selectMenuPlace, useSidebarViewStore, type MenuPlace } from '../sidebar-view-store'
+import { useSidebarViewStore, type MenuPlace } from '../sidebar-view-store'
 import { useSessionMoveStore } from './move-session-tree'
 import { isTrackable } from './row-facts'
 import { titleOf, usePendingTitles } from './session-actions'
 
-// A row shows something of fifteen stores, and a subscription to each was most of what it cost to mount one. So they are
+// A row shows something of fifteen stores, and a subscription to each would be much of what it costs to mount one. So they are
 // followed once for all rows: a row has one subscription, and is drawn again only when its own answer differs.
 
 const revision = createStore(() => 0)
@@ -35,8 +35,6 @@ function follow<State, Slice>(store: Pick<StoreApi<State>, 'getState' | 'subscri
   return () => select(store.getState())
 }
 
-const whole = <State>(state: State) => state
-
 const childrenByParent = follow(useGlobalSessions, ({ structure }) => structure.activeChildrenByParentId)
 const currentId = follow(useSessionUiStore, (state) => state.currentSessionId)
 const activeIds = follow(useSessionStatusStore, (state) => state.activeSessionIds)
@@ -45,9 +43,12 @@ const unseenCounts = follow(useSessionNotificationStore, ({ index }) => index.se
 const turnDurations = follow(useTurnActivityStore, (state) => state.settledMs)
 const titleJobs = follow(useTitleJobsStore, (state) => state.pending)
 const movingIds = follow(useSessionMoveStore, (state) => state.pendingSessionIds)
-const pendingTitles = follow(usePendingTitles, whole)
+const pendingTitles = follow(usePendingTitles, (titles) => titles)
 const selectedIds = follow(useSidebarSelectionStore, (state) => (state.enabled ? state.selectedIds : undefined))
-const view = follow(useSidebarViewStore, whole)
+const searchQuery = follow(useSidebarViewStore, (state) => state.searchQuery)
+const editingRowKey = follow(useSidebarViewStore, (state) => state.editingRowKey)
+const menuRowKey = follow(useSidebarViewStore, (state) => state.openSidebarMenuKey)
+const menuPlace = follow(useSidebarViewStore, (state) => state.menuPlace)
 const projects = follow(useProjectsStore, (state) => state.projects)
 const gitDirectories = follow(useGitStore, (state) => state.directories)
 const showsPinnedSection = follow(useSessionDisplayModeStore, (state) => state.showPinnedSection)
@@ -129,10 +130,10 @@ export function useRowState(row: SessionRow): RowState {
     return {
       ...status,
       title: pendingTitles()[session.id] ?? titleOf(session),
-      query: view().searchQuery,
+      query: searchQuery(),
       isSelected: selectedIds()?.has(session.id),
-      isEditing: view().editingRowKey === key,
-      menuPlace: selectMenuPlace(view(), key),
+      isEditing: editingRowKey() === key,
+      menuPlace: menuRowKey() === key ? menuPlace() : null,
       showsPin: row.pinned && !isAmongPinned && status.mark !== 'moving' && status.mark !== 'renaming',
       looksDone: !status.isWorking && isSessionSuggestedDone(session) && tracksWork() && isTrackable(row),
       isTimed: turnDurations().has(session.id),
