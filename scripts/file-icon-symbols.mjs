@@ -2,10 +2,10 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { root } from './run.mjs'
 
-// Answers the module `virtual:file-icon-symbols`: the drawings that src/ui/file-icon-tables.ts names, and no others of the set.
+// Answers the module `virtual:file-icon-symbols`: the drawings that src/ui/icons/file-icon-tables.ts names, and no others of the set.
 
 const moduleId = 'virtual:file-icon-symbols'
-const tables = join(root, 'src', 'ui', 'file-icon-tables.ts')
+const tables = join(root, 'src', 'ui', 'icons', 'file-icon-tables.ts')
 const set = join(root, 'node_modules', 'material-icon-theme', 'icons')
 
 export function fileIconSymbols() {

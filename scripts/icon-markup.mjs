@@ -2,10 +2,10 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { root } from './run.mjs'
 
-// Answers the module `virtual:icon-markup`: the drawings of the icons that src/ui/icon-names.ts lists, and no others of the set.
+// Answers the module `virtual:icon-markup`: the drawings of the icons that src/ui/icons/icon-names.ts lists, and no others of the set.
 
 const moduleId = 'virtual:icon-markup'
-const names = join(root, 'src', 'ui', 'icon-names.ts')
+const names = join(root, 'src', 'ui', 'icons', 'icon-names.ts')
 const set = join(root, 'node_modules', 'remixicon', 'icons')
 
 export function iconMarkup() {

@@ -12,7 +12,7 @@ const textsId = idOf('i18n/en.ts')
 const iconsId = 'virtual:icon-markup'
 const restId = idOf('ui/other-texts-and-icons.ts')
 /** They name everything without using it. */
-const lists = [textsId, idOf('ui/icon-names.ts')]
+const lists = [textsId, idOf('ui/icons/icon-names.ts')]
 
 export function splitStartData() {
   let startFiles, texts, icons

@@ -13,9 +13,9 @@ import {
   addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, listDefinitions,
   removeDefinition, toChanges,
 } from './definitions'
-import { isRecord, recordAt, type Values, withValue } from './differences'
-import { documentFor, editDocument, readDocuments } from './documents'
-import { formatModel } from './model-text'
+import { isRecord, recordAt, type Values, withValue } from './editing/differences'
+import { documentFor, editDocument, readDocuments } from './editing/documents'
+import { formatModel } from './models/model-text'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
 import { answerChange, type Written } from './take-effect'

@@ -5,7 +5,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { userConfigFolder } from './places'
-import { editText, inTurn, readText } from './text-file'
+import { editText, inTurn, readText } from './editing/text-file'
 
 /** The instructions that OpenCode gives every agent in every project. */
 export const behaviorRoom: Room = ({ http }) => {

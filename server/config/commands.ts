@@ -9,8 +9,8 @@ import { readOpenCodeData } from './ask-opencode'
 import {
   addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, removeDefinition, toChanges,
 } from './definitions'
-import type { Values } from './differences'
-import { formatModel } from './model-text'
+import type { Values } from './editing/differences'
+import { formatModel } from './models/model-text'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
 import { answerChange, type Written } from './take-effect'

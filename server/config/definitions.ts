@@ -2,12 +2,12 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ConfigScope } from '../../src/contract/config'
 import { HttpFailure } from '../http/failure'
-import { changeDefinition, parseDefinition } from './definition-text'
-import { isRecord, recordAt, type Values, withValue } from './differences'
-import { editDocument, readDocuments } from './documents'
+import { changeDefinition, parseDefinition } from './editing/definition-text'
+import { isRecord, recordAt, type Values, withValue } from './editing/differences'
+import { editDocument, readDocuments } from './editing/documents'
 import { checkName, pathInside } from './names'
 import type { ConfigPlace } from './places'
-import { editText, readText } from './text-file'
+import { editText, readText } from './editing/text-file'
 
 // Agents and commands are defined the same way: each by a Markdown file of its own, or by an entry in a document of
 // OpenCode. What counts most comes first: files before entries, the project before the user.

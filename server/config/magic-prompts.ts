@@ -4,9 +4,9 @@ import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { isRecord } from './differences'
+import { isRecord } from './editing/differences'
 import { checkName } from './names'
-import { inTurn } from './text-file'
+import { inTurn } from './editing/text-file'
 
 type Overrides = MagicPromptsAnswer['overrides']
 

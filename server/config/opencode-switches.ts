@@ -2,11 +2,11 @@ import { warmingChoice, webSearchChoice } from '../../src/contract/config'
 import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
-import { isRecord } from './differences'
-import { documentFor, editDocument, readDocuments } from './documents'
+import { isRecord } from './editing/differences'
+import { documentFor, editDocument, readDocuments } from './editing/documents'
 import { readTarget, userPlace } from './places'
 import { type ConfigChange, takeEffect } from './take-effect'
-import { inTurn } from './text-file'
+import { inTurn } from './editing/text-file'
 
 /** Single values in the user's configuration: web search and the warming of sessions. */
 export const openCodeSwitchesRoom: Room = ({ http }, services) => {

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { access, constants } from 'node:fs/promises'
 import type { PluginRegistryResult } from '../../src/contract/config'
 import { isMissing } from '../files/calls'
-import { isRecord } from './differences'
+import { isRecord } from './editing/differences'
 
 // What the package registry says about plugins. npm itself asks it: so the user's own registry, proxy and keys count.
 

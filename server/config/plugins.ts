@@ -12,13 +12,13 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { isRecord, type Values } from './differences'
-import { type ConfigDocument, documentFor, editDocument, readDocuments } from './documents'
+import { isRecord, type Values } from './editing/differences'
+import { type ConfigDocument, documentFor, editDocument, readDocuments } from './editing/documents'
 import { checkName, pathInside } from './names'
 import { type ConfigPlace, type ConfigTarget, placeFor, readTarget } from './places'
 import { PluginRegistry } from './plugin-registry'
 import { answerChange, type Written } from './take-effect'
-import { editText, readText } from './text-file'
+import { editText, readText } from './editing/text-file'
 
 type Entry = PluginListAnswer['entries'][number] & { document: string; /** As it stands there. */ written: unknown }
 type File = PluginListAnswer['files'][number]

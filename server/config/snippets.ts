@@ -6,13 +6,13 @@ import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { changeDefinition, parseDefinition } from './definition-text'
+import { changeDefinition, parseDefinition } from './editing/definition-text'
 import { listFiles, toChanges } from './definitions'
-import type { Values } from './differences'
+import type { Values } from './editing/differences'
 import { expandSnippets } from './expand-snippets'
 import { checkName, pathInside } from './names'
 import { type ConfigPlace, placeFor, readTarget } from './places'
-import { editText, inTurn, readText } from './text-file'
+import { editText, inTurn, readText } from './editing/text-file'
 
 /** Texts that the user reuses in prompts, one Markdown file each. They lie beside OpenCode's files, which does not read them. */
 export const snippetsRoom: Room = ({ http }, { workspace }) => {

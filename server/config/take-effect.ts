@@ -7,7 +7,7 @@ import type { OpenCodeEvent, OpenCodeLink, Services } from '../services'
 import { askOpenCode } from './ask-opencode'
 import type { ConfigTarget } from './places'
 import { restartAgent } from './restart-agent'
-import { inTurn } from './text-file'
+import { inTurn } from './editing/text-file'
 
 export type ConfigChange = {
   /** OpenCode's event for the list that was changed. */

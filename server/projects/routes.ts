@@ -5,7 +5,7 @@ import {
   personalConfigChange, personalConfigSchema, sharedConfigChange, trustRequest, type ProjectSetup,
 } from '../../src/contract/project-setup'
 import { normalizePath } from '../../src/lib/paths'
-import { inTurn } from '../config/text-file'
+import { inTurn } from '../config/editing/text-file'
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { isAbsolute, join, resolve } from 'node:path'
 import { sharedConfigSchema, type ProjectSetup, type SharedConfig } from '../../src/contract/project-setup'
-import { editText, readText } from '../config/text-file'
+import { editText, readText } from '../config/editing/text-file'
 import { isSameOrBelow, resolveLinks, writePath } from '../files/paths'
 import { HttpFailure } from '../http/failure'
 

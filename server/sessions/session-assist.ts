@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
 import { readOpenCodeData } from '../config/ask-opencode'
-import { generateWithSmallModel } from '../config/small-model'
+import { generateWithSmallModel } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 

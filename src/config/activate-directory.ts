@@ -4,7 +4,7 @@ import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from './con
 import type { DirectoryConfigEntry } from './directory-config'
 import { directoryKeyOf } from './directory-key'
 import { loadAgents } from './load-agents'
-import { loadProviders } from './load-providers'
+import { loadProviders } from './models/load-providers'
 
 type ActivateOptions = {
   /** The model that the user chose goes along to the new folder. */

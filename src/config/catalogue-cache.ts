@@ -3,7 +3,7 @@ import { isRecord } from '../lib/is-record'
 import { getRuntimeKey } from '../runtime/endpoint'
 import type { AgentRecord } from '../runtime/opencode/records'
 import { getLocalStorage } from '../runtime/storage'
-import type { ProviderRecord } from './provider-records'
+import type { ProviderRecord } from './models/provider-records'
 
 // The last providers and agents of each folder, kept in the browser so that a window shows them before OpenCode answers.
 // What is kept has a form of its own, which the same schemas read and write: keys, headers and prompts have no place in it.

@@ -2,7 +2,7 @@ import { getRuntimeKey } from '../runtime/endpoint'
 import { recordStartupTrace } from '../runtime/startup-trace'
 import { readCachedCatalogue, writeCachedCatalogue } from './catalogue-cache'
 import { changeDirectoryConfig, getDirectoryConfig } from './config-store'
-import type { ProviderRecord } from './provider-records'
+import type { ProviderRecord } from './models/provider-records'
 
 // How far the lists in the configuration store can be trusted: those of the cache, of OpenCode, and of an OpenCode that
 // has only just started.

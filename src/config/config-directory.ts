@@ -1,6 +1,6 @@
 import { opencodeClient } from '../runtime/opencode/client'
-import { useDirectoryStore } from '../sessions/directory-store'
-import { useProjectsStore } from '../sessions/projects-store'
+import { useDirectoryStore } from '../sessions/directories/directory-store'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 
 /** The folder whose configuration is meant when nobody names one. Null: the user's own. */
 export function resolveConfigDirectory(): string | null {

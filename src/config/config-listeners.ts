@@ -1,18 +1,18 @@
 import { opencodeClient } from '../runtime/opencode/client'
 import { recordStartupTrace } from '../runtime/startup-trace'
-import { useDirectoryStore } from '../sessions/directory-store'
+import { useDirectoryStore } from '../sessions/directories/directory-store'
 import { useUIStore } from '../shell/ui-store'
 import { activateDirectory } from './activate-directory'
-import { applyOpenCodeConfigDefaults } from './apply-defaults'
+import { applyOpenCodeConfigDefaults } from './choices/apply-defaults'
 import { hydrateFromCatalogCache } from './catalogue-freshness'
-import { dropStaleAutoSelection } from './choose-agent'
+import { dropStaleAutoSelection } from './choices/choose-agent'
 import { noticeConcernsScope, subscribeConfigChange } from './config-changes'
 import { useConfigStore } from './config-store'
 import { subscribeDirectoryConfig } from './opencode-configs'
 import { directoryKeyOf } from './directory-key'
 import { invalidateAgentCache, loadAgents } from './load-agents'
-import { reloadProvidersEverywhere } from './reload-providers'
-import { useRoutingStore } from './routing-store'
+import { reloadProvidersEverywhere } from './models/reload-providers'
+import { useRoutingStore } from './models/routing-store'
 
 // What the configuration store follows, for as long as the page lives.
 

@@ -1,8 +1,8 @@
 import type { AgentRecord } from '../runtime/opencode/records'
 import { getDirectoryConfig, useConfigStore, type ConfigState } from './config-store'
 import { directoryKeyOf } from './directory-key'
-import { modelMetadataKey, type ModelMetadata } from './model-metadata'
-import { findProviderModel, modelThinkingVariants, type ModelRecord, type ProviderRecord } from './provider-records'
+import { modelMetadataKey, type ModelMetadata } from './models/model-metadata'
+import { findProviderModel, modelThinkingVariants, type ModelRecord, type ProviderRecord } from './models/provider-records'
 
 // Reads of the configuration store. Without a state they answer for now; as selectors, `useConfigStore(getCurrentModel)`,
 // those that answer something the store holds follow it.

@@ -9,8 +9,8 @@ import { createWindowStorage } from '../shell/window-storage'
 import { keepIfSame } from '../sync/same-content'
 import { blankDirectoryConfig, directoryConfigFields, effectiveVariant, type DirectoryConfigEntry } from './directory-config'
 import { joinPairs } from './join-pairs'
-import type { ModelMetadata } from './model-metadata'
-import { pickStoredChoices, readStoredChoices, type StoredChoices } from './stored-choices'
+import type { ModelMetadata } from './models/model-metadata'
+import { pickStoredChoices, readStoredChoices, type StoredChoices } from './choices/stored-choices'
 
 // The one place that knows what OpenCode offers in each folder and what the next prompt will use. Here are the state and
 // plain setters. What happens with it stands in files of its own:

@@ -1,5 +1,5 @@
 import type { AgentRecord } from '../runtime/opencode/records'
-import type { ProviderRecord } from './provider-records'
+import type { ProviderRecord } from './models/provider-records'
 
 /** A model in a selection, as it is stored. */
 export type SelectedModel = { providerId: string; modelId: string }

@@ -2,18 +2,18 @@ import { opencodeClient } from '../runtime/opencode/client'
 import type { AgentRecord } from '../runtime/opencode/records'
 import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import { traceStartupStep } from '../runtime/startup-trace'
-import { readOpenCodeDefaults, rederiveSelection } from './apply-defaults'
+import { readOpenCodeDefaults, rederiveSelection } from './choices/apply-defaults'
 import { describeRequest, loadWithRetries, requestKeyOf, type CatalogueRequest, type LoadOptions } from './catalogue-load'
 import {
   cacheRetryDelay, cacheRetrySource, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue, shouldHoldAnswer,
 } from './catalogue-freshness'
 import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from './config-store'
-import { resolveZenModel } from './default-selection'
+import { resolveZenModel } from './choices/default-selection'
 import { directoryKeyOf } from './directory-key'
 import { getSyncedDirectoryConfig } from './opencode-configs'
 import { readProjectConfigError, setProjectConfigError } from './project-config-errors'
-import { getProjectDefaults } from './project-defaults'
-import { followsDefaults, loadSessionDefaults } from './session-defaults'
+import { getProjectDefaults } from './choices/project-defaults'
+import { followsDefaults, loadSessionDefaults } from './choices/session-defaults'
 
 const running = new Map<string, Promise<boolean>>()
 /** By request: raised when agents changed. What was asked before is then asked again. */

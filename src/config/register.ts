@@ -1,4 +1,4 @@
-import { enterNeighbour } from '../sync/neighbours'
+import { enterNeighbour } from '../sync/messages/neighbours'
 import './config-listeners'
 import './enterprise-policy-store'
 
@@ -6,6 +6,6 @@ import './enterprise-policy-store'
 
 enterNeighbour('refreshCatalogForScope', async (kind, directories) => {
   // The first screen shows none of these lists.
-  const { refreshCatalogForScope } = await import('./refresh-catalogues')
+  const { refreshCatalogForScope } = await import('./catalogues/refresh-catalogues')
   await refreshCatalogForScope(kind, directories)
 })

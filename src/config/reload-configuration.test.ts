@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../runtime/opencode/client'
 import { createFakeServer } from '../runtime/opencode/test-server'
-import { useProjectsStore } from '../sessions/projects-store'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 import { refreshConfigurationAfterRestart } from './reload-configuration'
 import { restartOpenCode } from './restart-opencode'
 

@@ -1,5 +1,5 @@
 import type { AgentRecord } from '../runtime/opencode/records'
-import type { ModelRecord, ProviderRecord } from './provider-records'
+import type { ModelRecord, ProviderRecord } from './models/provider-records'
 
 // For tests only: providers and agents in short form.
 

@@ -1,4 +1,4 @@
-import { openDraftWhereNothingIs } from '../sessions/session-draft'
+import { openDraftWhereNothingIs } from '../sessions/drafts/session-draft'
 import '../theme/styles.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'

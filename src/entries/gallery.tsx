@@ -13,7 +13,7 @@ import { ThemeSystemProvider } from '../theme/theme-system'
 import { Button } from '../ui/button'
 import { fetchLateModules } from '../ui/late-module'
 import { ToastHost } from '../ui/toast'
-import { TooltipProvider } from '../ui/tooltip'
+import { TooltipProvider } from '../ui/popups/tooltip'
 import type { GalleryPage } from './gallery/gallery-page'
 
 // Every widget in every state, for eyes and for tests. `?page=buttons&theme=dark&locale=ar` shows one page alone;

@@ -1,7 +1,7 @@
 import { isPathWithin, normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { getWorktreeBootstrapState } from '../sessions/worktree-bootstrap'
-import { onGitRefreshHint } from '../sync/git-refresh'
+import { getWorktreeBootstrapState } from '../sessions/worktrees/worktree-bootstrap'
+import { onGitRefreshHint } from '../sync/events/git-refresh'
 import { checkIsGitRepository, forgetRepositoryCheck, getGitStatus, invalidateGitStatus } from './git-api'
 import { useGitStore, type GitDirectoryState } from './git-store'
 

@@ -4,9 +4,9 @@ import { normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { useSessionUiStore } from '../sessions/session-ui-store'
-import { forgetWorktreeBootstrap } from '../sessions/worktree-bootstrap'
-import { invalidateWorktreeDiscovery } from '../sessions/worktree-discovery'
-import type { WorktreeRecord } from '../sessions/worktree-records'
+import { forgetWorktreeBootstrap } from '../sessions/worktrees/worktree-bootstrap'
+import { invalidateWorktreeDiscovery } from '../sessions/worktrees/worktree-discovery'
+import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
 import { getGitStatus, getIgnoredFiles, removeGitWorktree } from './git-api'
 
 // ---- what would be lost

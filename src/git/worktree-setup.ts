@@ -1,5 +1,5 @@
 import { normalizePath } from '../lib/paths'
-import { useWorktreeBootstrapStore, waitForWorktreeBootstrap } from '../sessions/worktree-bootstrap'
+import { useWorktreeBootstrapStore, waitForWorktreeBootstrap } from '../sessions/worktrees/worktree-bootstrap'
 
 /** Settles when the setup commands of a new worktree have run. Rejects when they failed. */
 export function waitForWorktreeSetup(directory: string): Promise<void> {

@@ -1,9 +1,9 @@
 import { createMarkdownIcon, createSymbol } from './decorate-buttons'
-import { decorateCodeBlocks } from './decorate-code'
-import { decorateDiagrams } from './decorate-diagrams'
-import { decorateLinks } from './decorate-links'
+import { decorateCodeBlocks } from './code/decorate-code'
+import { decorateDiagrams } from './diagrams/decorate-diagrams'
+import { decorateLinks } from './links/decorate-links'
 import type { MarkdownDecorationContext } from './decoration-context'
-import { decorateMarkdownTables } from './markdown-tables'
+import { decorateMarkdownTables } from './tables/markdown-tables'
 
 /**
  * Adds to a rendered text what markup alone can't say: buttons, icons, drawn diagrams. Each step leaves alone what it has

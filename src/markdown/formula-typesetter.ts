@@ -1,6 +1,6 @@
 import { renderToString } from 'katex'
 import 'katex/dist/katex.min.css'
-import { sanitizeDrawing } from './sanitize-drawing'
+import { sanitizeDrawing } from './diagrams/sanitize-drawing'
 
 // Big, and most texts have no formula: only formulas.ts loads it.
 

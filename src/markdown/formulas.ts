@@ -1,4 +1,4 @@
-import { unescapeHtml } from './escape-html'
+import { unescapeHtml } from './parsing/escape-html'
 import type { typesetFormula } from './formula-typesetter'
 
 // Puts typeset formulas where math-extension.ts left their source. One that can't be read stays as it was written.

@@ -3,8 +3,8 @@ import { copyTextToClipboard } from '../runtime/clipboard'
 import { registerMarkdownCopyHandlers } from './copy-selection'
 import { setButtonLabel, setMarkdownIcon } from './decorate-buttons'
 import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
-import { getDiagramViewportController } from './diagram-viewport'
-import { markdownTableText, type TableFormat } from './markdown-tables'
+import { getDiagramViewportController } from './diagrams/diagram-viewport'
+import { markdownTableText, type TableFormat } from './tables/markdown-tables'
 
 /** How long a button says that it has copied. */
 const feedbackTime = 2_000

@@ -2,27 +2,27 @@ import { lazy, type RefObject, Suspense, useCallback, useContext, useEffect, use
 import { useI18n } from '../i18n/i18n-provider'
 import type { PartRecord } from '../runtime/opencode/records'
 import { RuntimeApisContext } from '../runtime/apis'
-import { useChatDirectory } from '../sessions/chat-directory'
-import { useContextSurfaceViews } from '../shell/context-surface-views'
+import { useChatDirectory } from '../sessions/directories/chat-directory'
+import { useContextSurfaceViews } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { mergeClassNames } from '../ui/class-names'
-import { ensureIconSprite } from '../ui/icon-sprite'
+import { ensureIconSprite } from '../ui/icons/icon-sprite'
 import { allDiagramControls, type DiagramControls } from './decoration-context'
-import { useDiagramPreview } from './diagram-preview'
+import { useDiagramPreview } from './diagrams/diagram-preview'
 import { longestCachedText, type MarkdownDomCacheKey } from './dom-cache'
-import { useFileReferenceLinks } from './file-reference-links'
-import { useMarkdownImages } from './image-loader'
-import { useMarkdownLinkPolicy } from './link-policy'
+import { useFileReferenceLinks } from './links/file-reference-links'
+import { useMarkdownImages } from './images/image-loader'
+import { useMarkdownLinkPolicy } from './links/link-policy'
 import './markdown.css'
 import './markdown-parts.css'
 import { attachMarkdownInteractions } from './markdown-interactions'
 import { MarkdownView, type MarkdownViewInput } from './markdown-view'
 import type { ShowPopup } from './popup-request'
-import { splitFrontmatter } from './split-frontmatter'
-import { markdownSyntaxVariables } from './syntax-variables'
+import { splitFrontmatter } from './parsing/split-frontmatter'
+import { markdownSyntaxVariables } from './code/syntax-variables'
 import { useMarkdownDecorationContext, useMarkdownTheme } from './use-decoration-context'
-import { attachVideoTokenRetry } from './video-retry'
+import { attachVideoTokenRetry } from './images/video-retry'
 
 /** How large and how quiet a text is: an answer, a thought, the output of a tool. */
 export type MarkdownVariant = 'assistant' | 'reasoning' | 'tool'
@@ -148,7 +148,7 @@ export type SimpleMarkdownRendererProps = {
   allowRawHtml?: boolean
 }
 
-const FrontmatterProperties = lazy(async () => ({ default: (await import('./frontmatter')).FrontmatterProperties }))
+const FrontmatterProperties = lazy(async () => ({ default: (await import('./parsing/frontmatter')).FrontmatterProperties }))
 
 export function SimpleMarkdownRenderer({
   content,

@@ -1,6 +1,6 @@
-import { completePartialText } from './complete-partial-text'
-import type { RawHtmlMode } from './markdown-parser'
-import { extendSegmentation, type MarkdownSegment, type MarkdownSegmentation, segmentMarkdown } from './segment-markdown'
+import { completePartialText } from './parsing/complete-partial-text'
+import type { RawHtmlMode } from './parsing/markdown-parser'
+import { extendSegmentation, type MarkdownSegment, type MarkdownSegmentation, segmentMarkdown } from './parsing/segment-markdown'
 
 export type MarkdownBlockPlan = {
   /** The block as it was written, and as it goes to the parser. */

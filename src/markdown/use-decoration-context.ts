@@ -4,7 +4,7 @@ import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { useThemeSystem } from '../theme/theme-system'
 import { allDiagramControls, type DiagramControls, type MarkdownDecorationContext, type MarkdownLabels } from './decoration-context'
-import { renderDiagram, useDiagramDrawerStore } from './render-diagram'
+import { renderDiagram, useDiagramDrawerStore } from './diagrams/render-diagram'
 
 export function useMarkdownTheme(): ExpandedTheme {
   return useThemeSystem().currentTheme

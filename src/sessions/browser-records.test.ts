@@ -22,10 +22,10 @@ async function openWindow(runtimeKey = 'here') {
   endpoint.setRuntimeEndpoint({ apiBaseUrl: `http://${runtimeKey}.invalid`, runtimeKey })
   return {
     ...endpoint,
-    ...(await import('./composer-drafts')),
-    ...(await import('./session-list-storage')),
+    ...(await import('./drafts/composer-drafts')),
+    ...(await import('./lists/session-list-storage')),
     ...(await import('./session-memory')),
-    ...(await import('./persisted-worktrees')),
+    ...(await import('./worktrees/persisted-worktrees')),
   }
 }
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { PermissionMode } from '../contract/permissions'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { enterNeighbour } from '../sync/neighbours'
+import { enterNeighbour } from '../sync/messages/neighbours'
 
 /** The panel of a side conversation, above the composer of the session that it is about. */
 export type BtwPanelState = {

@@ -2,7 +2,7 @@ import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import { onRuntimeEndpointChanged } from '../runtime/endpoint'
 import { composerFieldSelector, focusComposerField } from '../shell/composer-fields'
 import { useUIStore } from '../shell/ui-store'
-import { getChatDirectoryRoot, subscribeChatDirectories } from './chat-directories'
+import { getChatDirectoryRoot, subscribeChatDirectories } from './directories/chat-directories'
 import { setCurrentSession } from './current-session'
 import { useSessionUiStore } from './session-ui-store'
 

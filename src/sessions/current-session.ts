@@ -1,19 +1,19 @@
 import { normalizeCandidatePath } from '../lib/paths'
 import { opencodeClient } from '../runtime/opencode/client'
 import { useSessionDisplayModeStore } from '../shell/session-display-mode-store'
-import { getMessageLoader } from '../sync/message-loader'
-import { markSessionNotificationsViewed } from '../sync/session-notification-store'
-import { closeNewSessionDraft } from './close-draft'
-import { useDirectoryStore } from './directory-store'
-import { findProjectForDirectory } from './find-project'
-import { useProjectsStore } from './projects-store'
+import { getMessageLoader } from '../sync/messages/message-loader'
+import { markSessionNotificationsViewed } from '../sync/activity/session-notification-store'
+import { closeNewSessionDraft } from './drafts/close-draft'
+import { useDirectoryStore } from './directories/directory-store'
+import { findProjectForDirectory } from './projects/find-project'
+import { useProjectsStore } from './projects/projects-store'
 import {
   findSessionDirectory, getAuthoritativeSessionDirectory, getUnconfirmedSession, setUnconfirmedSession,
-} from './session-directory'
+} from './directories/session-directory'
 import { changeRuntimeMemory, writePersistedSession } from './session-memory'
 import { useSessionUiStore } from './session-ui-store'
-import type { WorktreeMetadata } from './worktree-records'
-import { useWorktreeAttachmentStore } from './worktree-attachment-store'
+import type { WorktreeMetadata } from './worktrees/worktree-records'
+import { useWorktreeAttachmentStore } from './worktrees/worktree-attachment-store'
 
 /** "submitted-draft": the session was just made of the draft on screen. */
 export type SessionOpenReason = 'submitted-draft' | (string & {})

@@ -1,6 +1,6 @@
 import { setCurrentSession } from './current-session'
-import { findSessionDirectory } from './session-directory'
-import { resolveSessionDirectory } from './session-records'
+import { findSessionDirectory } from './directories/session-directory'
+import { resolveSessionDirectory } from './lists/session-records'
 import { useSessionUiStore } from './session-ui-store'
 import { lookUpUnlistedSession } from './vanished-session'
 

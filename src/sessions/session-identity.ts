@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { setSessionDirectory } from './current-session'
-import { resolveSessionDirectory } from './session-records'
+import { resolveSessionDirectory } from './lists/session-records'
 import { useSessionUiStore } from './session-ui-store'
 import { lookUpUnlistedSession } from './vanished-session'
 

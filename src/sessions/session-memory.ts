@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { normalizeCandidatePath } from '../lib/paths'
 import { readJson, writeText } from './browser-storage'
-import { runtimeMemoryKey } from './persisted-worktrees'
+import { runtimeMemoryKey } from './worktrees/persisted-worktrees'
 import { emptyDraft, type NewSessionDraft } from './session-ui-store'
-import type { WorktreeMetadata, WorktreesByProject } from './worktree-records'
+import type { WorktreeMetadata, WorktreesByProject } from './worktrees/worktree-records'
 
 // What a window remembers of each server, so that it comes back to the same chat: in memory for a switch and back, in
 // local storage for the next visit.

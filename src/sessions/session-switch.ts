@@ -1,9 +1,9 @@
 import { normalizeCandidatePath } from '../lib/paths'
 import { isTransientRuntimeKey } from '../runtime/endpoint'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { useDirectoryStore } from './directory-store'
-import { readPersistedWorktrees, runtimeMemoryKey } from './persisted-worktrees'
-import { setUnconfirmedSession } from './session-directory'
+import { useDirectoryStore } from './directories/directory-store'
+import { readPersistedWorktrees, runtimeMemoryKey } from './worktrees/persisted-worktrees'
+import { setUnconfirmedSession } from './directories/session-directory'
 import { changeRuntimeMemory, readRuntimeMemory } from './session-memory'
 import { emptyDraft, useSessionUiStore } from './session-ui-store'
 

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import type { SettingsRecord } from '../contract/settings'
-import type { SyntheticPart } from './attached-file'
-import { readPersistedWorktrees, writePersistedWorktrees } from './persisted-worktrees'
-import type { WorktreeMetadata, WorktreeRecord, WorktreesByProject } from './worktree-records'
+import type { SyntheticPart } from './attachments/attached-file'
+import { readPersistedWorktrees, writePersistedWorktrees } from './worktrees/persisted-worktrees'
+import type { WorktreeMetadata, WorktreeRecord, WorktreesByProject } from './worktrees/worktree-records'
 
 /** What a new session may do unasked. */
 export type PermissionMode = NonNullable<SettingsRecord['permissionDefaultMode']>

@@ -40,12 +40,12 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
   const { flushPendingSettingsSave } = await import('../runtime/settings/saving')
   await import('./follow-server')
   const modules = {
-    ...(await import('./projects-store')),
-    ...(await import('./open-projects')),
-    ...(await import('./directory-store')),
-    ...(await import('./session-folders-store')),
-    ...(await import('./load-folders')),
-    ...(await import('./project-icons')),
+    ...(await import('./projects/projects-store')),
+    ...(await import('./projects/open-projects')),
+    ...(await import('./directories/directory-store')),
+    ...(await import('./folders/session-folders-store')),
+    ...(await import('./folders/load-folders')),
+    ...(await import('./projects/project-icons')),
   }
   return {
     ...modules,

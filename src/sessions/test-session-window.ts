@@ -4,11 +4,11 @@ import { getRuntimeKey } from '../runtime/endpoint'
 import { opencodeClient } from '../runtime/opencode/client'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { openWindow, type TestServer, type TestWindow, useServer as moveToServer } from '../sync/test-window'
-import { createSession } from './create-session'
-import { useGlobalSessions } from './global-sessions'
-import { loadSessions } from './load-sessions'
+import { createSession } from './operations/create-session'
+import { useGlobalSessions } from './lists/global-sessions'
+import { loadSessions } from './lists/load-sessions'
 import './register'
-import { sendPromptOptimistic } from './send-message'
+import { sendPromptOptimistic } from './sending/send-message'
 
 // For tests only: a window with its sessions, at a whole server with the demonstration agent.
 

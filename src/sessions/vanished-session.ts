@@ -3,8 +3,8 @@ import { OpenCodeApiError } from '../runtime/opencode/errors'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { notify } from './notify'
-import { getDirectoryForSession } from './session-directory'
-import { finishSessionDeletion } from './session-removal'
+import { getDirectoryForSession } from './directories/session-directory'
+import { finishSessionDeletion } from './operations/session-removal'
 import { useSessionUiStore } from './session-ui-store'
 
 /**

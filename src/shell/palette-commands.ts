@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import { create } from 'zustand'
 import type { Translate } from '../i18n/translate'
-import type { IconName } from '../ui/icon-sprite'
+import type { IconName } from '../ui/icons/icon-sprite'
 import type { ShortcutActionId } from './shortcuts/actions'
 
 // What the command palette offers beside the commands of the window itself. Features enter their commands here, from their

@@ -2,17 +2,17 @@ import { normalizePath } from '../lib/paths'
 import {
   contextPanelDirectoryKey, createContextPanel, getActiveZoneTab, isSurfaceShown, limitPanels, limitSurfaceSize,
   normalizePanel, surfaceHeightLimits, surfaceWidthLimits, type ContextPanels, type ContextPanelState,
-} from './context-panel'
+} from './context-panel/context-panel'
 import {
   closeTabs, closeZone, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, setTabTarget, toggleSurface, toggleZoneExpanded,
-} from './context-panel-changes'
-import { getContextFilesRoom, hasLiveProjectActionTerminal } from './context-panel-rooms'
+} from './context-panel/context-panel-changes'
+import { getContextFilesRoom, hasLiveProjectActionTerminal } from './context-panel/context-panel-rooms'
 import {
   contextTabId, isFileBrowserTab, isFileTab, isPullRequestListTab, type ContextPanelTab, type ContextPanelTabInput,
-} from './context-panel-tabs'
-import { withSurfaceZone, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from './context-surfaces'
-import { requestBrowserNavigation } from './pending-browser-navigation'
-import { normalizePreviewUrl } from './preview-urls'
+} from './context-panel/context-panel-tabs'
+import { withSurfaceZone, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from './context-panel/context-surfaces'
+import { requestBrowserNavigation } from './context-panel/pending-browser-navigation'
+import { normalizePreviewUrl } from './context-panel/preview-urls'
 import { createSetters, type Change, type Setters } from './ui-setters'
 import type { WindowFields } from './ui-window'
 

@@ -61,7 +61,7 @@ describe('several windows', () => {
     one.getState().openContextSurface('/p', 'terminal')
     vi.runAllTimers()
     const two = await browser.openWindow()
-    const { syncContextSurfaceZonesFromStorage } = await import('./context-zone-sync')
+    const { syncContextSurfaceZonesFromStorage } = await import('./context-panel/context-zone-sync')
     const stop = syncContextSurfaceZonesFromStorage()
     one.getState().moveContextSurfaceToZone('terminal', 'bottom')
     one.getState().openContextFile('/p', '/p/a')
@@ -189,7 +189,7 @@ describe('the context panel', () => {
 
   test('a terminal comes home unless a command of the project runs in it', async () => {
     const { getState } = await browser.openWindow()
-    const { registerLiveTerminalTest } = await import('./context-panel-rooms')
+    const { registerLiveTerminalTest } = await import('./context-panel/context-panel-rooms')
     registerLiveTerminalTest((directory) => directory === '/busy')
     for (const [targetDirectory, expected] of [['/busy', '/busy'], ['/idle', null]] as const) {
       getState().openContextPanelTab('/p', { mode: 'terminal', targetDirectory })
@@ -211,7 +211,7 @@ describe('the context panel', () => {
 
   test('a file with unsaved text closes only when that text is settled', async () => {
     const { getState } = await browser.openWindow()
-    const { registerContextFilesRoom } = await import('./context-panel-rooms')
+    const { registerContextFilesRoom } = await import('./context-panel/context-panel-rooms')
     const settled = vi.fn<(directory: string, paths: string[]) => Promise<boolean>>()
     const forgotten: string[] = []
     registerContextFilesRoom({
@@ -239,7 +239,7 @@ describe('the context panel', () => {
 
   test('an address reaches the browser tab that has it', async () => {
     const { getState } = await browser.openWindow()
-    const navigation = await import('./pending-browser-navigation')
+    const navigation = await import('./context-panel/pending-browser-navigation')
     const id = 'browser:http://localhost:3000/'
     getState().openContextPreview('/p', 'localhost:3000')
     expect(navigation.hasPendingBrowserNavigation('/p', id)).toBe(true)

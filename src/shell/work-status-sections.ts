@@ -1,4 +1,4 @@
-import { isExtensionId } from './context-surfaces'
+import { isExtensionId } from './context-panel/context-surfaces'
 
 // The sections of the work-status panel, their order, and which of them the user hid.
 

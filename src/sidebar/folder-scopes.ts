@@ -1,7 +1,7 @@
 import { normalizePath } from '../lib/paths'
 import { isVSCodeWebView } from '../runtime/platform'
-import { chatsProjectId, getChatDirectoryRoot } from '../sessions/chat-directories'
-import { useProjectsStore } from '../sessions/projects-store'
+import { chatsProjectId, getChatDirectoryRoot } from '../sessions/directories/chat-directories'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import type { FolderScope } from './model/sidebar-row'
 

@@ -3,9 +3,9 @@ import { useConfigStore } from '../config/config-store'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../runtime/endpoint'
 import { isVSCodeWebView } from '../runtime/platform'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { useProjectsStore } from '../sessions/projects-store'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
-import { subscribeAppEvents } from '../sync/app-event-stream'
+import { subscribeAppEvents } from '../sync/events/app-event-stream'
 import { discoverAllWorktrees, findOwningProject, refreshProjectWorktrees, setDiscoveryStates } from './worktree-topology'
 
 /** Keeps the projects' worktrees current, also in windows that are too narrow for a sidebar. */

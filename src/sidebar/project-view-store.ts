@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { toggleSetMember } from '../lib/collections'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { readJson, writeText } from '../sessions/browser-storage'
-import { useProjectsStore } from '../sessions/projects-store'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 import { activityKeys, type ActivityKey, type SidebarGroupKey } from './model/sidebar-group'
 
 /** What is collapsed in the sidebar, and how the groups are ordered. The device keeps it; the collapsed projects also the server. */

@@ -1,7 +1,7 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode, type Ref } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { mergeClassNames } from '../ui/class-names'
-import { Icon } from '../ui/icon'
+import { Icon } from '../ui/icons/icon'
 import { IconButton } from '../ui/icon-button'
 import { isImeComposing } from '../ui/ime-composing'
 import { Input } from '../ui/input'

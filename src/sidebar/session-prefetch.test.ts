@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../runtime/opencode/client'
-import { deleteSession } from '../sessions/session-lifecycle'
+import { deleteSession } from '../sessions/operations/session-lifecycle'
 import { knowSessions, sessionRecord } from './rows/test-sessions'
 import { sessionPrefetch } from './session-prefetch'
 
 const loader = vi.hoisted(() => ({ prefetch: vi.fn(async () => {}), evictSessionHistory: vi.fn() }))
-vi.mock('../sync/message-loader', () => ({ getMessageLoader: () => loader }))
+vi.mock('../sync/messages/message-loader', () => ({ getMessageLoader: () => loader }))
 
 afterEach(() => vi.useRealTimers())
 

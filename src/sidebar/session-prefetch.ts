@@ -1,10 +1,10 @@
 import { isVSCodeWebView } from '../runtime/platform'
-import { useGlobalSessions } from '../sessions/global-sessions'
-import { isDeletingSessions } from '../sessions/session-lifecycle'
+import { useGlobalSessions } from '../sessions/lists/global-sessions'
+import { isDeletingSessions } from '../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../sessions/session-ui-store'
-import { getChildStoreRegistry } from '../sync/child-store-registry'
-import { getMessageLoader } from '../sync/message-loader'
-import { getSessionRenderability } from '../sync/session-protection'
+import { getChildStoreRegistry } from '../sync/directories/child-store-registry'
+import { getMessageLoader } from '../sync/messages/message-loader'
+import { getSessionRenderability } from '../sync/messages/session-protection'
 import { PrefetchQueue } from './model/prefetch-queue'
 
 /** Loads the histories of sessions that are likely to be opened next, so that they show at once. */

@@ -1,15 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { translate, type Translate } from '../i18n/translate'
 import { setCurrentSession } from '../sessions/current-session'
-import { useGlobalSessions } from '../sessions/global-sessions'
-import { reportSessionOperationFailure } from '../sessions/session-failures'
-import { archiveSession, archiveSessions, deleteSessions, restoreSessions } from '../sessions/session-lifecycle'
+import { useGlobalSessions } from '../sessions/lists/global-sessions'
+import { reportSessionOperationFailure } from '../sessions/operations/session-failures'
+import { archiveSession, archiveSessions, deleteSessions, restoreSessions } from '../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { toast } from '../ui/toast'
 import { session } from './model/test-sidebar'
 import { deleteOrArchiveSessionTree } from './session-tree-removal'
 
-vi.mock('../sessions/session-lifecycle')
+vi.mock('../sessions/operations/session-lifecycle')
 vi.mock('../sessions/current-session')
 vi.mock('../ui/toast')
 

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { normalizePath } from '../lib/paths'
 import { isVSCodeWebView } from '../runtime/platform'
-import { useProjectsStore, type ProjectRecord } from '../sessions/projects-store'
+import { useProjectsStore, type ProjectRecord } from '../sessions/projects/projects-store'
 import { moveItem } from '../shell/move-item'
 import { useSessionDisplayModeStore, type SessionDisplayModeState } from '../shell/session-display-mode-store'
 import { sortProjectsForSidebar, type ProjectSortOrder } from './model/project-order'

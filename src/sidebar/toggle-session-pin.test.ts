@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { setSessionPinOnServer } from '../sessions/pinned-sessions'
-import { isSessionPinned, usePinnedSessionsStore } from '../sessions/pinned-sessions-store'
+import { setSessionPinOnServer } from '../sessions/lists/pinned-sessions'
+import { isSessionPinned, usePinnedSessionsStore } from '../sessions/lists/pinned-sessions-store'
 import { toggleSessionPin } from './toggle-session-pin'
 
 vi.mock('../runtime/endpoint', async (original) => ({ ...(await original()), getRuntimeKey: () => 'test' }))
-vi.mock('../sessions/pinned-sessions', () => ({ setSessionPinOnServer: vi.fn<typeof setSessionPinOnServer>() }))
+vi.mock('../sessions/lists/pinned-sessions', () => ({ setSessionPinOnServer: vi.fn<typeof setSessionPinOnServer>() }))
 
 test('quick toggles show at once and reach the server in turn; one that is refused fails alone', async () => {
   const answers: ((isTaken: boolean) => void)[] = []

@@ -1,6 +1,6 @@
 import { getRuntimeKey } from '../runtime/endpoint'
-import { setSessionPinOnServer } from '../sessions/pinned-sessions'
-import { sessionPinKey, usePinnedSessionsStore } from '../sessions/pinned-sessions-store'
+import { setSessionPinOnServer } from '../sessions/lists/pinned-sessions'
+import { sessionPinKey, usePinnedSessionsStore } from '../sessions/lists/pinned-sessions-store'
 
 /** By pin key, the last change that is on its way. The changes of one session reach the server in their order. */
 const tails = new Map<string, Promise<unknown>>()

@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
-import { useBackgroundShellsStore } from '../sync/background-shells-store'
-import { usePendingRequestsStore } from '../sync/pending-requests-store'
-import { useSessionNotificationStore } from '../sync/session-notification-store'
-import { useSessionStatusStore } from '../sync/session-status-store'
+import { useBackgroundShellsStore } from '../sync/activity/background-shells-store'
+import { usePendingRequestsStore } from '../sync/requests/pending-requests-store'
+import { useSessionNotificationStore } from '../sync/activity/session-notification-store'
+import { useSessionStatusStore } from '../sync/activity/session-status-store'
 import { listInPreorder, type SessionNode } from './model/session-node'
 
 export type CollapsedActivityState = 'permission' | 'form' | 'active' | 'unread'

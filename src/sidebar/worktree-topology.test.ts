@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useProjectsStore } from '../sessions/projects-store'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
-import { discoverProjectWorktrees } from '../sessions/worktree-discovery'
-import type { WorktreeRecord } from '../sessions/worktree-records'
+import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
+import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
 import { worktree } from './model/test-sidebar'
 import { discoverAllWorktrees, refreshProjectWorktrees } from './worktree-topology'
 
-vi.mock('../sessions/worktree-discovery')
+vi.mock('../sessions/worktrees/worktree-discovery')
 vi.mock('../git/git-api', () => ({ checkIsGitRepository: async (path: string) => path !== '/plain' }))
 
 const project = { id: 'a', path: '/a' }

@@ -5,14 +5,14 @@ import { useGitStore } from '../git/git-store'
 import { normalizePath } from '../lib/paths'
 import { queueConfigRequest } from '../runtime/opencode/request-limiter'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { findProjectForDirectory } from '../sessions/find-project'
-import { useProjectsStore } from '../sessions/projects-store'
+import { findProjectForDirectory } from '../sessions/projects/find-project'
+import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-store'
-import { discoverProjectWorktrees } from '../sessions/worktree-discovery'
+import { discoverProjectWorktrees } from '../sessions/worktrees/worktree-discovery'
 import {
   groupWorktreesByProject, mergeWorktreeStatuses, replaceProjectWorktrees, sameWorktreeLists, type WorktreeMetadata,
   type WorktreeRecord, type WorktreesByProject,
-} from '../sessions/worktree-records'
+} from '../sessions/worktrees/worktree-records'
 import { buildWorktreeTargets, type WorktreeTarget } from './model/worktree-targets'
 
 // Which worktrees the projects have: found for all of them at once, or read again for one.

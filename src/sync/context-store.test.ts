@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { MessageRecord, MessageWithParts } from '../runtime/opencode/records'
 import { allSessionsKey, useContextStore } from './context-store'
-import { computeContextState } from './message-context'
+import { computeContextState } from './messages/message-context'
 
 const answer = (id: string, total: number) => {
   return { id, role: 'assistant', tokens: { input: total, output: 10, reasoning: 0, cache: { read: 0, write: 0 } } } as MessageRecord

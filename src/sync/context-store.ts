@@ -2,10 +2,10 @@ import { z } from 'zod'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { joinPairs } from '../config/join-pairs'
-import { useSelectionStore } from '../config/selection-store'
+import { useSelectionStore } from '../config/choices/selection-store'
 import type { MessageWithParts } from '../runtime/opencode/records'
 import { createWindowStorage } from '../shell/window-storage'
-import { countTokens } from './message-context'
+import { countTokens } from './messages/message-context'
 import { isSameContent } from './same-content'
 
 // How full the context of each session is, and what its agents may do. Which model, agent and variant were chosen lies in

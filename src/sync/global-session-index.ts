@@ -1,8 +1,8 @@
 import type { SessionRecord, SessionStatus } from '../runtime/opencode/records'
 import { bumpSyncCounter } from '../lib/sync-counters'
-import type { ChildStoreState } from './child-store'
-import { type ChildStoreRegistry, getChildStoreRegistry } from './child-store-registry'
-import { sortedSearch } from './message-order'
+import type { ChildStoreState } from './directories/child-store'
+import { type ChildStoreRegistry, getChildStoreRegistry } from './directories/child-store-registry'
+import { sortedSearch } from './messages/message-order'
 
 export type GlobalSessionIndex = {
   sessions: ReadonlyMap<string, SessionRecord>

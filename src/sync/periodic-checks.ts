@@ -1,4 +1,4 @@
-import type { ChildStoreRegistry } from './child-store-registry'
+import type { ChildStoreRegistry } from './directories/child-store-registry'
 import { checkActiveSessions, discoverChildSessions } from './session-recovery'
 
 const tickInterval = 15_000

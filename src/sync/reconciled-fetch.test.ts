@@ -3,13 +3,13 @@ import { opencodeClient } from '../runtime/opencode/client'
 import type { OpenCodeEvent } from '../runtime/opencode/events'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { captureRuntime } from '../runtime/runtime-guard'
-import type { ChildStore } from './child-store'
-import { ChildStoreRegistry } from './child-store-registry'
-import { EventRouter } from './event-routing'
-import { enterNeighbour } from './neighbours'
+import type { ChildStore } from './directories/child-store'
+import { ChildStoreRegistry } from './directories/child-store-registry'
+import { EventRouter } from './events/event-routing'
+import { enterNeighbour } from './messages/neighbours'
 import { fetchSessionsReconciled } from './reconciled-fetch'
 import { applySessionEventsToIndex } from './session-index-updates'
-import { refreshSessionStatuses } from './session-statuses'
+import { refreshSessionStatuses } from './activity/session-statuses'
 
 // The server's answer is older than what events tell while it is on its way.
 

@@ -1,8 +1,8 @@
 import type { OpenCodeEvent, SessionPatch } from '../runtime/opencode/events'
 import type { FormRequest, PermissionRequest, SessionRecord, SessionStatus } from '../runtime/opencode/records'
-import { type ChildStore, type ChildStoreState, observeStoreActivity } from './child-store'
-import { compareIds } from './message-order'
-import { applySessionPatch } from './record-patches'
+import { type ChildStore, type ChildStoreState, observeStoreActivity } from './directories/child-store'
+import { compareIds } from './messages/message-order'
+import { applySessionPatch } from './events/record-patches'
 
 // While something is read, events go on changing it. The answer is corrected by what happened meanwhile, so that it never
 // takes a newer event back.

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { GlobalSyncState } from './global-sync-state'
-import { MessageStreamStore } from './message-stream-store'
+import { MessageStreamStore } from './messages/message-stream-store'
 import { describeWindow, installTestNetwork, openSession, openTestServer, openWindow, type TestServer, useServer } from './test-window'
 
 // The window moves to another server while it starts, reads, loads a history or receives an answer.

@@ -1,11 +1,11 @@
 import { getRuntimeKey } from '../runtime/endpoint'
 import type { OpenCodeEvent, SessionPatch } from '../runtime/opencode/events'
 import type { SessionRecord } from '../runtime/opencode/records'
-import { isOnlyActivityTimeChange, isSameSessionRecord, mergeSessionRecords } from '../sessions/session-records'
-import { neighbour, type SessionMutation } from './neighbours'
-import { applySessionPatch } from './record-patches'
+import { isOnlyActivityTimeChange, isSameSessionRecord, mergeSessionRecords } from '../sessions/lists/session-records'
+import { neighbour, type SessionMutation } from './messages/neighbours'
+import { applySessionPatch } from './events/record-patches'
 import { isSameContent } from './same-content'
-import { stripRevertSnapshot } from './session-pages'
+import { stripRevertSnapshot } from './directories/session-pages'
 
 /**
  * Records that changed in nothing that lists show but the time of their last activity. A working session changes it all

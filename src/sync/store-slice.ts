@@ -1,7 +1,7 @@
 import { useCallback, useLayoutEffect, useState, useSyncExternalStore } from 'react'
 import { normalizePath } from '../lib/paths'
-import type { ChildStore, ChildStoreState } from './child-store'
-import type { ChildStoreRegistry } from './child-store-registry'
+import type { ChildStore, ChildStoreState } from './directories/child-store'
+import type { ChildStoreRegistry } from './directories/child-store-registry'
 import { useSyncContext } from './sync-context'
 
 // What the hooks of sync-hooks.ts are made of.

@@ -1,7 +1,7 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
 import { createContext, useContext } from 'react'
-import type { ChildStoreRegistry } from './child-store-registry'
-import type { MessageLoader } from './message-loader'
+import type { ChildStoreRegistry } from './directories/child-store-registry'
+import type { MessageLoader } from './messages/message-loader'
 
 /** What the views of a window read the live copy through. */
 export type SyncContext = {

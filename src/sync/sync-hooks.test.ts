@@ -3,8 +3,8 @@ import { createElement, type ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MessageRecord, PartRecord, SessionRecord } from '../runtime/opencode/records'
-import { type ChildStoreState, noteChangedParts } from './child-store'
-import { ChildStoreRegistry, setChildStoreRegistry } from './child-store-registry'
+import { type ChildStoreState, noteChangedParts } from './directories/child-store'
+import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
 import { type SyncContext, SyncContextObject } from './sync-context'
 import {
   useChildStoreSelector, usePartsByMessageIds, useSessionMessageList, useSessionMessages, useSessionPermissions, useSessionRecord,

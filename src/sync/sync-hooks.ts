@@ -3,24 +3,24 @@ import { bumpSyncCounter } from '../lib/sync-counters'
 import type {
   FormRequest, MessageRecord, MessageWithParts, PartRecord, PermissionRequest, SessionRecord, SessionStatus,
 } from '../runtime/opencode/records'
-import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges } from './child-store'
+import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges } from './directories/child-store'
 import { aggregateSessionStatuses, getGlobalSessionIndex } from './global-session-index'
-import type { MessageLoaderSnapshot } from './message-history'
-import { compareIds, sortedSearch } from './message-order'
+import type { MessageLoaderSnapshot } from './messages/message-history'
+import { compareIds, sortedSearch } from './messages/message-order'
 import { isSameContent } from './same-content'
-import { getSessionRenderability } from './session-protection'
-import { useSessionStatusStore } from './session-status-store'
+import { getSessionRenderability } from './messages/session-protection'
+import { useSessionStatusStore } from './activity/session-status-store'
 import {
   type Equals, type StoreDemand, useFolder, useFolderStore, useRemembered, useStoreValue, type Watch, watchEverything, watchField,
 } from './store-slice'
 import { useSyncContext, useSyncDirectoryContext } from './sync-context'
-import { useChildStoresSelector } from './use-child-stores'
-import { useSessionSync } from './use-session-sync'
-import { selectUserMessageHistory, type UserMessageHistory } from './user-message-history'
+import { useChildStoresSelector } from './directories/use-child-stores'
+import { useSessionSync } from './messages/use-session-sync'
+import { selectUserMessageHistory, type UserMessageHistory } from './messages/user-message-history'
 import {
   buildVisibleMessageList, cacheVisibleMessageList, emptyVisibleList, findCachedList, isPartUpdateSuspended, revertPointOf,
   type VisibleMessageList,
-} from './visible-message-list'
+} from './messages/visible-message-list'
 
 // How views read the live copy. While an answer streams the stores change many times a second, so a view wakes only when
 // the slice changed that it shows, and gets the very same object until then. Without a folder the one on screen is meant.

@@ -1,8 +1,8 @@
 import type { MessageRecord, PartRecord, SessionStatus } from '../runtime/opencode/records'
-import type { ChildStoreState } from './child-store'
-import { getChildStoreRegistry } from './child-store-registry'
-import { followStream } from './event-followers'
-import { useSessionStatusStore } from './session-status-store'
+import type { ChildStoreState } from './directories/child-store'
+import { getChildStoreRegistry } from './directories/child-store-registry'
+import { followStream } from './events/event-followers'
+import { useSessionStatusStore } from './activity/session-status-store'
 
 // How code outside views reads the live copy.
 

@@ -12,7 +12,7 @@ import { getApiBaseUrl, setRuntimeEndpoint } from '../runtime/endpoint'
 import { opencodeClient } from '../runtime/opencode/client'
 import type { MessageRecord, PartRecord } from '../runtime/opencode/records'
 import { installRuntimeSwitchReset, registerRuntimeReset } from '../runtime/switch-reset'
-import { subscribeSessionMessageChanges } from './child-store'
+import { subscribeSessionMessageChanges } from './directories/child-store'
 import { WindowSync } from './window-sync'
 
 // For tests only: a whole server with the demonstration agent, and windows that follow it.

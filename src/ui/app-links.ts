@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { persistedStoreStorage } from '../runtime/storage'
-import { createQuestion } from './question'
+import { createQuestion } from './dialogs/question'
 
 // Links such as "editor://open?file=..." start another application. They open only when the person agrees, once or for good.
 

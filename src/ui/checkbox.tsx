@@ -1,7 +1,7 @@
 import { Checkbox as BaseCheckbox } from '@base-ui/react/checkbox'
 import { memo } from 'react'
 import { mergeClassNames } from './class-names'
-import { Icon } from './icon'
+import { Icon } from './icons/icon'
 
 type CheckboxProps = {
   checked: boolean

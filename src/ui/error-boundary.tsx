@@ -4,7 +4,7 @@ import { copyTextToClipboard } from '../runtime/clipboard'
 import { Button } from './button'
 import { Card, CardContent, CardHeader, CardTitle } from './card'
 import { describeError } from './describe-error'
-import { Icon } from './icon'
+import { Icon } from './icons/icon'
 
 export type ErrorBoundaryStrings = {
   unknownError: string

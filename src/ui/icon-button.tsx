@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { Button, type ButtonProps } from './button'
-import { Icon, type IconName } from './icon'
-import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip'
+import { Icon, type IconName } from './icons/icon'
+import { Tooltip, TooltipContent, TooltipTrigger } from './popups/tooltip'
 
 type IconButtonProps = Omit<ButtonProps, 'children' | 'asChild'> & {
   icon: IconName

@@ -2,7 +2,7 @@ import { useState, type ComponentProps, type KeyboardEvent } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { mergeClassNames } from './class-names'
-import { Icon, type IconName } from './icon'
+import { Icon, type IconName } from './icons/icon'
 import { Input } from './input'
 
 type NumberInputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'min' | 'max' | 'step' | 'type'> & {

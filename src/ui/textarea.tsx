@@ -1,7 +1,7 @@
 import { useRef, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { mergeClassNames } from './class-names'
-import { ScrollableOverlay } from './scroll-area'
+import { ScrollableOverlay } from './scrolling/scroll-area'
 import { useSharedRef } from './shared-ref'
 
 type TextareaProps = ComponentProps<'textarea'> & {

@@ -4,7 +4,7 @@ import { toast as sonner, Toaster } from 'sonner'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { buttonClassNames } from './button'
-import { Icon } from './icon'
+import { Icon } from './icons/icon'
 import { Spinner } from './spinner'
 
 const classNames = {

@@ -1,7 +1,7 @@
 import { Switch as BaseSwitch } from '@base-ui/react/switch'
 import type { Ref } from 'react'
 import { mergeClassNames, type WithClassName } from './class-names'
-import { Icon } from './icon'
+import { Icon } from './icons/icon'
 
 type ToggleSwitchProps = WithClassName<BaseSwitch.Root.Props> & {
   ref?: Ref<HTMLElement>

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { followMessageQueues } from '../../sessions/message-queue'
+import { followMessageQueues } from '../../sessions/queue/message-queue'
 import { useGlobalShortcuts } from '../keys/use-global-shortcuts'
 import { useConnectionNotice } from '../start-up/connection-notice'
 import { BackgroundWorkHost } from './background-work-host'

@@ -1,4 +1,4 @@
-import { useSessionRetention } from '../../sessions/session-retention'
+import { useSessionRetention } from '../../sessions/operations/session-retention'
 import { LazyView } from '../../shell/lazy-view'
 import { useWindowParts } from '../../shell/window-parts'
 

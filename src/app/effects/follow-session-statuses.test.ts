@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { loadSessions } from '../../sessions/load-sessions'
-import { tellStreamFollowers } from '../../sync/event-followers'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { loadSessions } from '../../sessions/lists/load-sessions'
+import { tellStreamFollowers } from '../../sync/events/event-followers'
 import { followSessionStatuses } from './follow-session-statuses'
 
-vi.mock('../../sessions/load-sessions', () => ({ loadSessions: vi.fn() }))
-vi.mock('../../sync/session-catch-up', () => ({ catchUpWithSessions: vi.fn() }))
+vi.mock('../../sessions/lists/load-sessions', () => ({ loadSessions: vi.fn() }))
+vi.mock('../../sync/activity/session-catch-up', () => ({ catchUpWithSessions: vi.fn() }))
 
 const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
 const runs = () => vi.mocked(loadSessions).mock.calls.length

@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { loadSessions } from '../../sessions/load-sessions'
-import { catchUpWithSessions } from '../../sync/session-catch-up'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { loadSessions } from '../../sessions/lists/load-sessions'
+import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { subscribeRuntimeReady } from '../../sync/sync-reads'
 
 const firstPauses = [1000, 2000, 4000]

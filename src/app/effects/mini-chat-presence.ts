@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { z } from 'zod'
-import { markSessionNotificationsViewed } from '../../sync/session-notification-store'
-import { setExternalSessionView } from '../../sync/viewed-sessions'
+import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
+import { setExternalSessionView } from '../../sync/activity/viewed-sessions'
 
 /** What a mini-chat window tells the others: which session it shows, or no longer shows. */
 const presenceMessage = z.object({

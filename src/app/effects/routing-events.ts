@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
-import { useRoutingStore } from '../../config/routing-store'
+import { useRoutingStore } from '../../config/models/routing-store'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { useUIStore } from '../../shell/ui-store'
-import { subscribeAppEvents } from '../../sync/app-event-stream'
-import type { AppEvent } from '../../sync/app-events'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import type { AppEvent } from '../../sync/events/app-events'
 import { text } from '../../sync/toasts'
 import { toast } from '../../ui/toast'
 

@@ -6,8 +6,8 @@ import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readHostText } from '../../runtime/host-globals'
 import { isDesktopShell } from '../../runtime/platform'
 import { originOf, pageOrigin } from '../../runtime/server-address'
-import { projectDisplayName } from '../../sessions/project-records'
-import { useProjectsStore } from '../../sessions/projects-store'
+import { projectDisplayName } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 
 const productName = 'Morvalen'
 const longestPart = 80

@@ -5,9 +5,9 @@ import { getShortcutBinding, listUsableShortcutActions } from '../../shell/short
 import { KeyCap } from '../../shell/shortcuts/key-cap'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog'
-import { Icon } from '../../ui/icon'
-import { ScrollableOverlay } from '../../ui/scroll-area'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { listHelpSections, type HelpRow, type HelpSection } from './help-sections'
 
 /** All shortcuts that do something in this window now, with the keys the user chose for them. */

@@ -6,7 +6,7 @@ import {
 } from '../../shell/shortcuts/actions'
 import { isUnassignedShortcut, parseShortcutBinding } from '../../shell/shortcuts/binding'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
-import type { IconName } from '../../ui/icon-sprite'
+import type { IconName } from '../../ui/icons/icon-sprite'
 
 // Which shortcuts the help lists, and where. An action shows while something in the window carries it out.
 

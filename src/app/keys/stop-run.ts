@@ -1,4 +1,4 @@
-import { abortSessionRun } from '../../sessions/abort-session-run'
+import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { isImeComposing } from '../../ui/ime-composing'

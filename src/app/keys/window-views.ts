@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { useContextSurfaceViews } from '../../shell/context-surface-views'
-import type { ContextSurfaceMode } from '../../shell/context-surfaces'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
+import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import type { MainSurfaces } from '../../shell/ui-main-surfaces'
 import { useUIStore, type UIState } from '../../shell/ui-store'

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { readSessionGoal } from '../../sessions/session-goal'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { readSessionGoal } from '../../sessions/metadata/session-goal'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useFireworksActions } from './fireworks'
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AppEvent } from '../../sync/app-events'
+import type { AppEvent } from '../../sync/events/app-events'
 import { followNewSessions } from './session-event-refresh'
 
 beforeEach(() => void vi.useFakeTimers())

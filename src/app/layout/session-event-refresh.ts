@@ -1,4 +1,4 @@
-import type { AppEvent } from '../../sync/app-events'
+import type { AppEvent } from '../../sync/events/app-events'
 
 type Refreshes = {
   refreshAll: () => void

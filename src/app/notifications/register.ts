@@ -2,7 +2,7 @@ import { type NotificationRequest, registerRuntimeApi } from '../../runtime/apis
 import { isDesktopShell } from '../../runtime/platform'
 import { enterPaletteCommands } from '../../shell/palette-commands'
 import { useUIStore } from '../../shell/ui-store'
-import { registerNoticeDelivery } from '../../sync/server-notices'
+import { registerNoticeDelivery } from '../../sync/events/server-notices'
 
 /** What tells the user is fetched with the first notice. */
 async function notify(request: NotificationRequest): Promise<boolean> {

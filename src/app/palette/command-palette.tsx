@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
-import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { PaletteBody } from './palette-body'
 
 /** Everything that can be done or opened, by its name. */

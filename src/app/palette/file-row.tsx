@@ -1,6 +1,6 @@
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
-import { CommandItem } from '../../ui/command'
-import { Icon } from '../../ui/icon'
+import { CommandItem } from '../../ui/popups/command'
+import { Icon } from '../../ui/icons/icon'
 
 export function fileValue({ path }: FileSearchHit): string {
   return `files:${path}`

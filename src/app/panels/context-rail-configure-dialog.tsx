@@ -9,10 +9,10 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { moveItem } from '../../shell/move-item'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog'
-import { Icon } from '../../ui/icon'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
-import { SettingsCheckboxRow } from '../../ui/settings-choice-row'
+import { SettingsCheckboxRow } from '../../ui/settings/settings-choice-row'
 import { railSurfaceLabel, useOrderedRailSurfaces } from './rail-surfaces'
 
 type ContextRailConfigureDialogProps = { open: boolean; onOpenChange: (open: boolean) => void }

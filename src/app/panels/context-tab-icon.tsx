@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react'
-import { isFileTab, type ContextPanelTab } from '../../shell/context-panel-tabs'
-import { useContextSurfaceViews } from '../../shell/context-surface-views'
-import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../shell/context-surfaces'
+import { isFileTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
+import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { mergeClassNames } from '../../ui/class-names'
-import { FileIcon } from '../../ui/file-icon'
-import { Icon, type IconName } from '../../ui/icon'
+import { FileIcon } from '../../ui/icons/file-icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 
 const icons: { readonly [Mode in ContextSurfaceMode]?: IconName } = {
   walkthrough: 'route',

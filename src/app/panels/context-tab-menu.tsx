@@ -1,11 +1,11 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
-import type { ContextSurfaceMode } from '../../shell/context-surfaces'
-import { SurfaceZoneMenuItems } from '../../shell/surface-zone-menu-items'
+import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
+import { SurfaceZoneMenuItems } from '../../shell/context-panel/surface-zone-menu-items'
 import { useUIStore } from '../../shell/ui-store'
-import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/dropdown-menu'
-import { Icon, type IconName } from '../../ui/icon'
-import type { TabMenuInfo } from '../../ui/sortable-tab-strip'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { Icon, type IconName } from '../../ui/icons/icon'
+import type { TabMenuInfo } from '../../ui/tabs/sortable-tab-strip'
 
 type ContextTabMenuProps = Pick<TabMenuInfo, 'id' | 'index' | 'allIds' | 'close'> & { directory: string; mode: ContextSurfaceMode }
 

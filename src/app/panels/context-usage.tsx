@@ -1,5 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { useRailFacts, type ContextUsageFacts } from '../../shell/rail-facts-store'
+import { useRailFacts, type ContextUsageFacts } from '../../shell/context-panel/rail-facts-store'
 
 const radius = 9
 const circumference = 2 * Math.PI * radius

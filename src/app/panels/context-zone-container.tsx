@@ -1,6 +1,6 @@
 import { useCallback, useMemo, type ReactNode } from 'react'
-import { SurfaceFrameContext, type SurfaceFrame } from '../../shell/context-surface-views'
-import type { ContextSurfaceMode, ContextZone } from '../../shell/context-surfaces'
+import { SurfaceFrameContext, type SurfaceFrame } from '../../shell/context-panel/context-surface-views'
+import type { ContextSurfaceMode, ContextZone } from '../../shell/context-panel/context-surfaces'
 import { mergeClassNames } from '../../ui/class-names'
 import { MutedSurfaceContext } from '../../ui/muted-surface'
 import { TickerPauseScope } from '../../ui/use-ticker'

@@ -1,4 +1,4 @@
-import type { ContextZone } from '../../shell/context-surfaces'
+import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 
 export type Rectangle = { left: number; top: number; width: number; height: number }
 export type Point = { x: number; y: number }

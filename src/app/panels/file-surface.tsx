@@ -1,12 +1,12 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { contextPanelDirectoryKey } from '../../shell/context-panel'
-import { isFileTab } from '../../shell/context-panel-tabs'
-import { useContextSurfaceViews, type ContextSurface, type SurfacePlace } from '../../shell/context-surface-views'
+import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
+import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
+import { useContextSurfaceViews, type ContextSurface, type SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { EditorTreeColumn } from './editor-tree-column'
 
 /** The files of a folder: an editor for those that are open, and the tree beside it. Each can stand alone. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { contextPanelDirectoryKey } from '../../shell/context-panel'
+import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { useLayoutViews } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
 import { effectiveSidebarWidth } from '../layout/sidebar-width'

@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
-import { getChatDirectory } from '../../sessions/chat-directory'
-import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
-import { subscribeAppEvents } from '../../sync/app-event-stream'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 
 /** Opens the files that the server asks this window to show, an agent's tool for instance. */
 export function useFileOpenRequests(): void {

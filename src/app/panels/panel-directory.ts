@@ -1,5 +1,5 @@
 import { normalizePath } from '../../lib/paths'
-import { useChatDirectory } from '../../sessions/chat-directory'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
 
 /** The folder whose panels are on screen: that of the chat. Empty: there is none. */
 export function usePanelDirectory(): string {

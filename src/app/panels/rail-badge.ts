@@ -1,6 +1,6 @@
 import type { Translate } from '../../i18n/translate'
-import type { ContextRailSurface } from '../../shell/context-rail'
-import type { RailFacts } from '../../shell/rail-facts-store'
+import type { ContextRailSurface } from '../../shell/context-panel/context-rail'
+import type { RailFacts } from '../../shell/context-panel/rail-facts-store'
 import type { RailBadge } from './context-rail-button'
 
 type BadgeFacts = Pick<RailFacts, 'changedFiles' | 'notices'> & { directoryKey: string; label: string; isActive: boolean; t: Translate }

@@ -1,7 +1,7 @@
-import { contextPanelDirectoryKey, type ContextPanels } from '../../shell/context-panel'
-import { newestTab, type ContextPanelTab } from '../../shell/context-panel-tabs'
-import { contextTabKey, type ContextSurface } from '../../shell/context-surface-views'
-import { zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from '../../shell/context-surfaces'
+import { contextPanelDirectoryKey, type ContextPanels } from '../../shell/context-panel/context-panel'
+import { newestTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
+import { contextTabKey, type ContextSurface } from '../../shell/context-panel/context-surface-views'
+import { zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from '../../shell/context-panel/context-surfaces'
 import type { ZoneView } from './zone-view'
 
 /** One view of a surface: what it shows, and where. */

@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
-import { contextZones } from '../../shell/context-surfaces'
+import { contextZones } from '../../shell/context-panel/context-surfaces'
 import { mergeClassNames } from '../../ui/class-names'
 import { useSurfaceDrag } from './surface-drag-store'
-import { zoneLabelKey } from '../../shell/zone-labels'
+import { zoneLabelKey } from '../../shell/context-panel/zone-labels'
 
 /** Shows where a dragged surface can be dropped. */
 export function SurfaceDragGhost() {

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ContextSurfaceMode, ContextZone } from '../../shell/context-surfaces'
+import type { ContextSurfaceMode, ContextZone } from '../../shell/context-panel/context-surfaces'
 import type { ZoneRectangles } from './drop-targets'
 
 export type DraggedSurface = {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useViewedSession } from '../../sync/use-viewed-session'
+import { useViewedSession } from '../../sync/activity/use-viewed-session'
 
 type ViewedChatProps = { directory: string; sessionId: string; children: ReactNode }
 

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
-import type { ContextZone } from '../../shell/context-surfaces'
+import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 import { useZoneElements } from './zone-elements-store'
 
 /** Draws its children in a zone. When the zone changes they move there as they are: nothing in them starts again. */

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ContextZone } from '../../shell/context-surfaces'
+import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 
 type ZoneElements = { readonly [Zone in ContextZone]?: HTMLElement | null }
 

@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import type { ContextZone } from '../../shell/context-surfaces'
+import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../../shell/ui-store'
 import { isImeComposing } from '../../ui/ime-composing'

@@ -1,13 +1,13 @@
 import { useMemo } from 'react'
 import {
   contextPanelDirectoryKey, getActiveZoneTab, getZoneState, getZoneTabs, surfaceHeightLimits, type ContextPanelState,
-} from '../../shell/context-panel'
-import type { ContextPanelTab } from '../../shell/context-panel-tabs'
-import { defaultSurfaceWidth } from '../../shell/context-rail'
-import { useContextSurfaceViews, type ContextSurface } from '../../shell/context-surface-views'
+} from '../../shell/context-panel/context-panel'
+import type { ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
+import { defaultSurfaceWidth } from '../../shell/context-panel/context-rail'
+import { useContextSurfaceViews, type ContextSurface } from '../../shell/context-panel/context-surface-views'
 import {
   contextZones, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
-} from '../../shell/context-surfaces'
+} from '../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useLayoutStore } from '../layout/layout-store'
 

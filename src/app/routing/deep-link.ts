@@ -1,4 +1,4 @@
-import { isContextSurfaceMode, type ContextSurfaceMode } from '../../shell/context-surfaces'
+import { isContextSurfaceMode, type ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 
 // What the address of the main window says: `?session=…&message=…`, `&settings=…` with a page of the settings, and in links
 // also `&tab=…` with a panel and `&diff=…` with a changed file. Other parameters belong to others and stay as they are.

@@ -1,5 +1,5 @@
 import { useBusyStore } from '../../shell/busy-store'
-import { AnimatedLogo } from '../../ui/animated-logo'
+import { AnimatedLogo } from '../../ui/icons/animated-logo'
 
 /** Covers the window while nothing in it can be used. */
 export function BusyOverlay() {

@@ -1,6 +1,6 @@
 import { useConfigStore } from '../../config/config-store'
 import { initializeApp } from '../../config/initialize-app'
-import { useDirectoryStore } from '../../sessions/directory-store'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { fetchViewAhead } from '../../shell/lazy-view'

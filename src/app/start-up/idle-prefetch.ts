@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useLayoutViews } from '../../shell/layout-views'
 import { fetchViewAhead } from '../../shell/lazy-view'
 

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { type ProjectConfigError, useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/load-agents'
-import { loadProviders } from '../../config/load-providers'
+import { loadProviders } from '../../config/models/load-providers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { toast } from '../../ui/toast'
 
 const id = 'project-config-error'

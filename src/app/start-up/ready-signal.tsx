@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { recordStartupTrace } from '../../runtime/startup-trace'
-import { useDirectoryStore } from '../../sessions/directory-store'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useLateCode } from './late-code'
 
 let isSent = false

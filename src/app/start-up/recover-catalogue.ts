@@ -1,6 +1,6 @@
 import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/load-agents'
-import { loadProviders } from '../../config/load-providers'
+import { loadProviders } from '../../config/models/load-providers'
 
 const pause = 2000
 const mostRuns = 15

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { AnimatedLogo } from '../../ui/animated-logo'
+import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { mergeClassNames } from '../../ui/class-names'
 import { readSplash } from './splash'
 

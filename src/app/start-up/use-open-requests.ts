@@ -4,10 +4,10 @@ import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRe
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { setCurrentSession } from '../../sessions/current-session'
 import { openSessionTarget } from '../../sessions/open-session-target'
-import { openNewSessionDraft } from '../../sessions/session-draft'
+import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
-import { markSessionNotificationsViewed } from '../../sync/session-notification-store'
+import { markSessionNotificationsViewed } from '../../sync/activity/session-notification-store'
 
 // Hosts, notifications and other parts of the page open sessions by events on the window.
 

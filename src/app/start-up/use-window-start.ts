@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { initializeApp } from '../../config/initialize-app'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { useDirectoryStore } from '../../sessions/directory-store'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { keepStarting } from './keep-starting'
 import { recoverCatalogue } from './recover-catalogue'
 

@@ -1,9 +1,9 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ActiveEditorFile } from '../../runtime/apis'
-import { addVSCodeSelectionAttachment } from '../../sessions/attach-editor-selection'
-import type { AttachedFile } from '../../sessions/attached-file'
-import { useComposerInputStore } from '../../sessions/composer-input-store'
-import { FileIcon } from '../../ui/file-icon'
+import { addVSCodeSelectionAttachment } from '../../sessions/attachments/attach-editor-selection'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { FileIcon } from '../../ui/icons/file-icon'
 import { ChipButton } from './attachment-chips'
 import { chipClasses } from './chip-look'
 

@@ -1,7 +1,7 @@
 import { translateNow } from '../../i18n/translate-now'
 import { formatFileSize } from '../../lib/file-size'
-import { addAttachedFile } from '../../sessions/add-attached-file'
-import { getAttachmentGeneration, useComposerInputStore } from '../../sessions/composer-input-store'
+import { addAttachedFile } from '../../sessions/attachments/add-attached-file'
+import { getAttachmentGeneration, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { toast } from '../../ui/toast'
 
 const mostFiles = 50

@@ -1,10 +1,10 @@
 import type { ComponentProps } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../lib/file-size'
-import type { AttachedFile } from '../../sessions/attached-file'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { mergeClassNames } from '../../ui/class-names'
-import { FileIcon } from '../../ui/file-icon'
-import { Icon, type IconName } from '../../ui/icon'
+import { FileIcon } from '../../ui/icons/file-icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { chipClasses } from './chip-look'
 

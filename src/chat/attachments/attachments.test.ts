@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { translateNow } from '../../i18n/translate-now'
-import type { AttachedFile } from '../../sessions/attached-file'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { toast } from '../../ui/toast'
 import { findEditorOffer } from './active-editor-chip'

@@ -1,6 +1,6 @@
 import type { Translate, TranslationKey } from '../../i18n/translate'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
-import type { IconName } from '../../ui/icon'
+import type { IconName } from '../../ui/icons/icon'
 import { contextPayloadFromDraft } from '../context/context-drafts'
 import { contextPartLabel } from '../context/context-labels'
 

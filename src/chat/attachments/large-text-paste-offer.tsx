@@ -2,10 +2,10 @@ import { type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
 import { keepFocus } from '../../ui/keep-focus'
-import '../../ui/popups.css'
+import '../../ui/popups/popups.css'
 
 export type LargePasteChoice = 'attach' | 'inline'
 

@@ -1,5 +1,5 @@
 import { useEffect, useId } from 'react'
-import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/context-drafts-store'
+import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { ContextMarkPublisher } from '../quotes/context-marks'
 import { quoteAnchorFromText } from '../quotes/quote-anchor'

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { lateView } from '../../ui/late-view'
 import { ContextDraftChips } from '../attachments/context-draft-chips'
 import type { ComposerSelection } from '../pickers/use-session-selection'

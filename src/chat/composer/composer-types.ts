@@ -1,5 +1,5 @@
 import type { RefObject } from 'react'
-import type { QueueTarget } from '../../sessions/message-queue-store'
+import type { QueueTarget } from '../../sessions/queue/message-queue-store'
 import type { ComposerEditorHandle } from '../editor/editor-types'
 import type { SendChoice } from '../sending/send-types'
 import type { ContentPlace } from './content/composer-content'

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { type PendingInputMode, toRestoredAttachment, useComposerInputStore } from '../../sessions/composer-input-store'
+import { type PendingInputMode, toRestoredAttachment, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { fitInsertion } from '../editor/paste-text'
 import type { Composer } from './composer-types'
 import { changeComposerText, getComposerText, joinTexts, restoreComposerText } from './content/composer-texts'

@@ -1,6 +1,6 @@
 import type { Translate } from '../../i18n/translate'
 import { pathBaseName } from '../../lib/paths'
-import type { IconName } from '../../ui/icon'
+import type { IconName } from '../../ui/icons/icon'
 import type { ContextPayload } from './context-payload'
 
 /** What an item says, for a preview of one line: the user's comment before what it is about. */

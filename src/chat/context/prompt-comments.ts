@@ -1,5 +1,5 @@
-import { useContextDraftsStore } from '../../sessions/context-drafts-store'
-import { registerPromptComments } from '../../sessions/revert-and-fork'
+import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { registerPromptComments } from '../../sessions/sending/revert-and-fork'
 import { contextDraftFromPayload } from './context-drafts'
 import { readContextPayload } from './context-payload'
 

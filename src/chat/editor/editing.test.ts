@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
-import { addAttachedFile } from '../../sessions/add-attached-file'
+import { addAttachedFile } from '../../sessions/attachments/add-attached-file'
 import { DeferredEnter } from './deferred-enter'
 import { fitInsertion, uniqueAttachmentNames } from './paste-text'
 import { snippetPickerPosition } from './snippet-picker-position'
 import { composerTypingAid } from './typing-aid'
 import { createPastedImages } from './use-pasted-images'
 
-vi.mock('../../sessions/add-attached-file', () => ({ addAttachedFile: vi.fn(async () => true) }))
+vi.mock('../../sessions/attachments/add-attached-file', () => ({ addAttachedFile: vi.fn(async () => true) }))
 
 it.each([
   ['a «b» c', '`', 'a `«b»` c'],

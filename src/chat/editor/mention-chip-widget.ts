@@ -1,6 +1,6 @@
 import { WidgetType } from '@codemirror/view'
-import { ensureFileIconSprite } from '../../ui/file-icon-sprite'
-import { ensureIconSprite } from '../../ui/icon-sprite'
+import { ensureFileIconSprite } from '../../ui/icons/file-icon-sprite'
+import { ensureIconSprite } from '../../ui/icons/icon-sprite'
 import type { MentionChip } from './mention-chips'
 
 const svgNamespace = 'http://www.w3.org/2000/svg'

@@ -1,4 +1,4 @@
-import { getFileIconHref } from '../../ui/file-icon-ids'
+import { getFileIconHref } from '../../ui/icons/file-icon-ids'
 import type { ComposerLanguageContext } from './editor-types'
 import { classifyAtMentions, findAttachmentReferences, findPrefixMentions, type NamedRange } from './mentions'
 

@@ -1,4 +1,4 @@
-import { acceptedAttachmentExtensions, attachmentExtension } from '../../sessions/attachment-types'
+import { acceptedAttachmentExtensions, attachmentExtension } from '../../sessions/attachments/attachment-types'
 import type { ComposerLanguageContext } from './editor-types'
 
 // The notation of prompts: "@" agents and files, "/" commands, "$" skills, "#" snippets, "[name]" attachments.

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useGlobalSyncState } from '../../sync/global-sync-state'
-import { AnimatedLogo } from '../../ui/animated-logo'
+import { AnimatedLogo } from '../../ui/icons/animated-logo'
 
 export function ChatEmptyState() {
   const { t } = useI18n()

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { registerSessionLinkOpener } from '../../markdown/link-policy'
+import { registerSessionLinkOpener } from '../../markdown/links/link-policy'
 import type { MessageWithParts } from '../../runtime/opencode/records'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { isSameContent } from '../../sync/same-content'

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { AgentRecord } from '../../runtime/opencode/records'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { summarizePermission } from './agent-permissions'
 import { FactTable } from './model-facts'
 

@@ -1,9 +1,9 @@
-import { isAutoModelAvailable } from '../../config/auto-routing'
-import { setCurrentVariant, setModel, setProvider } from '../../config/choose-model'
+import { isAutoModelAvailable } from '../../config/models/auto-routing'
+import { setCurrentVariant, setModel, setProvider } from '../../config/choices/choose-model'
 import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
-import { findModel } from '../../config/provider-records'
-import { type ChosenVariant, useSelectionStore } from '../../config/selection-store'
+import { findModel } from '../../config/models/provider-records'
+import { type ChosenVariant, useSelectionStore } from '../../config/choices/selection-store'
 import { isAutoModel } from '../../runtime/opencode/model-reference'
 
 export type ApplyResult = 'applied' | 'provider-missing' | 'model-missing'

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 import { formatVariantLabel } from '../../config/agent-labels'
-import type { ChosenVariant } from '../../config/selection-store'
+import type { ChosenVariant } from '../../config/choices/selection-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { autoModel } from '../../runtime/opencode/model-reference'
 import { useLayoutViews } from '../../shell/layout-views'

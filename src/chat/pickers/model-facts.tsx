@@ -1,6 +1,6 @@
 import { Fragment, type ReactNode } from 'react'
 import { getModelMetadata } from '../../config/config-reads'
-import { type ModelMetadata, toModelMetadata } from '../../config/model-metadata'
+import { type ModelMetadata, toModelMetadata } from '../../config/models/model-metadata'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ModelListEntry } from './model-sections'
 

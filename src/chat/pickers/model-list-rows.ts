@@ -1,7 +1,7 @@
 import type { SelectedModel } from '../../config/directory-config'
 import { moveItem } from '../../shell/move-item'
 import { useUIStore } from '../../shell/ui-store'
-import type { IconName } from '../../ui/icon'
+import type { IconName } from '../../ui/icons/icon'
 import { type ModelListEntry, modelKey, type ModelSection } from './model-sections'
 
 /** A row at the top of the list that is no model of a provider: the automatic one, or something to do. */

@@ -1,5 +1,5 @@
-import { formatModelLabel } from '../../config/model-labels'
-import { findModel, type ModelRecord, type ProviderRecord } from '../../config/provider-records'
+import { formatModelLabel } from '../../config/models/model-labels'
+import { findModel, type ModelRecord, type ProviderRecord } from '../../config/models/provider-records'
 import type { ModelChoice } from '../../shell/ui-choices'
 
 // What every model picker lists: favourites, recent models, and then each provider's.

@@ -1,6 +1,6 @@
-import { setAgent } from '../../config/choose-agent'
+import { setAgent } from '../../config/choices/choose-agent'
 import { useConfigStore } from '../../config/config-store'
-import { useSelectionStore } from '../../config/selection-store'
+import { useSelectionStore } from '../../config/choices/selection-store'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { normalizeShortcutBinding } from '../../shell/shortcuts/binding'
 import { matchesShortcut } from '../../shell/shortcuts/matching'

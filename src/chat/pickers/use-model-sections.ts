@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import type { ProviderRecord } from '../../config/provider-records'
-import { useRoutingStore } from '../../config/routing-store'
+import type { ProviderRecord } from '../../config/models/provider-records'
+import { useRoutingStore } from '../../config/models/routing-store'
 import { useUIStore } from '../../shell/ui-store'
 import { buildModelSections, filterModelSections, type ModelSection } from './model-sections'
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { SelectedModel } from '../../config/directory-config'
-import { useSelectionStore } from '../../config/selection-store'
+import { useSelectionStore } from '../../config/choices/selection-store'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'

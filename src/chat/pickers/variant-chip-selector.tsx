@@ -1,8 +1,8 @@
 import { formatVariantLabel } from '../../config/agent-labels'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
-import { DropdownMenu, DropdownMenuTrigger } from '../../ui/dropdown-menu'
-import { Icon } from '../../ui/icon'
+import { DropdownMenu, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
 import { fieldClasses } from './picker-parts'
 import { VariantMenu } from './variant-menu'
 

@@ -7,7 +7,7 @@ import {
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
   DropdownMenuSeparator,
-} from '../../ui/dropdown-menu'
+} from '../../ui/popups/dropdown-menu'
 
 type VariantMenuProps = Omit<ComponentProps<typeof DropdownMenuContent>, 'onChange'> & {
   variants: readonly string[]

@@ -1,4 +1,4 @@
-import { getChatDirectory } from '../../sessions/chat-directory'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { addQuoteDraft, type ChatQuote } from './chat-quote-store'

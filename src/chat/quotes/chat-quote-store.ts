@@ -1,6 +1,6 @@
 import { createStore } from 'zustand'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/context-drafts-store'
+import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { QuoteAnchor } from '../../sync/comment-draft-storage'
 
 export type ChatQuote = { markdownText: string; messageId?: string; anchor?: QuoteAnchor }

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { useContextDraftsStore } from '../../sessions/context-drafts-store'
+import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { answer, prompt, text as said } from '../messages/test-messages'
 import { createTranscriptModeller } from '../transcript/turns/transcript-model'
 import { createChatQuoteStore } from './chat-quote-store'

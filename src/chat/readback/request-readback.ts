@@ -1,12 +1,12 @@
 import { useConfigStore } from '../../config/config-store'
-import { requestSmallModelGeneration } from '../../config/small-model'
+import { requestSmallModelGeneration } from '../../config/models/small-model'
 import { isRecord } from '../../lib/is-record'
-import { openChildStore } from '../../sessions/child-store-sessions'
+import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import {
   buildReadbackPrompt, formatReadbackTranscript, parseReadbackReadings, type ReadbackMessage, readbackSystemPrompt, selectReadbackMessages,
 } from '../../shell/readback'
 import { useUIStore } from '../../shell/ui-store'
-import { buildVisibleMessageList } from '../../sync/visible-message-list'
+import { buildVisibleMessageList } from '../../sync/messages/visible-message-list'
 import { partsToPlainText } from '../context/plain-text'
 import type { ReadbackResult } from './readback-store'
 

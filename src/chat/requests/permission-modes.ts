@@ -1,7 +1,7 @@
-import { useRoutingStore } from '../../config/routing-store'
+import { useRoutingStore } from '../../config/models/routing-store'
 import type { PermissionMode } from '../../contract/permissions'
 import { translateNow } from '../../i18n/translate-now'
-import { usePermissionStore } from '../../sync/permission-store'
+import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
 
 export function nextPermissionMode(mode: PermissionMode, safetyAvailable: boolean): PermissionMode {

@@ -1,7 +1,7 @@
 import { AnimatePresence } from 'motion/react'
 import { memo, useMemo, useState } from 'react'
 import type { FormRequest } from '../../runtime/opencode/records'
-import { globalFormSessionId } from '../../sync/event-directory'
+import { globalFormSessionId } from '../../sync/events/event-directory'
 import { useSessionForms, useSessionPermissions } from '../../sync/sync-hooks'
 import { FormDock } from './forms/form-dock'
 import { PermissionDock } from './permissions/permission-dock'

@@ -6,8 +6,8 @@ import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon, type IconName } from '../../ui/icon'
-import { useAvailablePopoverHeight } from '../../ui/popover-sizing'
+import { Icon, type IconName } from '../../ui/icons/icon'
+import { useAvailablePopoverHeight } from '../../ui/popups/popover-sizing'
 import { ComposerFloatingPanel, usePanelFloats } from './floating-panel'
 
 // What permission requests and forms have around them, in the dock and in the transcript.

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 

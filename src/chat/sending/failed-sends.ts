@@ -3,7 +3,7 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { readJson, removeText, writeText } from '../../sessions/browser-storage'
-import { settleQueueRequest } from '../../sessions/message-queue-api'
+import { settleQueueRequest } from '../../sessions/queue/message-queue-api'
 
 // A send is several requests, and it can fail half-way: its context may stand in the session without the prompt, or the
 // prompt may have arrived although no answer came back. Neither may be there twice after a second try.

@@ -1,5 +1,5 @@
 import { useConfigStore } from '../../config/config-store'
-import { useSelectionStore } from '../../config/selection-store'
+import { useSelectionStore } from '../../config/choices/selection-store'
 import type { SendChoice } from './send-types'
 
 /** The session comes back to this model, agent and variant when it is opened again. */

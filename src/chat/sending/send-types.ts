@@ -1,4 +1,4 @@
-import type { HistorySubmission } from '../../sessions/prompt-history'
+import type { HistorySubmission } from '../../sessions/drafts/prompt-history'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import type { RetryFacts, SendAttempt } from './failed-sends'
 

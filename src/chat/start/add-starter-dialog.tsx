@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { draftPresetKey } from '../../shell/draft-presets'
-import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/command'
-import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialog'
+import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import type { PinnableStarter } from './starter-items'
 
 const sections = [

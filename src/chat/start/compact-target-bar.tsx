@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { ChosenProjectLabel } from './project-label'
 import type { DraftTargetView } from './use-draft-target'

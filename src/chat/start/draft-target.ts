@@ -1,7 +1,7 @@
 import { normalizeCandidatePath } from '../../lib/paths'
-import { chatsProjectId } from '../../sessions/chat-directories'
-import { type ProjectRecord, useProjectsStore } from '../../sessions/projects-store'
-import { setNewSessionDraftTarget } from '../../sessions/session-draft'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
+import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 
 /** Null: the session is a chat without a project. */

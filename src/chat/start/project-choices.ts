@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { chatsProjectId } from '../../sessions/chat-directories'
-import { projectDisplayLabel } from '../../sessions/list-labels'
-import type { ProjectRecord } from '../../sessions/projects-store'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { projectDisplayLabel } from '../../sessions/lists/list-labels'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { fuzzyFilter } from '../../ui/fuzzy'
 
 /** Chats first, then the projects, as far as they match. */

@@ -1,9 +1,9 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { useDirectoryStore } from '../../sessions/directory-store'
-import { projectDisplayLabel } from '../../sessions/list-labels'
-import { ProjectIcon } from '../../sessions/project-icon'
-import type { ProjectRecord } from '../../sessions/projects-store'
-import { Icon } from '../../ui/icon'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { projectDisplayLabel } from '../../sessions/lists/list-labels'
+import { ProjectIcon } from '../../sessions/projects/project-icon'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
+import { Icon } from '../../ui/icons/icon'
 
 /** Null stands for chats without a project. */
 export function ProjectLabel({ project }: { project: ProjectRecord | null }) {

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { ProjectRecord } from '../../sessions/projects-store'
-import { Command, CommandInput, CommandItem, CommandList } from '../../ui/command'
-import { Icon } from '../../ui/icon'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
+import { Command, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
+import { Icon } from '../../ui/icons/icon'
 import { useProjectChoices } from './project-choices'
 import { ProjectLabel } from './project-label'
 

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import type { DraftStarterItem } from './starter-items'
 

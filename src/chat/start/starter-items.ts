@@ -1,10 +1,10 @@
-import { type CommandRecord, isBuiltInCommand } from '../../config/commands-store'
-import type { SkillRecord } from '../../config/skill-records'
+import { type CommandRecord, isBuiltInCommand } from '../../config/catalogues/commands-store'
+import type { SkillRecord } from '../../config/catalogues/skill-records'
 import type { Translate } from '../../i18n/translate'
 import {
   type DraftPresetRef, draftPresetKey, draftPresets, draftStarterIcon, formatCommandLabel, getDraftPreset,
 } from '../../shell/draft-presets'
-import type { IconName } from '../../ui/icon'
+import type { IconName } from '../../ui/icons/icon'
 
 export type StarterGroup = 'global' | 'project'
 

@@ -3,7 +3,7 @@ import { adding, changeProjectStarters, moving, type ProjectStarters, removing }
 
 const server = vi.hoisted(() => ({ lists: { shared: [], personal: [] } as ProjectStarters, failing: '' }))
 
-vi.mock('../../sessions/project-setup', () => {
+vi.mock('../../sessions/projects/project-setup', () => {
   const answer = async (call: string) => {
     if (server.failing === call) throw new Error(`${call} failed`)
   }

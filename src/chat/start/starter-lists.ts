@@ -1,5 +1,5 @@
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { loadProjectDraftStarters, saveProjectDraftStarters, saveSharedDraftStarters } from '../../sessions/project-setup'
+import { loadProjectDraftStarters, saveProjectDraftStarters, saveSharedDraftStarters } from '../../sessions/projects/project-setup'
 import { type DraftPresetRef, isSameDraftPreset } from '../../shell/draft-presets'
 
 export type ProjectStarters = { shared: DraftPresetRef[]; personal: DraftPresetRef[] }

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useComposerInputStore } from '../../sessions/composer-input-store'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'

@@ -3,12 +3,12 @@ import { getGitStatus } from '../../git/git-api'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
-import { type ProjectRecord, useProjectsStore } from '../../sessions/projects-store'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import {
   setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride, setNewSessionDraftTarget,
-} from '../../sessions/session-draft'
+} from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { buildWorktreeOptions, type WorktreeOption } from '../../sessions/worktree-records'
+import { buildWorktreeOptions, type WorktreeOption } from '../../sessions/worktrees/worktree-records'
 import { isDraftTargetLocked, selectDraftDirectory, selectDraftProject } from './draft-target'
 import { useRootBranch } from './use-root-branch'
 

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { QueuedMessage, QueueTarget } from '../../sessions/message-queue-store'
+import type { QueuedMessage, QueueTarget } from '../../sessions/queue/message-queue-store'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { Spinner } from '../../ui/spinner'
 import { BackgroundShellsStrip } from './background-shells-strip'

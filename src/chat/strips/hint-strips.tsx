@@ -1,13 +1,13 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { dismissSessionSuggestion, useSessionIdle, useSessionSuggestion } from '../../sessions/session-assist'
-import { isSessionSuggestedDone, setSessionWorkState } from '../../sessions/session-work'
+import { dismissSessionSuggestion, useSessionIdle, useSessionSuggestion } from '../../sessions/metadata/session-assist'
+import { isSessionSuggestedDone, setSessionWorkState } from '../../sessions/metadata/session-work'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { StripButton, StripCloseButton, stripMainClasses, type StripProps, StripRow, useStripAction } from './strip-parts'
 
 export function SessionSuggestionChip({ sessionId, directory, onApply }: StripProps & { onApply(text: string): void }) {

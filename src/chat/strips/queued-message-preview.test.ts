@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AttachedFile } from '../../sessions/attached-file'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { queuedMessagePreview } from './queued-message-preview'
 
 test.each<[Parameters<typeof queuedMessagePreview>[0], string]>([

@@ -1,4 +1,4 @@
-import type { QueuedMessage } from '../../sessions/message-queue-store'
+import type { QueuedMessage } from '../../sessions/queue/message-queue-store'
 import { contextPayloadLabel } from '../context/context-labels'
 import { readContextPayload } from '../context/context-payload'
 

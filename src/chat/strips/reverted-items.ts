@@ -1,8 +1,8 @@
 import { readSubagentRun } from '../../runtime/opencode/background-reports'
 import type { MessageRecord, PartRecord } from '../../runtime/opencode/records'
-import { readPrompt } from '../../sessions/prompt-messages'
-import type { ChildStoreState } from '../../sync/child-store'
-import { findMessageIndex } from '../../sync/message-order'
+import { readPrompt } from '../../sessions/sending/prompt-messages'
+import type { ChildStoreState } from '../../sync/directories/child-store'
+import { findMessageIndex } from '../../sync/messages/message-order'
 
 /** `text` is empty for a message without words or files. */
 export type RevertedItem = { id: string; text: string }

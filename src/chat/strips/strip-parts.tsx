@@ -1,7 +1,7 @@
 import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon, type IconName } from '../../ui/icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
 

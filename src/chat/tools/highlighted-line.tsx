@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react'
-import { peekHighlightLines, requestHighlightLines } from '../../markdown/highlight-client'
-import { markdownSyntaxVariables } from '../../markdown/syntax-variables'
+import { peekHighlightLines, requestHighlightLines } from '../../markdown/code/highlight-client'
+import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useThemeSystem } from '../../theme/theme-system'
 
 /** More would keep the one worker from all other code for seconds. */

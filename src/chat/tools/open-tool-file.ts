@@ -1,8 +1,8 @@
 import { useContext, useMemo } from 'react'
 import { containingDirectory, relativePath, resolvePath } from '../../lib/paths'
 import { RuntimeApisContext } from '../../runtime/apis'
-import { useChatDirectory } from '../../sessions/chat-directory'
-import { useContextSurfaceViews } from '../../shell/context-surface-views'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 
 /** Paths may be relative to the chat's folder. A member is missing where this window has nothing to show it in. */

@@ -1,5 +1,5 @@
 import { mergeClassNames } from '../../ui/class-names'
-import { FileIcon } from '../../ui/file-icon'
+import { FileIcon } from '../../ui/icons/file-icon'
 import { TextEffect } from '../../ui/text-effect'
 
 type PathProps = {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { mergeClassNames } from '../../ui/class-names'
-import type { IconName } from '../../ui/icon'
+import type { IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 
 type SmallIconButtonProps = { icon: IconName; label: string; isPressed?: boolean; className?: string; onPress(): void }

@@ -1,7 +1,7 @@
 import { normalizeToolName } from '../../lib/tool-names'
 import { invertWordLists } from '../../lib/word-lists'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon, type IconName } from '../../ui/icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 
 const iconOfTool = invertWordLists({
   'brain-ai-3': 'reasoning',

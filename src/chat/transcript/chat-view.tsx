@@ -1,10 +1,10 @@
 import { useMemo, useRef, useState } from 'react'
-import { getChatDirectory } from '../../sessions/chat-directory'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import {
   ChatActionsContext, ExpandedInputContext, PinnedChatScopeContext, type ChatActions, type ChatScope,
 } from '../../sessions/chat-scope'
 import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
-import { chatTabInput } from '../../shell/context-panel-tabs'
+import { chatTabInput } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
 import { ContextMarksContext, createContextMarkPublisher } from '../quotes/context-marks'
 import { PopupProvider } from '../tools/dialog/popup-provider'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, type ButtonSize, type ButtonVariant } from '../../ui/button'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { CodeBlock } from '../../markdown/code-block'
-import { PlainDiffBlock } from '../../markdown/plain-diff-block'
+import { CodeBlock } from '../../markdown/code/code-block'
+import { PlainDiffBlock } from '../../markdown/code/plain-diff-block'
 import { Button } from '../../ui/button'
 import type { GalleryPage } from './gallery-page'
 

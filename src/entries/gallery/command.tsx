@@ -8,8 +8,8 @@ import {
   CommandList,
   CommandSeparator,
   CommandShortcut,
-} from '../../ui/command'
-import { Icon } from '../../ui/icon'
+} from '../../ui/popups/command'
+import { Icon } from '../../ui/icons/icon'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

@@ -1,16 +1,16 @@
 import { useState } from 'react'
-import { AppLinkConfirmDialog } from '../../ui/app-link-dialog'
+import { AppLinkConfirmDialog } from '../../ui/dialogs/app-link-dialog'
 import { confirmAppLink } from '../../ui/app-links'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
-import { useConfirmDialog } from '../../ui/confirm-dialog'
+import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import {
   Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle, DialogTrigger,
-} from '../../ui/dialog'
+} from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
-import { consumeOverlayBack } from '../../ui/overlay-stack'
-import { sharedTrustQuestion } from '../../ui/shared-trust'
-import { SharedTrustDialog } from '../../ui/shared-trust-dialog'
+import { consumeOverlayBack } from '../../ui/dialogs/overlay-stack'
+import { sharedTrustQuestion } from '../../ui/dialogs/shared-trust'
+import { SharedTrustDialog } from '../../ui/dialogs/shared-trust-dialog'
 import { toast } from '../../ui/toast'
 import type { GalleryPage } from './gallery-page'
 

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { AnimatedLogo } from '../../ui/animated-logo'
+import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { Button } from '../../ui/button'
-import { drawnIcons } from '../../ui/drawn-icons'
-import { Icon, type IconName } from '../../ui/icon'
-import { iconNames } from '../../ui/icon-names'
+import { drawnIcons } from '../../ui/icons/drawn-icons'
+import { Icon, type IconName } from '../../ui/icons/icon'
+import { iconNames } from '../../ui/icons/icon-names'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

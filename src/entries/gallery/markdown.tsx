@@ -4,7 +4,7 @@ import type { TextPart } from '../../runtime/opencode/records'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { NumberInput } from '../../ui/number-input'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { Textarea } from '../../ui/textarea'
 import type { GalleryPage } from './gallery-page'
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button'
-import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/context-menu'
-import { Dialog, DialogContent, DialogTitle, DialogTrigger } from '../../ui/dialog'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../ui/popups/context-menu'
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from '../../ui/dialogs/dialog'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -14,8 +14,8 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
-} from '../../ui/dropdown-menu'
-import { Icon } from '../../ui/icon'
+} from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import type { GalleryPage } from './gallery-page'
 

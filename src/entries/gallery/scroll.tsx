@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
-import { OverlayScrollbar } from '../../ui/overlay-scrollbar'
-import { ScrollableOverlay } from '../../ui/scroll-area'
-import { ScrollShadow } from '../../ui/scroll-shadow'
+import { OverlayScrollbar } from '../../ui/scrolling/overlay-scrollbar'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react'
 import { Button } from '../../ui/button'
-import { Dialog, DialogContent, DialogTitle, DialogTrigger } from '../../ui/dialog'
-import { Icon } from '../../ui/icon'
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
 import {
   Select,
   SelectContent,
@@ -11,7 +11,7 @@ import {
   SelectSeparator,
   SelectTrigger,
   SelectValue,
-} from '../../ui/select'
+} from '../../ui/popups/select'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

@@ -1,12 +1,12 @@
 import { useRef, useState } from 'react'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/confirm-dialog'
-import { Dialog, DialogContent, DialogTitle } from '../../ui/dialog'
-import { Icon } from '../../ui/icon'
+import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
-import { MobileOverlay } from '../../ui/mobile-overlay'
-import { useAvailablePopoverHeight, useDropdownSide } from '../../ui/popover-sizing'
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
+import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
+import { useAvailablePopoverHeight, useDropdownSide } from '../../ui/popups/popover-sizing'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

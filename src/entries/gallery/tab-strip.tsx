@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '../../ui/button'
-import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/dropdown-menu'
-import { Icon, type IconName } from '../../ui/icon'
-import type { SortableTabItem } from '../../ui/sortable-tab-item'
-import { SortableTabsStrip, type SortableTabsStripProps } from '../../ui/sortable-tab-strip'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { Icon, type IconName } from '../../ui/icons/icon'
+import type { SortableTabItem } from '../../ui/tabs/sortable-tab-item'
+import { SortableTabsStrip, type SortableTabsStripProps } from '../../ui/tabs/sortable-tab-strip'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

@@ -1,4 +1,4 @@
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { TextEffect, textEffectVariants } from '../../ui/text-effect'
 import { useMinuteClock, useSecondTick, useTickerFrame, useWaitingDim } from '../../ui/use-ticker'

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
-import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {

@@ -1,5 +1,5 @@
 import { useId, useState } from 'react'
-import { registerContextSurface, useSurfaceFrame, type SurfacePlace } from '../../shell/context-surface-views'
+import { registerContextSurface, useSurfaceFrame, type SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../../shell/layout-views'
 import { useTickerCount } from '../../ui/use-ticker'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useUIStore } from '../../shell/ui-store'
-import { useSessionStatusStore } from '../../sync/session-status-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { listRemovalWarnings, takeDeletionRequest } from './deletions'
 import type { DeletionRequest } from './dialog-requests'
 
@@ -8,7 +8,7 @@ const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(),
 const sessions = vi.hoisted(() => ({ archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids, failedIds: [] })) }))
 const toast = vi.hoisted(() => ({ loading: vi.fn(), success: vi.fn(), error: vi.fn() }))
 vi.mock('../../git/git-api', () => git)
-vi.mock('../../sessions/session-lifecycle', () => sessions)
+vi.mock('../../sessions/operations/session-lifecycle', () => sessions)
 vi.mock('../../ui/toast', () => ({ toast }))
 
 const request: DeletionRequest = {

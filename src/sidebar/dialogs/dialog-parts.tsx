@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
-import { DialogFooter } from '../../ui/dialog'
+import { DialogFooter } from '../../ui/dialogs/dialog'
 
 export function Option({ label, ...checkbox }: { label: string; checked: boolean; disabled?: boolean; onChange(checked: boolean): void }) {
   return (

@@ -1,5 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import type { FindFocus } from '../rows/row-focus'
 
 export type DeletionRequest = {

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialog'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { useLastShown } from '../../ui/use-last-shown'
 import { titleOf } from '../rows/session-actions'
 import { Answers, findFirstAnswer, NeverAskOption, Option } from './dialog-parts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useUIStore } from '../../shell/ui-store'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { confirmRemoval, dismissQuestion, requestBulkRemoval, requestSessionRemoval, useSessionQuestion } from './session-questions'
@@ -8,7 +8,7 @@ const server = vi.hoisted(() => ({
   archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids.filter((id) => id !== 'other'), failedIds: ['other'] })),
   deleteSessions: vi.fn(async (ids: string[]) => ({ deletedIds: ids, failedIds: [] })),
 }))
-vi.mock('../../sessions/session-lifecycle', () => server)
+vi.mock('../../sessions/operations/session-lifecycle', () => server)
 
 const root = sessionRecord('root')
 const family = [

@@ -4,7 +4,7 @@ import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import { useUIStore, type UIState } from '../../shell/ui-store'
 import { showUpdate } from '../../shell/updates/update-actions'
 import { useUpdateStore } from '../../shell/updates/update-store'
-import type { IconName } from '../../ui/icon'
+import type { IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 
 type FooterButton = {

@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
-import { MobileOverlay } from '../../ui/mobile-overlay'
+import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { SessionSidebar } from '../session-sidebar'
 
 /** A window that is too narrow for the sidebar shows it as a sheet. */

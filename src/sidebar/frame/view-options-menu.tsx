@@ -7,8 +7,8 @@ import { useUIStore } from '../../shell/ui-store'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuLabel, DropdownMenuRadioGroup, DropdownMenuRadioItem,
   DropdownMenuSeparator, DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger, DropdownMenuTrigger,
-} from '../../ui/dropdown-menu'
-import { Icon } from '../../ui/icon'
+} from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { collapseAll, expandAll } from '../project-view-store'
 

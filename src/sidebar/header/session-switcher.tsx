@@ -1,6 +1,6 @@
 import type { ReactElement } from 'react'
 import { useUIStore } from '../../shell/ui-store'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { lateModule, useLateModule } from '../../ui/late-module'
 
 const lateList = lateModule(() => import('./session-switcher-list'))

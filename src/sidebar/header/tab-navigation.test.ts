@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useSessionTabsStore } from '../../sessions/session-tabs-store'
+import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { selectRecentRootSessions } from './recent-sessions'
 import { closeSessionTab, dropHiddenTabs, noteShownSession, stepSessionHistory, stepSessionTab } from './tab-navigation'
 
 vi.mock('../../sessions/current-session', () => ({ setCurrentSession: (id: string) => open(id) }))
-vi.mock('../../sessions/session-draft', () => ({ openNewSessionDraft: () => open(null) }))
+vi.mock('../../sessions/drafts/session-draft', () => ({ openNewSessionDraft: () => open(null) }))
 
 const tabs = useSessionTabsStore.getState
 const current = () => useSessionUiStore.getState().currentSessionId

@@ -1,9 +1,9 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { openNewSessionDraft } from '../../sessions/session-draft'
-import { isArchived } from '../../sessions/session-lists'
-import { useSessionTabsStore } from '../../sessions/session-tabs-store'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
+import { isArchived } from '../../sessions/lists/session-lists'
+import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showSession } from '../rows/session-actions'
 

@@ -1,6 +1,6 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { isArchived } from '../../sessions/session-lists'
+import { isArchived } from '../../sessions/lists/session-lists'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'

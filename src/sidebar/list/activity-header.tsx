@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { Icon, type IconName } from '../../ui/icon'
+import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import type { ActivityKey } from '../model/sidebar-group'
 import type { ActivityRow } from '../model/sidebar-row'

@@ -1,9 +1,9 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { SessionActivityIndicator } from '../../sessions/session-activity-indicator'
+import { SessionActivityIndicator } from '../../sessions/lists/session-activity-indicator'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon } from '../../ui/icon'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip'
+import { Icon } from '../../ui/icons/icon'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import type { SessionNode } from '../model/session-node'
 import { useCollapsedActivityState, type CollapsedActivityState } from '../use-collapsed-activity-state'
 

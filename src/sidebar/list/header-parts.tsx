@@ -1,6 +1,6 @@
 import { useState, type ComponentProps, type ReactNode } from 'react'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { ownEvents } from '../rows/action-menu'
 import '../rows/rows.css'
 import { useSidebarOptions } from '../sidebar-options'

@@ -1,12 +1,12 @@
 import type { ReactElement } from 'react'
 import { formatPathForDisplay } from '../../lib/paths'
-import { useDirectoryStore } from '../../sessions/directory-store'
-import { projectDisplayLabel } from '../../sessions/list-labels'
-import { ProjectIcon } from '../../sessions/project-icon'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { projectDisplayLabel } from '../../sessions/lists/list-labels'
+import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
-} from '../../ui/dropdown-menu'
+} from '../../ui/popups/dropdown-menu'
 import { useSidebarProjects } from '../sidebar-projects'
 
 /** While one project shows alone, its header chooses which. */

@@ -1,4 +1,4 @@
-import { areProjectsOfEditor } from '../../sessions/projects-store'
+import { areProjectsOfEditor } from '../../sessions/projects/projects-store'
 import { moveItem } from '../../shell/move-item'
 import { useSessionDisplayModeStore, type SessionDisplayModeState } from '../../shell/session-display-mode-store'
 import type { SidebarRow } from '../model/sidebar-row'

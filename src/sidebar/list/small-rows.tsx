@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pickDesktopDirectory } from '../../runtime/desktop-bridge'
-import { reloadSessions } from '../../sessions/load-sessions'
+import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { useSyncContext } from '../../sync/sync-context'
 import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { worktreeGroupLabel } from '../../sessions/list-labels'
-import { useSessionFoldersStore } from '../../sessions/session-folders-store'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { worktreeGroupLabel } from '../../sessions/lists/list-labels'
+import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
 import type { ProjectSection } from '../model/sidebar-group'
 
 /** Where archived sessions show in the list, each goes into a folder that is named after the place it worked in. */

@@ -1,7 +1,7 @@
 import { useMemo, useState, useSyncExternalStore } from 'react'
 import { hasSameItems } from '../../lib/collections'
 import { getDesktopBridge, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
-import { useGlobalSessions } from '../../sessions/global-sessions'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSyncContext, type SyncContext } from '../../sync/sync-context'
 import { resolveGroupStatus, type StatusSources } from '../model/group-status'
 import {

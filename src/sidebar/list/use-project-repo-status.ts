@@ -3,7 +3,7 @@ import { prefetchProjectStatuses } from '../../git/git-api'
 import { fetchStatus } from '../../git/git-state'
 import { useGitStore } from '../../git/git-store'
 import { queueBackgroundRequest } from '../../runtime/opencode/request-limiter'
-import { useProjectsStore } from '../../sessions/projects-store'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSyncContext } from '../../sync/sync-context'
 import type { SidebarProject } from '../model/sidebar-group'
 

@@ -1,5 +1,5 @@
-import type { GlobalSessionsState } from '../../sessions/global-sessions'
-import type { ChildStoreRegistry } from '../../sync/child-store-registry'
+import type { GlobalSessionsState } from '../../sessions/lists/global-sessions'
+import type { ChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import type { SidebarGroupStatus } from './sidebar-group'
 
 export type StatusSources = Pick<GlobalSessionsState, 'hasLoaded' | 'status'> & {

@@ -1,8 +1,8 @@
 import { findLongestPathPrefixMatch, mapWorktreePathsToProjects, pickPathLabel } from '../../lib/path-maps'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { projectDisplayLabel } from '../../sessions/list-labels'
-import type { WorktreeRecord, WorktreesByProject } from '../../sessions/worktree-records'
+import { projectDisplayLabel } from '../../sessions/lists/list-labels'
+import type { WorktreeRecord, WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import type { SidebarProject } from './sidebar-group'
 
 /** Where a session belongs, for lists that don't tell it by their headers. */

@@ -1,4 +1,4 @@
-import { projectDisplayLabel } from '../../sessions/list-labels'
+import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import type { SessionDisplayModeState } from '../../shell/session-display-mode-store'
 import type { SidebarProject } from './sidebar-group'
 

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { sessionPinKey } from '../../sessions/pinned-sessions-store'
+import { sessionPinKey } from '../../sessions/lists/pinned-sessions-store'
 import { findDisclosureChange } from './disclosure-change'
 import { findListStep, type ListKey } from './list-keys'
 import type { SidebarGroupStatus } from './sidebar-group'

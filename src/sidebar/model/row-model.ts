@@ -1,5 +1,5 @@
 import { hasSameItems } from '../../lib/collections'
-import { chatsProjectId } from '../../sessions/chat-directories'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { addGroupBody, addStatus, foldersOfGroup } from './group-rows'
 import { isPinnedIn } from './project-sections'
 import { defaultLimit, RowList, rowSizes, type Limit, type RowBlock } from './row-list'

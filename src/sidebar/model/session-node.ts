@@ -1,5 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 
 // Sessions as trees. The walks keep their own stacks: however deep subagents go, the call stack is not concerned.
 

@@ -1,8 +1,8 @@
 import { groupBy, hasSameItems } from '../../lib/collections'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readMorvalenMetadata } from '../../sessions/morvalen-metadata'
-import { isSameSessionRecord } from '../../sessions/session-records'
-import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
+import { isSameSessionRecord } from '../../sessions/lists/session-records'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { isSameContent } from '../../sync/same-content'
 import { foldTree, type SessionNode } from './session-node'
 

@@ -1,5 +1,5 @@
-import type { ProjectRecord } from '../../sessions/project-records'
-import type { WorktreeRecord } from '../../sessions/worktree-records'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import type { SessionNode } from './session-node'
 
 export type SidebarProject = ProjectRecord & { normalizedPath: string }

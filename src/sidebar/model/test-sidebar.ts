@@ -1,6 +1,6 @@
 import { translate, type Translate } from '../../i18n/translate'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import type { WorktreeRecord } from '../../sessions/worktree-records'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { createPlacementResolver } from './placements'
 import { chatsAsProject, createSectionBuilder, type SectionSources } from './project-sections'
 import { createRowModelBuilder } from './row-model'

@@ -1,5 +1,5 @@
 import { isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
-import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 
 /** A checkout of a project that a session can be moved to. */
 export type WorktreeTarget = {

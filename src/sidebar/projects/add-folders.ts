@@ -4,9 +4,9 @@ import { getRuntimeApis } from '../../runtime/apis'
 import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { addProject, addProjects } from '../../sessions/open-projects'
-import type { ProjectRecord } from '../../sessions/projects-store'
-import { openNewSessionDraft } from '../../sessions/session-draft'
+import { addProject, addProjects } from '../../sessions/projects/open-projects'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
+import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { toast } from '../../ui/toast'
 
 // Each answers whether there is a new project now, and tells the user when there is none.

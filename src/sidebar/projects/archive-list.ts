@@ -1,6 +1,6 @@
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { resolveSessionDirectory } from '../../sessions/session-records'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { fuzzyFilter } from '../../ui/fuzzy'
 
 /** `directory` is empty for sessions that have none. */

@@ -2,7 +2,7 @@ import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode 
 import { useI18n } from '../../i18n/i18n-provider'
 import { StatusBadge } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon } from '../../ui/icon'
+import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'

@@ -1,5 +1,5 @@
 import { useMemo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { IconButton } from '../../ui/icon-button'
 import { useLastShown } from '../../ui/use-last-shown'
 import type { MenuPlace } from '../sidebar-view-store'

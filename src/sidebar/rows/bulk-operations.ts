@@ -1,9 +1,9 @@
 import { translateNow as t } from '../../i18n/translate-now'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { archiveSessions, deleteSessions, restoreSessions } from '../../sessions/session-lifecycle'
-import { isArchived } from '../../sessions/session-lists'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { archiveSessions, deleteSessions, restoreSessions } from '../../sessions/operations/session-lifecycle'
+import { isArchived } from '../../sessions/lists/session-lists'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
 import { listDescendants } from './descendants'
 

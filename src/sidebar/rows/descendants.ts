@@ -1,5 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { useGlobalSessions } from '../../sessions/global-sessions'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 
 /**
  * The sessions that worked for these, parents before their children. A row's own tree won't do for what goes with a session:

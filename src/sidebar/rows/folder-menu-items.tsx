@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { useSessionFoldersStore } from '../../sessions/session-folders-store'
-import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/dropdown-menu'
-import { Icon } from '../../ui/icon'
+import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
 import { fileSessions, fileSessionsInNewFolder, listFolders, unfileSessions } from './folder-moves'
 
 type FolderMenuItemsProps = { sessionIds: readonly string[]; scopeKeys: readonly string[] }

@@ -1,5 +1,5 @@
 import { translateNow } from '../../i18n/translate-now'
-import { useSessionFoldersStore, type SessionFolder, type SessionFoldersState } from '../../sessions/session-folders-store'
+import { useSessionFoldersStore, type SessionFolder, type SessionFoldersState } from '../../sessions/folders/session-folders-store'
 import { startFolderRename } from '../sidebar-view-store'
 
 // A project has folders in several scopes, one for its root and one for each worktree. A session lies in one folder of them all.

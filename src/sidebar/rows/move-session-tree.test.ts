@@ -7,8 +7,8 @@ import {
 import { sessionRecord } from './test-sessions'
 
 const server = vi.hoisted(() => ({ moves: [] as string[], failures: {} as Record<string, Error> }))
-vi.mock('../../sessions/load-sessions', () => ({ refreshSessionsForDirectories: async () => {} }))
-vi.mock('../../sessions/move-session', () => ({
+vi.mock('../../sessions/lists/load-sessions', () => ({ refreshSessionsForDirectories: async () => {} }))
+vi.mock('../../sessions/operations/move-session', () => ({
   async moveSession({ id }: { id: string }, _from: string, to: string) {
     const move = `${id} ${to}`
     if (server.failures[move]) throw server.failures[move]

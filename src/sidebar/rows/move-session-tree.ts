@@ -4,10 +4,10 @@ import { isTransientNetworkError } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { setWorktreeMetadata } from '../../sessions/current-session'
-import { refreshSessionsForDirectories } from '../../sessions/load-sessions'
-import { moveSession } from '../../sessions/move-session'
+import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
+import { moveSession } from '../../sessions/operations/move-session'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import type { WorktreeMetadata } from '../../sessions/worktree-records'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 
 // A session never moves to another folder alone: those that worked for it go along, or none does.
 

@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../runtime/apis'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { isSessionInWork } from '../../sessions/session-work'
+import { isSessionInWork } from '../../sessions/metadata/session-work'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { lateModule, useLateModule } from '../../ui/late-module'

@@ -1,7 +1,7 @@
 import { normalizeCandidatePath } from '../../lib/paths'
-import { isInChatDirectory } from '../../sessions/chat-directories'
-import { projectDisplayLabel } from '../../sessions/list-labels'
-import type { ProjectRecord } from '../../sessions/projects-store'
+import { isInChatDirectory } from '../../sessions/directories/chat-directories'
+import { projectDisplayLabel } from '../../sessions/lists/list-labels'
+import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import type { SessionRow } from '../model/sidebar-row'
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { pickAllRows, pickRow, type SelectionSource } from './selection-rules'
 
 const entry = (id: string, scopeKey: string, more = {}) => ({ id, rowKey: `row-${id}`, scopeKey, archived: false, ...more })

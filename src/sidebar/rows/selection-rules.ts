@@ -1,4 +1,4 @@
-import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import type { SelectionEntry } from '../model/sidebar-row'
 
 /** The rows of sessions in their order, and the ids that their `descendantRange`s point into. */

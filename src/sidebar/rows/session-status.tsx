@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { SessionActivityIndicator } from '../../sessions/session-activity-indicator'
-import { Icon } from '../../ui/icon'
+import { SessionActivityIndicator } from '../../sessions/lists/session-activity-indicator'
+import { Icon } from '../../ui/icons/icon'
 import type { SessionStatus } from './row-state'
 
 export function StatusGlyph({ mark, className }: { mark: SessionStatus['mark']; className?: string }) {

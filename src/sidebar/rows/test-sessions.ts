@@ -1,6 +1,6 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { useGlobalSessions } from '../../sessions/global-sessions'
-import { splitSessions } from '../../sessions/session-lists'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { splitSessions } from '../../sessions/lists/session-lists'
 
 // For tests only.
 

@@ -1,7 +1,7 @@
 import { useContext, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useSidebarSelectionStore } from '../../sessions/sidebar-selection-store'
+import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionClickLoader } from '../../sync/sync-hooks'
 import { isImeComposing } from '../../ui/ime-composing'

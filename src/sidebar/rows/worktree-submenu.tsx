@@ -4,8 +4,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import {
   DropdownMenuItem, DropdownMenuSeparator, DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger,
-} from '../../ui/dropdown-menu'
-import { Icon } from '../../ui/icon'
+} from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
 import type { SessionRow } from '../model/sidebar-row'
 import type { WorktreeTarget } from '../model/worktree-targets'
 import { loadSessionWorktreeTargets } from '../worktree-topology'

@@ -1,6 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 
 export type Scope = 'all' | 'project'
 export type Author = 'any' | 'user' | 'assistant' | 'reasoning'

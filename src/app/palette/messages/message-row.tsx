@@ -1,8 +1,8 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import type { MessageHit, MessageSearch } from '../../../shell/message-search'
-import { CommandItem } from '../../../ui/command'
-import { Icon, type IconName } from '../../../ui/icon'
+import { CommandItem } from '../../../ui/popups/command'
+import { Icon, type IconName } from '../../../ui/icons/icon'
 
 const authors: Record<MessageHit['role'], { icon: IconName; nameKey: TranslationKey }> = {
   user: { icon: 'user-3', nameKey: 'commandPalette.messages.byYou' },

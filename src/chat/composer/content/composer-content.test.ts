@@ -10,7 +10,7 @@ async function openPage(browser = createTestBrowser()) {
   await browser.openWindow()
   vi.stubGlobal('BroadcastChannel', class extends EventTarget { postMessage() {} })
   const texts = await import('./composer-texts')
-  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } = await import('../../../sessions/prompt-history-store')
+  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } = await import('../../../sessions/drafts/prompt-history-store')
   const sent = ['older', 'newer'].map((text) => toHistorySubmission(text))
   usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, sent)
   return {
@@ -68,7 +68,7 @@ test('what was written for a session follows it into another folder', async () =
 
 test('a message that fails after the window has left its server waits there, with its quotes', async () => {
   const page = await openPage()
-  const { contextDraftsKey, useContextDraftsStore } = await import('../../../sessions/context-drafts-store')
+  const { contextDraftsKey, useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')
   const left = { ...place, identity: { ...identity, runtimeKey: 'the other server' } }
   const quote = { id: 'q', source: 'chat-quote', fileLabel: '', startLine: 0, endLine: 0, code: 'so', language: '', text: '' } as const
   page.giveBackContent(left, { ...page.noContent, text: 'for the other one', drafts: [quote] })

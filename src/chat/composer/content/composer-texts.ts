@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { registerPageHideFlush } from '../../../runtime/storage'
-import { type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/composer-drafts'
+import { type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import type { InputMode } from '../../sending/send-types'
 import { changeRecords, deleteRecords, readRecords } from './draft-database'

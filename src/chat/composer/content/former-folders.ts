@@ -1,5 +1,5 @@
-import { identityOfDraftKey, loadPersistedDrafts } from '../../../sessions/composer-drafts'
-import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { identityOfDraftKey, loadPersistedDrafts } from '../../../sessions/drafts/composer-drafts'
+import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { type ContentPlace, moveContent, sessionContentPlace } from './composer-content'
 import { loadStoredAttachments } from './stored-attachments'
 

@@ -1,6 +1,6 @@
-import type { AttachedFile } from '../../../sessions/attached-file'
-import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/composer-drafts'
-import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import type { AttachedFile } from '../../../sessions/attachments/attached-file'
+import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
+import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { changeRecords, deleteRecords, readRecords } from './draft-database'
 

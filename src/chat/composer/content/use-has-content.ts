@@ -1,5 +1,5 @@
-import { useComposerInputStore } from '../../../sessions/composer-input-store'
-import { useContextDraftsStore } from '../../../sessions/context-drafts-store'
+import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import type { ContentPlace } from './composer-content'
 import { useComposerText } from './composer-texts'
 import { selectAttachments } from './stored-attachments'

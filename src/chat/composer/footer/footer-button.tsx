@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { Button, type ButtonProps } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { keepFocus } from '../../../ui/keep-focus'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/tooltip'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
 
 type FooterButtonProps = ButtonProps & {
   label: string

@@ -3,7 +3,7 @@ import { useExpandedInput } from '../../../sessions/chat-scope'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { FooterButton } from './footer-button'
 
 function useShortcutText(id: string): string {

@@ -1,6 +1,6 @@
 import { translateNow } from '../../../i18n/translate-now'
-import { addAttachedFile } from '../../../sessions/add-attached-file'
-import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { addAttachedFile } from '../../../sessions/attachments/add-attached-file'
+import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { toast } from '../../../ui/toast'
 import { admitFiles, reportRefusedFiles } from '../../attachments/attach-files'
 import type { ComposerEditorHandle, EditorSelection } from '../../editor/editor-types'

@@ -1,4 +1,4 @@
-import { isQueueHeld, useMessageQueueStore } from '../../../sessions/message-queue-store'
+import { isQueueHeld, useMessageQueueStore } from '../../../sessions/queue/message-queue-store'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { useUIStore } from '../../../shell/ui-store'

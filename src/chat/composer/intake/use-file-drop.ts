@@ -1,5 +1,5 @@
 import { type DragEvent, useRef, useState } from 'react'
-import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { Composer } from '../composer-types'
 import { confirmMention } from '../content/composer-texts'
 import { attachPastedFiles, insertFitted } from './attach-pasted'

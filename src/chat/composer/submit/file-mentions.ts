@@ -1,10 +1,10 @@
 import { isPathWithin, normalizePath, parentDirectory, pathBaseName, resolvePath, toFileUrl } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeFetch } from '../../../runtime/request'
-import type { AttachedFile } from '../../../sessions/attached-file'
-import { createAttachmentRecords } from '../../../sessions/attachment-records'
-import { isOfficeDocumentName } from '../../../sessions/attachment-types'
-import { newAttachmentId } from '../../../sessions/composer-input-store'
+import type { AttachedFile } from '../../../sessions/attachments/attached-file'
+import { createAttachmentRecords } from '../../../sessions/attachments/attachment-records'
+import { isOfficeDocumentName } from '../../../sessions/attachments/attachment-types'
+import { newAttachmentId } from '../../../sessions/drafts/composer-input-store'
 import { classifyAtMentions } from '../../editor/mentions'
 
 export class UnreadableMentionError extends Error {

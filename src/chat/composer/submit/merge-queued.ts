@@ -1,5 +1,5 @@
-import type { AttachedFile } from '../../../sessions/attached-file'
-import type { QueuedContextEntry, QueuedMessage } from '../../../sessions/message-queue-store'
+import type { AttachedFile } from '../../../sessions/attachments/attached-file'
+import type { QueuedContextEntry, QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import type { AdditionalPart } from '../../sending/send-types'
 
 export type PreparedMessage = {

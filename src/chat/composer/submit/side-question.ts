@@ -1,6 +1,6 @@
 import { getRuntimeKey } from '../../../runtime/endpoint'
 import { getBtwPanelState, useBtwPanelStore } from '../../../sessions/btw-panel-store'
-import { useComposerInputStore } from '../../../sessions/composer-input-store'
+import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { skillInstructionText } from '../../sending/agent-notes'
 import { showActionFailure } from '../../sending/send-failure'
 import { claimBtwSend, createBtwSession } from '../../side/side-conversation'

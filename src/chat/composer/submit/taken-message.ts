@@ -1,5 +1,5 @@
-import { createLocalId } from '../../../sessions/message-queue'
-import { hideUnsent, showUnsent } from '../../../sessions/message-queue-copy'
+import { createLocalId } from '../../../sessions/queue/message-queue'
+import { hideUnsent, showUnsent } from '../../../sessions/queue/message-queue-copy'
 import type { SendChoice } from '../../sending/send-types'
 import type { ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent } from '../content/composer-content'

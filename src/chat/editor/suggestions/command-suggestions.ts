@@ -1,8 +1,8 @@
-import { type CommandRecord, isBuiltInCommand } from '../../../config/commands-store'
+import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
 import type { Translate } from '../../../i18n/translate'
 import { definedOnly } from '../../../runtime/opencode/defined-only'
 import { fuzzyFilter } from '../../../ui/fuzzy'
-import type { IconName } from '../../../ui/icon'
+import type { IconName } from '../../../ui/icons/icon'
 import { builtInCommands } from './built-in-commands'
 
 export type CommandSuggestion = {

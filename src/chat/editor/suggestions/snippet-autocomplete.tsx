@@ -1,11 +1,11 @@
 import { useEffect, useMemo } from 'react'
-import { type Snippet, useSnippetsStore } from '../../../config/snippets-store'
+import { type Snippet, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useLayoutViews } from '../../../shell/layout-views'
 import { useUIStore } from '../../../shell/ui-store'
 import { StatusBadge } from '../../../ui/badges'
 import { fuzzyFilter } from '../../../ui/fuzzy'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { RowDescription } from './row-description'
 import { type Suggestion, SuggestionList, type SuggestionListProps } from './suggestion-list'
 

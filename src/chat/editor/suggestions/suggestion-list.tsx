@@ -4,9 +4,9 @@ import {
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { keepFocus } from '../../../ui/keep-focus'
-import { menuItemClasses, menuSeparatorClasses } from '../../../ui/menu-classes'
-import { useAvailablePopoverHeight } from '../../../ui/popover-sizing'
-import '../../../ui/popups.css'
+import { menuItemClasses, menuSeparatorClasses } from '../../../ui/popups/menu-classes'
+import { useAvailablePopoverHeight } from '../../../ui/popups/popover-sizing'
+import '../../../ui/popups/popups.css'
 import type { SuggestionListHandle } from './suggestion-keys'
 
 /** What each list takes. Without a style it stands above the start of its parent. */

@@ -1,10 +1,10 @@
 import { useChatScope } from '../../../sessions/chat-scope'
-import { useDirectoryStore } from '../../../sessions/directory-store'
-import { useGlobalSessions } from '../../../sessions/global-sessions'
-import { useProjectsStore } from '../../../sessions/projects-store'
-import { getAuthoritativeSessionDirectory } from '../../../sessions/session-directory'
+import { useDirectoryStore } from '../../../sessions/directories/directory-store'
+import { useGlobalSessions } from '../../../sessions/lists/global-sessions'
+import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { getAuthoritativeSessionDirectory } from '../../../sessions/directories/session-directory'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
-import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from '../../../sessions/worktree-attachment-store'
+import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from '../../../sessions/worktrees/worktree-attachment-store'
 
 /** The folder that mentioned files are looked for in. Never the one that a chat without a project is about to get. */
 export function useComposerDirectory(): string | undefined {

@@ -1,5 +1,5 @@
 import { translateNow } from '../../../i18n/translate-now'
-import { renderMarkdownSync } from '../../../markdown/markdown-html'
+import { renderMarkdownSync } from '../../../markdown/parsing/markdown-html'
 import { renderedMarkdownHtmlToPlainText } from '../../../markdown/selection-to-markdown'
 import { copyRichTextToClipboard, type CopyResult, copyTextToClipboard } from '../../../runtime/clipboard'
 import { getApiBaseUrl } from '../../../runtime/endpoint'

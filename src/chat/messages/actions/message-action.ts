@@ -1,4 +1,4 @@
-import type { IconName } from '../../../ui/icon'
+import type { IconName } from '../../../ui/icons/icon'
 
 /** Something that can be done with a message. */
 export type MessageAction = {

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { Translate } from '../../../i18n/translate'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { DiffCountsText } from '../../tools/diffs/diff-counts'
 import { MessageColumnWrapper } from '../message-column'
 import { traceHeaderClasses } from '../parts/collapsible-trace'

@@ -1,6 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { copyTextToClipboard } from '../../../runtime/clipboard'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { useCopied } from '../actions/use-copied'
 import { type GeneratedResult, generatedResultText } from './generated-result'

@@ -1,4 +1,4 @@
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import type { MessageError } from '../message-error'
 import { ErrorDetails } from '../parts/error-details'
 import { LongErrorText } from '../parts/long-error-text'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { getDirectoryForSession } from '../../../sessions/session-directory'
+import { getDirectoryForSession } from '../../../sessions/directories/session-directory'
 import { ForkSessionDialog } from '../../sending/fork-session-dialog'
 import { showActionFailure } from '../../sending/send-failure'
 import { createSessionFromAssistantMessage, type ForkSessionChoices } from '../../sending/session-from-answer'

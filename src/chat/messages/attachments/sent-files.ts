@@ -2,8 +2,8 @@ import { dataUrlToBytes } from '../../../lib/data-url-bytes'
 import { formatFileSize } from '../../../lib/file-size'
 import { getLanguageForPath } from '../../../lib/languages'
 import type { FilePart, PartRecord } from '../../../runtime/opencode/records'
-import { dataUrlByteSize } from '../../../sessions/data-url'
-import type { IconName } from '../../../ui/icon'
+import { dataUrlByteSize } from '../../../sessions/attachments/data-url'
+import type { IconName } from '../../../ui/icons/icon'
 import type { ToolOutputPopup } from '../../tools/popup'
 
 /** A file of a message, as the views need it. */

@@ -1,8 +1,8 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { openSessionTarget } from '../../../sessions/open-session-target'
-import type { SyntheticSessionReport } from '../../../sessions/synthetic-session-report'
+import type { SyntheticSessionReport } from '../../../sessions/metadata/synthetic-session-report'
 import { Button } from '../../../ui/button'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { CollapsibleTrace, longTrace, TraceTitle } from '../parts/collapsible-trace'
 
 const outcomes = {

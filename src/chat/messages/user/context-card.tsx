@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { mergeClassNames } from '../../../ui/class-names'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { contextPartLabel, contextPartPreviewText, contextPayloadIcon } from '../../context/context-labels'
 import type { ExcerptPayload } from '../../context/context-payload'

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import { agentDocsHref } from '../../../markdown/mention-links'
-import { FileIcon } from '../../../ui/file-icon'
-import { Icon } from '../../../ui/icon'
+import { agentDocsHref } from '../../../markdown/links/mention-links'
+import { FileIcon } from '../../../ui/icons/file-icon'
+import { Icon } from '../../../ui/icons/icon'
 import { findPromptMentions, type KnownMentions, type PromptMention } from './prompt-mentions'
 
 const chip =

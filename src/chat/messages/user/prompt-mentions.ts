@@ -1,4 +1,4 @@
-import { agentMentionHref, attachmentMentionHref, skillMentionHref } from '../../../markdown/mention-links'
+import { agentMentionHref, attachmentMentionHref, skillMentionHref } from '../../../markdown/links/mention-links'
 import { findPrefixMentions } from '../../editor/mentions'
 import type { AgentMention } from '../message-parts'
 

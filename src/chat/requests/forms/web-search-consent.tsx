@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import type { WebSearchChoiceForm } from '../../../config/web-search-output'
+import type { WebSearchChoiceForm } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import type { FormRequest } from '../../../runtime/opencode/records'

@@ -1,7 +1,7 @@
 import type { TranslationKey } from '../../../i18n/translate'
 import { normalizePath, pathBaseName } from '../../../lib/paths'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
-import type { IconName } from '../../../ui/icon'
+import type { IconName } from '../../../ui/icons/icon'
 
 export type Metadata = Readonly<Record<string, unknown>>
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { mergeClassNames } from '../../../ui/class-names'
-import { ScrollableOverlay } from '../../../ui/scroll-area'
+import { ScrollableOverlay } from '../../../ui/scrolling/scroll-area'
 import { CornerControls } from '../small-icon-button'
 
 type ToolOutputSurfaceProps = {

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { CodeBlock } from '../../../markdown/code-block'
+import { CodeBlock } from '../../../markdown/code/code-block'
 import { copyTextToClipboard } from '../../../runtime/clipboard'
 import { toast } from '../../../ui/toast'
 import { SmallIconButton } from '../small-icon-button'

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { parseWebSearchResults, readWebSearchProviderArg } from '../../../config/web-search-output'
+import { parseWebSearchResults, readWebSearchProviderArg } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import {
   isEditTool, isFileChangeTool, isPatchTool, isQuestionTool, isScriptTool, isShellTool, isSubagentTool, isWebSearchTool, isWriteTool,

@@ -1,7 +1,7 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { ToolMetadata } from '../../../runtime/opencode/records'
 import { Button } from '../../../ui/button'
-import { FileIcon } from '../../../ui/file-icon'
+import { FileIcon } from '../../../ui/icons/file-icon'
 import { DiffCountsText } from '../diffs/diff-counts'
 import { firstChangedLine } from '../diffs/patch-text'
 import { collectChangedFiles, isDeletedFile } from '../diffs/tool-changes'

@@ -1,9 +1,9 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { capitalize } from '../../../lib/capitalize'
 import { isVSCodeWebView } from '../../../runtime/platform'
-import { useChatDirectory } from '../../../sessions/chat-directory'
+import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { useChatActions } from '../../../sessions/chat-scope'
-import { useContextSurfaceViews } from '../../../shell/context-surface-views'
+import { useContextSurfaceViews } from '../../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../../shell/ui-store'
 import { SmallIconButton } from '../small-icon-button'
 

@@ -3,9 +3,9 @@ import { opencodeClient } from '../../../runtime/opencode/client'
 import { getCompactedOutputInfo } from '../../../runtime/opencode/finished-tool-output'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { captureRuntime } from '../../../runtime/runtime-guard'
-import { findSessionChildStoreDirectory } from '../../../sessions/child-store-sessions'
-import type { ChildStoreRegistry } from '../../../sync/child-store-registry'
-import { mergeMessagePage } from '../../../sync/page-merge'
+import { findSessionChildStoreDirectory } from '../../../sessions/lists/child-store-sessions'
+import type { ChildStoreRegistry } from '../../../sync/directories/child-store-registry'
+import { mergeMessagePage } from '../../../sync/messages/page-merge'
 import { useSyncContext } from '../../../sync/sync-context'
 
 export type RestoredOutputState = { status: 'whole' } | { status: 'loading'; showProgress: boolean } | { status: 'failed'; retry(): void }

@@ -1,5 +1,5 @@
 import { type KeyboardEventHandler, type ReactNode, useSyncExternalStore } from 'react'
-import { Dialog, DialogContent, DialogTitle } from '../../../ui/dialog'
+import { Dialog, DialogContent, DialogTitle } from '../../../ui/dialogs/dialog'
 import { IconButton } from '../../../ui/icon-button'
 import type { ToolOutputPopup } from '../popup'
 

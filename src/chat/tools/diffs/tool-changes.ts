@@ -1,6 +1,6 @@
 import { relativePath } from '../../../lib/paths'
 import { isPatchTool } from '../../../lib/tool-names'
-import { readDiffLines } from '../../../markdown/diff-lines'
+import { readDiffLines } from '../../../markdown/code/diff-lines'
 import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
 import {
   firstText, getToolFileEntryPath, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry,

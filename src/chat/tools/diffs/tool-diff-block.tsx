@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { PlainDiffBlock } from '../../../markdown/plain-diff-block'
+import { PlainDiffBlock } from '../../../markdown/code/plain-diff-block'
 import { hasReadableHunks, isPlainTextDiff } from './patch-text'
 import { type DiffProps, ToolPartDiffPreview } from './tool-part-diff-preview'
 

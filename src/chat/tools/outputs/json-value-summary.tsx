@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { isRecord } from '../../../lib/is-record'
 import { firstText } from '../../../runtime/opencode/tool-call-readers'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { GradualRows } from '../gradual-rows'
 import { humanizeToolName } from '../tool-registry'
 import { isWebAddress, WebLink } from './web-link'

@@ -1,7 +1,7 @@
-import type { WebSearchOutput, WebSearchResult } from '../../../config/web-search-output'
-import { useWebSearchStore } from '../../../config/web-search-store'
+import type { WebSearchOutput, WebSearchResult } from '../../../config/catalogues/web-search-output'
+import { useWebSearchStore } from '../../../config/catalogues/web-search-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 import { Favicon, WebLink } from './web-link'
 
 export function WebSearchResultList({ output, providerId }: { output: WebSearchOutput; providerId: string | null }) {

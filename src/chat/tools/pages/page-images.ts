@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react'
-import { requestMarkdownImageGrants } from '../../../markdown/image-grants'
-import { loadRawImage, loadWorkspaceImage } from '../../../markdown/workspace-images'
+import { requestMarkdownImageGrants } from '../../../markdown/images/image-grants'
+import { loadRawImage, loadWorkspaceImage } from '../../../markdown/images/workspace-images'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../../runtime/platform'
-import { useChatDirectory } from '../../../sessions/chat-directory'
+import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 
 // A page reaches no server, so the pictures that it names by path are read here and written into it.
 

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import type { MessageLoaderSnapshot } from '../../../sync/message-history'
+import type { MessageLoaderSnapshot } from '../../../sync/messages/message-history'
 
 type History = {
   getSnapshot(): Pick<MessageLoaderSnapshot, 'status' | 'complete' | 'cursor'>

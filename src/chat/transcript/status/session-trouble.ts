@@ -1,7 +1,7 @@
 import type { MessageRecord, PartRecord, SessionRecord } from '../../../runtime/opencode/records'
 import { getSubagentChildSessionId } from '../../../runtime/opencode/tool-call-readers'
-import { summarizeSessionError, type RecordedSessionError } from '../../../sync/session-errors'
-import type { TurnError } from '../../../sync/turn-notices'
+import { summarizeSessionError, type RecordedSessionError } from '../../../sync/activity/session-errors'
+import type { TurnError } from '../../../sync/activity/turn-notices'
 
 export type LastMessageSummary = { role: MessageRecord['role']; timestamp: number; hasError: boolean }
 

@@ -1,6 +1,6 @@
 import { hasSameItems } from '../../../lib/collections'
 import type { MessageWithParts, SyntheticMessage, TextPart } from '../../../runtime/opencode/records'
-import { compareIds } from '../../../sync/message-order'
+import { compareIds } from '../../../sync/messages/message-order'
 import { readContextPayload } from '../../context/context-payload'
 import { createHiddenParentTracker, hasHiddenRole } from './message-kinds'
 

@@ -1,7 +1,7 @@
 import { readSubagentRun } from '../../../runtime/opencode/background-reports'
 import { isConversationRole } from '../../../runtime/opencode/message-roles'
 import type { MessageRecord, MessageWithParts } from '../../../runtime/opencode/records'
-import { parseSyntheticSessionMessage } from '../../../sessions/synthetic-session-report'
+import { parseSyntheticSessionMessage } from '../../../sessions/metadata/synthetic-session-report'
 
 /** No part of the conversation, but it gets a row: a compaction, a command of the user, a report of work done elsewhere. */
 export function isSpecialMessage(info: MessageRecord): boolean {

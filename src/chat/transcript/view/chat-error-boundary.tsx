@@ -2,7 +2,7 @@ import { Component, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Card, CardContent, CardHeader, CardTitle } from '../../../ui/card'
-import { Icon } from '../../../ui/icon'
+import { Icon } from '../../../ui/icons/icon'
 
 type Props = { sessionId: string | null; children: ReactNode }
 type State = { hasError: boolean; error: unknown }

@@ -1,5 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { abortSessionRun } from '../../../sessions/abort-session-run'
+import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { useChatActions } from '../../../sessions/chat-scope'
 import { useSessionBusy } from '../../../sync/sync-hooks'
 import { IconButton } from '../../../ui/icon-button'

@@ -4,7 +4,7 @@ import type { MessageRecord } from '../../../runtime/opencode/records'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useSyncContext } from '../../../sync/sync-context'
 import { useSessionHistorySnapshot, useSessionMessageList, useSessionMessagesSelector, useSessionStatus } from '../../../sync/sync-hooks'
-import { useSessionSync } from '../../../sync/use-session-sync'
+import { useSessionSync } from '../../../sync/messages/use-session-sync'
 import { MessageAnimationTracker } from '../../messages/message-animation'
 import type { RetryOverlay } from '../turns/retry-notice'
 

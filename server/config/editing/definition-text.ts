@@ -1,0 +1,69 @@
+import { parse, YAMLParseError } from 'yaml'
+import { HttpFailure } from '../../http/failure'
+import { isRecord, type Values } from './differences'
+import { editYaml } from './yaml-edit'
+
+// A Markdown file that defines an agent, a command, a skill or a snippet: fields between two lines of dashes, then a text.
+
+export type DefinitionText = { fields: Values; text: string }
+
+const form = /^(\uFEFF?---[ \t]*\r?\n)((?:[^\n]*\n)*?)(---[ \t]*(?:\r?\n|$))/
+
+export function parseDefinition(path: string, content: string): DefinitionText {
+  const [head = '', , source = ''] = form.exec(content) ?? []
+  return { fields: parseFields(path, source), text: trimLines(content.slice(head.length)) }
+}
+
+function parseFields(path: string, source: string): Values {
+  try {
+    const fields: unknown = parse(source) ?? {}
+    if (isRecord(fields)) return fields
+  } catch (error) {
+    if (!(error instanceof YAMLParseError)) throw error
+    // The first line of the file is the one with the dashes.
+    const line = (error.linePos?.[0].line ?? 0) + 1
+    throw new HttpFailure(409, `The fields of ${path} have an error in line ${line}. Correct the file first.`)
+  }
+  throw new HttpFailure(409, `The fields of ${path} cannot be read. Correct the file first.`)
+}
+
+export type DefinitionChange = {
+  /** Fields that are not named stay; undefined takes one away. */
+  fields?: Values
+  /** Left out: it stays. */
+  text?: string
+}
+
+/** The file with these changes; null stands for a file that is to be made. */
+export function changeDefinition(path: string, content: string | null, { fields = {}, text }: DefinitionChange): string {
+  const present = content ?? ''
+  const old = parseDefinition(path, present)
+  const newLine = present.includes('\r\n') ? '\r\n' : '\n'
+  const dashes = `---${newLine}`
+  const [head = '', open = dashes, source = '', close = dashes] = form.exec(present) ?? []
+  const changed = changeFields(path, source, fields)
+  const rest = text === undefined || trimLines(text) === old.text ? present.slice(head.length) : writeText(text, newLine)
+  // A text that begins with dashes would be taken for fields.
+  if (head === '' && changed === '' && !rest.trimStart().startsWith('---')) return rest.replace(/^\r?\n/, '')
+  return open + changed + (rest && !close.endsWith('\n') ? dashes : close) + rest
+}
+
+/** Without the empty lines around it. The first line keeps its indentation. */
+function trimLines(text: string): string {
+  return text.replace(/^(?:[ \t]*\r?\n)+/, '').trimEnd()
+}
+
+function writeText(text: string, newLine: string): string {
+  const trimmed = trimLines(text).replaceAll(/\r?\n/g, newLine)
+  return trimmed && newLine + trimmed + newLine
+}
+
+function changeFields(path: string, source: string, changes: Values): string {
+  try {
+    const changed = editYaml(source, changes)
+    parse(changed)
+    return changed
+  } catch {
+    throw new HttpFailure(409, `The fields of ${path} are written in a way that cannot be changed here. Change the file itself.`)
+  }
+}

@@ -1,0 +1,106 @@
+import type { CatalogModel, DiscoveredModel, ModelDiscovery, ModelFacts } from '../../../src/contract/config'
+import { parseUrl } from '../../../src/lib/parse-url'
+import { HttpFailure } from '../../http/failure'
+import { readAtMost } from '../../http/read-at-most'
+import { isRecord, recordAt, type Values } from '../editing/differences'
+import type { ModelCatalog } from './model-catalog'
+
+const longestAnswer = 15_000
+const largestAnswer = 5 * 1024 * 1024
+
+/** The models that a service says it has. `stored`: the entry of the provider that is being edited. */
+export async function discoverModels(request: ModelDiscovery, stored: Values, catalog: ModelCatalog): Promise<DiscoveredModel[]> {
+  const { baseURL, headers, metadataProviderID = '' } = request
+  const address = parseUrl(`${baseURL.trim().replace(/\/+$/, '')}/models`)
+  if (!address || !/^https?:$/.test(address.protocol)) {
+    throw new HttpFailure(400, 'The address of the service has to begin with http:// or https://.')
+  }
+  const key = findKey(request, stored)
+  const models = readModels(await ask(address, { ...headers, ...(key && { authorization: `Bearer ${key}` }) }))
+  return Promise.all(models.map(async (model) => {
+    const known = await catalog.find(metadataProviderID, model.id)
+    return known ? { ...model, metadata: describeKnown(known) } : model
+  }))
+}
+
+/** The key of the stored provider goes only to the address that it is stored for. Those that OpenCode keeps can't be read. */
+function findKey({ apiKey, baseURL }: ModelDiscovery, stored: Values): string | undefined {
+  const typed = apiKey.trim()
+  if (typed) return readVariable(typed) ?? typed
+  const settings = recordAt(stored, 'settings')
+  if (settings.baseURL !== baseURL.trim()) return undefined
+  if (typeof settings.apiKey === 'string') return readVariable(settings.apiKey) ?? settings.apiKey
+  const [variable] = Array.isArray(stored.env) ? stored.env : []
+  return process.env[String(variable)]
+}
+
+/** "{env:NAME}" stands for a variable of this server. */
+function readVariable(text: string): string | undefined {
+  const name = /^\{env:(\w+)\}$/.exec(text)?.[1]
+  if (name === undefined) return undefined
+  const value = process.env[name]
+  if (!value) throw new HttpFailure(400, `The variable ${name} is not set on this server.`)
+  return value
+}
+
+async function ask(address: URL, headers: Record<string, string>): Promise<unknown> {
+  const signal = AbortSignal.timeout(longestAnswer)
+  let response: Response
+  let text: string
+  try {
+    // A key must not follow to another address.
+    response = await fetch(address, { headers: { accept: 'application/json', ...headers }, redirect: 'error', signal })
+    text = (await readAtMost(response, largestAnswer)).toString()
+  } catch (error) {
+    if ((error as Error).name === 'TimeoutError') throw new HttpFailure(504, 'The service takes too long to answer.')
+    throw new HttpFailure(502, 'The service cannot be reached at this address.')
+  }
+  if (response.status === 401 || response.status === 403) {
+    throw new HttpFailure(502, 'The service does not accept the key. Enter it to list the models.')
+  }
+  if (!response.ok) throw new HttpFailure(502, `The service answered with status ${response.status}.`)
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new HttpFailure(502, 'The service does not answer with a list of models.')
+  }
+}
+
+// ---- what services say
+
+function readModels(answer: unknown): DiscoveredModel[] {
+  const list = isRecord(answer) ? (answer.data ?? answer.models) : answer
+  if (!Array.isArray(list)) throw new HttpFailure(502, 'The service does not answer with a list of models.')
+  const models = list.filter(isRecord).flatMap((entry) => {
+    return typeof entry.id === 'string' && entry.id ? [{ id: entry.id, ...readFacts(entry) }] : []
+  })
+  return [...new Map(models.map((model) => [model.id, model])).values()]
+}
+
+/** There is no common form for more than the id. These are the names that services use most. */
+function readFacts(entry: Values): ModelFacts {
+  const name = [entry.name, entry.display_name].find((value) => typeof value === 'string') as string | undefined
+  const context = firstCount(entry.context_length, entry.context_window, entry.max_context_length, entry.max_model_len)
+  const output = firstCount(entry.max_output_tokens, recordAt(entry, 'top_provider').max_completion_tokens)
+  const { input_modalities: input, output_modalities: answers } = recordAt(entry, 'architecture')
+  const parameters = entry.supported_parameters
+  return {
+    ...(name && { name }),
+    ...((context || output) && { limit: { context, output } }),
+    ...((Array.isArray(input) || Array.isArray(parameters)) && {
+      capabilities: {
+        ...(Array.isArray(input) && { input: input.map(String) }),
+        ...(Array.isArray(answers) && { output: answers.map(String) }),
+        ...(Array.isArray(parameters) && { tools: parameters.includes('tools') }),
+      },
+    }),
+  }
+}
+
+function firstCount(...values: unknown[]): number | undefined {
+  return values.find((value): value is number => Number.isInteger(value) && Number(value) > 0)
+}
+
+function describeKnown({ name, limit, modalities, tool_call: tools }: CatalogModel): ModelFacts {
+  return { name, limit, capabilities: { ...modalities, tools } }
+}

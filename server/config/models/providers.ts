@@ -1,0 +1,117 @@
+import type { ProviderInfo } from '@opencode-ai/client'
+import {
+  type CustomProvider, modelDiscovery, providerActivation, providerChange, providerId, type ProviderSourceAnswer,
+} from '../../../src/contract/config'
+import { answerJson, fileCall } from '../../files/calls'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import type { Room } from '../../services'
+import { readOpenCodeData } from '../ask-opencode'
+import { recordAt, type Values, withValue } from '../editing/differences'
+import { discoverModels } from './discover-models'
+import { documentFor, editDocument, readDocuments } from '../editing/documents'
+import { ModelCatalog } from './model-catalog'
+import { placeFor, readTarget, userPlace } from '../places'
+import { answerChange, takeEffect } from '../take-effect'
+import { inTurn } from '../editing/text-file'
+
+export const providersRoom: Room = ({ http }, services) => {
+  const { environment, openCode, workspace } = services
+  const catalog = new ModelCatalog(environment.dataDirectory)
+
+  http.get('/api/config/model-catalog', async () => answerJson(await catalog.read()))
+
+  http.put('/api/provider/:id/disabled', fileCall(async (context) => {
+    const id = providerId.safeParse(context.req.param('id'))
+    if (!id.success) throw new HttpFailure(400, 'This is not the id of a provider.')
+    const { disabled } = await readBody(context.req.raw, providerActivation)
+    const path = await inTurn(() => switchProvider(id.data, disabled))
+    await takeEffect(services, { event: 'catalog.updated', directory: null, path })
+    const providers = await readOpenCodeData<ProviderInfo[]>(openCode, '/api/provider', null)
+    return answerJson({ providers: providers.filter(({ activation }) => activation === 'disabled').map(({ id }) => id) })
+  }))
+
+  http.get('/api/provider/:id/source', fileCall(async (context) => {
+    const id = context.req.param('id') ?? ''
+    const documents = await readDocuments((await readTarget(context.req.raw, workspace)).places)
+    const find = (scope: 'user' | 'project') => {
+      const path = documents.find((document) => document.scope === scope && hasProvider(document.config, id))?.path
+      return { exists: path !== undefined, path }
+    }
+    return answerJson({ sources: { user: find('user'), project: find('project') } } satisfies ProviderSourceAnswer)
+  }))
+
+  http.put('/api/provider', fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { providerID, scope, config: provider } = await readBody(context.req.raw, providerChange)
+    return answerChange(services, target, { event: 'catalog.updated' }, async () => {
+      const path = await documentFor(placeFor(target, scope), (config) => hasProvider(config, providerID))
+      await editDocument(path, (config) => {
+        return withValue(config, ['providers', providerID], writeProvider(provider, recordAt(config, 'providers', providerID)))
+      })
+      await switchProvider(providerID, false)
+      return { scope, path }
+    })
+  }))
+
+  http.post('/api/provider/discover-models', fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const request = await readBody(context.req.raw, modelDiscovery)
+    const { providerID = '' } = request
+    const document = (await readDocuments(target.places)).find(({ config }) => hasProvider(config, providerID))
+    const stored = recordAt(document?.config ?? {}, 'providers', providerID)
+    return answerJson({ models: await discoverModels(request, stored, catalog) })
+  }))
+}
+
+function hasProvider(config: Values, id: string): boolean {
+  return Object.hasOwn(recordAt(config, 'providers'), id)
+}
+
+// ---- on and off
+
+type Policy = { action: string; resource: string; effect: string }
+
+/** Of the policies that name a provider the last one decides. Answers the file that says so now. */
+async function switchProvider(id: string, disabled: boolean): Promise<string> {
+  const path = await documentFor(userPlace(), (config) => Array.isArray(recordAt(config, 'experimental').policies))
+  await editDocument(path, (config) => {
+    const { policies: held } = recordAt(config, 'experimental')
+    const policies = (Array.isArray(held) ? held : []) as Policy[]
+    const isOfAll = ({ action, resource }: Policy) => action === 'provider.use' && resource === '*'
+    const others = policies.filter(({ action, resource }) => action !== 'provider.use' || resource !== id)
+    const isDisabled = others.findLast(isOfAll)?.effect === 'deny'
+    const word: Policy = { action: 'provider.use', resource: id, effect: disabled ? 'deny' : 'allow' }
+    const own = isDisabled === disabled ? [] : [word]
+    if (others.length === policies.length && own.length === 0) return config
+    return withValue(config, ['experimental', 'policies'], [...others, ...own])
+  })
+  return path
+}
+
+// ---- what the form writes
+
+/** What the form cannot show stays, such as `body` and prices; models that it does not send go. */
+function writeProvider({ settings, headers, env, models, ...provider }: CustomProvider, present: Values): Values {
+  const presentModels = recordAt(present, 'models')
+  return {
+    ...present,
+    ...provider,
+    env,
+    headers: headers && Object.keys(headers).length > 0 ? headers : undefined,
+    settings: { ...recordAt(present, 'settings'), ...settings },
+    models: Object.fromEntries(Object.entries(models).map(([id, model]) => [id, writeModel(model, recordAt(presentModels, id))])),
+  }
+}
+
+function writeModel({ limit, variants, capabilities, ...model }: CustomProvider['models'][string], present: Values): Values {
+  const { context: _context, output: _output, ...otherLimits } = recordAt(present, 'limit')
+  const limits = { ...otherLimits, ...limit }
+  return {
+    ...present,
+    ...model,
+    limit: Object.keys(limits).length > 0 ? limits : undefined,
+    capabilities: capabilities && { ...recordAt(present, 'capabilities'), ...capabilities },
+    variants: variants?.length ? variants : undefined,
+  }
+}

@@ -1,0 +1,104 @@
+import type { IntegrationInfo, ModelInfo, ProviderInfo } from '@opencode-ai/client'
+import { type SmallModelAnswer, type SmallModelRequest, smallModelRequest } from '../../../src/contract/config'
+import { readSetting } from '../../../src/contract/settings'
+import { answerJson, fileCall } from '../../files/calls'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import type { OpenCodeLink, Room, Services, SettingsFile } from '../../services'
+import { askOpenCode, readOpenCodeData } from '../ask-opencode'
+import { readTarget } from '../places'
+
+/** OpenCode's own provider. For it the user can name the model for small tasks. */
+const zenProvider = 'opencode'
+
+const longestGeneration = 120_000
+
+/** One text from a small model, without tools, history or a session. */
+export const smallModelRoom: Room = ({ http }, { openCode, settings, workspace }) => {
+  http.get('/api/small-model', fileCall(async (context) => {
+    const { directory } = await readTarget(context.req.raw, workspace)
+    const models = await listCallableModels(openCode, directory)
+    const authenticatedProviders = [...new Set(models.map(({ providerID }) => providerID))]
+    return answerJson({ available: models.length > 0, authenticatedProviders } satisfies SmallModelAnswer)
+  }))
+
+  http.post('/api/small-model/generate', fileCall(async (context) => {
+    const { directory } = await readTarget(context.req.raw, workspace)
+    const request = await readBody(context.req.raw, smallModelRequest)
+    return answerJson(await generateWithSmallModel({ openCode, settings }, request, directory, context.req.raw.signal))
+  }))
+}
+
+export async function generateWithSmallModel(
+  { openCode, settings }: Pick<Services, 'openCode' | 'settings'>,
+  request: SmallModelRequest,
+  directory: string | null,
+  stopped: AbortSignal,
+): Promise<{ text: string }> {
+  const model = chooseModel(await listCallableModels(openCode, directory), request, settings)
+  if (!model) throw new HttpFailure(404, 'There is no model for small tasks.', { code: 'small-model-unavailable' })
+  const signal = AbortSignal.any([stopped, AbortSignal.timeout(longestGeneration)])
+  const body = {
+    prompt: [request.system, request.prompt].filter(Boolean).join('\n\n---\n\n'),
+    model: { providerID: model.providerID, id: model.id },
+  }
+  return (await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', { method: 'POST', body, directory, signal })).data
+}
+
+// ---- which models there are
+
+/** OpenCode's own agent tells more than the published types. */
+type Provider = ProviderInfo & { machineCredentials?: boolean }
+type Connection = IntegrationInfo['connections'][number] & { status?: { type: string } }
+
+async function listCallableModels(openCode: OpenCodeLink, directory: string | null): Promise<ModelInfo[]> {
+  const [providers, integrations, models] = await Promise.all([
+    readOpenCodeData<Provider[]>(openCode, '/api/provider', directory),
+    readOpenCodeData<IntegrationInfo[]>(openCode, '/api/integration', directory),
+    readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory),
+  ])
+  const callable = new Set(providers.filter((provider) => hasCredentials(provider, integrations)).map(({ id }) => id))
+  return models.filter(({ providerID, enabled, status, capabilities }) =>
+    callable.has(providerID) && enabled && status !== 'deprecated' && capabilities.output.includes('text'))
+}
+
+function hasCredentials(provider: Provider, integrations: readonly IntegrationInfo[]): boolean {
+  const { id, integrationID = id, activation, settings, machineCredentials } = provider
+  if (activation === 'disabled') return false
+  if (activation === 'enabled' || machineCredentials || settings?.apiKey) return true
+  const connections: Connection[] = integrations.find((integration) => integration.id === integrationID)?.connections ?? []
+  return connections.some(({ status }) => status?.type !== 'reauth')
+}
+
+// ---- which one to take
+
+/** The one that is named; else the user's choice for small tasks; else a small one, of the preferred provider if it may be. */
+export function chooseModel(
+  models: readonly ModelInfo[],
+  request: SmallModelRequest,
+  settings: Pick<SettingsFile, 'read'>,
+): ModelInfo | undefined {
+  const record = settings.read()
+  const { preferredProviderID, preferredModelID, restrictToPreferredProvider } = request
+  const preferred = preferredProviderID || (request.model || readSetting(record, 'defaultModel')).split('/')[0]
+  const allowed = restrictToPreferredProvider ? models.filter(({ providerID }) => providerID === preferred) : models
+  if (request.model) return findModel(allowed, request.model)
+
+  const usesDefault = readSetting(record, 'smallModelUseDefault')
+  const chosen = usesDefault ? undefined : findModel(allowed, readSetting(record, 'smallModelOverride'))
+  if (chosen) return chosen
+  const own = allowed.filter(({ providerID }) => providerID === preferred)
+  const zenModel = findModel(own, `${zenProvider}/${readSetting(record, 'zenModel')}`)
+  return zenModel ?? cheapest(own) ?? own.find(({ id }) => id === preferredModelID) ?? own[0] ?? cheapest(allowed) ?? allowed[0]
+}
+
+/** "provider/model", split at the first "/". */
+function findModel(models: readonly ModelInfo[], name: string): ModelInfo | undefined {
+  return models.find(({ providerID, id }) => `${providerID}/${id}` === name)
+}
+
+/** Price is the best sign of size. Without prices nothing can be said. */
+function cheapest(models: readonly ModelInfo[]): ModelInfo | undefined {
+  const price = ({ cost }: ModelInfo) => (cost.find(({ tier }) => !tier) ?? cost[0])?.output ?? 0
+  return models.filter((model) => price(model) > 0).toSorted((one, other) => price(one) - price(other))[0]
+}

@@ -1,0 +1,95 @@
+import type { SkillInfo } from '@opencode-ai/client'
+import { dirname, join } from 'node:path'
+import type { ConfigScope, SkillSource } from '../../../src/contract/config'
+import { HttpFailure } from '../../http/failure'
+import type { OpenCodeLink } from '../../services'
+import { readOpenCodeData } from '../ask-opencode'
+import { type DefinitionText, parseDefinition } from '../editing/definition-text'
+import { listFiles } from '../definitions'
+import { pathInside } from '../names'
+import { type ConfigPlace, type ConfigTarget, placeFor } from '../places'
+import { readText } from '../editing/text-file'
+
+/** A folder whose subfolders are skills. */
+export type SkillPlace = { scope: ConfigScope; source: SkillSource; folder: string }
+
+export type SkillFile = SkillPlace & DefinitionText & {
+  name: string
+  /** Of its SKILL.md, below `folder`. */
+  relativePath: string
+  path: string
+}
+
+export const skillFileName = 'SKILL.md'
+
+/** OpenCode's own folders and those of other tools that it reads, what counts most first. */
+export function findSkillPlaces(places: readonly ConfigPlace[]): SkillPlace[] {
+  const own = places.map(({ scope, folder }): SkillPlace => ({ scope, source: 'opencode', folder: join(folder, 'skills') }))
+  const others = places.flatMap(({ scope, root }): SkillPlace[] => [
+    { scope, source: 'agents', folder: join(root, '.agents', 'skills') },
+    { scope, source: 'claude', folder: join(root, '.claude', 'skills') },
+  ])
+  return [...own, ...others]
+}
+
+/** Where new skills of this kind go. */
+export function skillPlaceFor(target: ConfigTarget, scope: ConfigScope, source: SkillSource): SkillPlace {
+  const { folder } = placeFor(target, scope)
+  const places = findSkillPlaces(target.places.filter((place) => place.folder === folder))
+  return places.find((place) => place.source === source)!
+}
+
+/** All that can be read, in the order of the places. */
+export async function listSkillFiles(places: readonly ConfigPlace[]): Promise<SkillFile[]> {
+  const found = await Promise.all(findSkillPlaces(places).map(async (place) => {
+    const paths = (await listFiles(place.folder)).filter((path) => path.endsWith(`/${skillFileName}`))
+    return Promise.all(paths.map((path) => readSkillFile(place, path).catch(() => null)))
+  }))
+  return found.flat().flatMap((skill) => skill ?? [])
+}
+
+async function readSkillFile(place: SkillPlace, relativePath: string): Promise<SkillFile | null> {
+  const path = join(place.folder, relativePath)
+  const content = await readText(path)
+  if (content === null) return null
+  const { fields, text } = parseDefinition(path, content)
+  const name = typeof fields.name === 'string' && fields.name ? fields.name : relativePath.split('/').at(-2)!
+  return { ...place, name, relativePath, path, fields, text }
+}
+
+/** The skills that OpenCode uses; null while it cannot be asked. */
+export function readUsedSkills(openCode: OpenCodeLink, directory: string | null): Promise<SkillInfo[] | null> {
+  return readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory).catch(() => null)
+}
+
+type Wanted = { name: string; scope?: string; source?: string }
+
+/**
+ * Of several with this name the one that the list shows: the one that OpenCode uses, else the first. It has to lie in its
+ * folder, not behind a link that leads out of it.
+ */
+export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget, wanted: Wanted): Promise<SkillFile | null> {
+  const { name, scope, source } = wanted
+  const found = (await listSkillFiles(target.places)).filter((candidate) =>
+    candidate.name === name && (!scope || candidate.scope === scope) && (!source || candidate.source === source))
+  const used = found.length > 1 ? await readUsedSkills(openCode, target.directory) : null
+  const skill = found.find(({ path }) => used?.some(({ location }) => location === path)) ?? found[0]
+  if (skill) await pathInside(skill.folder, skill.relativePath)
+  return skill ?? null
+}
+
+export function requireSkill(skill: SkillFile | null, name: string): SkillFile {
+  if (!skill) throw new HttpFailure(404, `The skill "${name}" was not found among the files that can be changed here.`)
+  return skill
+}
+
+/** The files beside its SKILL.md. */
+export async function listSupportingFiles({ path }: Pick<SkillFile, 'path'>): Promise<{ path: string }[]> {
+  return (await listFiles(dirname(path))).filter((file) => file !== skillFileName).map((file) => ({ path: file }))
+}
+
+/** Skills that OpenCode has from elsewhere: a package, or a folder that its configuration names. */
+export function describeForeignSkill({ name, description, location }: SkillInfo, directory: string | null) {
+  const scope: ConfigScope = directory !== null && location.startsWith(directory) ? 'project' : 'user'
+  return { name, path: location, scope, source: 'opencode' as const, sources: { md: { description } }, renamable: false }
+}

@@ -1,0 +1,142 @@
+import { spawn } from 'node:child_process'
+import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { isAbsolute, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { parseUrl } from '../../../src/lib/parse-url'
+import { gitEnvironment } from '../../files/git'
+
+// Skills from a git repository. It is cloned without a working tree, and its files are read out of git's own storage: so
+// nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.
+
+export class RepositoryFailure extends Error {
+  constructor(readonly kind: 'authRequired' | 'unknown', message: string) {
+    super(message)
+  }
+}
+
+export type RepositoryFile = { path: string; hash: string; size: number; isExecutable: boolean }
+
+export type Repository = {
+  /** All but links and submodules. */
+  files: RepositoryFile[]
+  read(files: readonly RepositoryFile[]): Promise<Buffer[]>
+}
+
+const longestClone = 60_000
+const largestClone = 256 * 1024 * 1024
+const largestRead = 64 * 1024 * 1024
+
+/** Clones the newest state of `source`, hands it to `read`, and removes it again. */
+export async function readRepository<Result>(
+  source: string,
+  signal: AbortSignal,
+  read: (repository: Repository) => Promise<Result>,
+): Promise<Result> {
+  const address = readSource(source)
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-skills-'))
+  try {
+    await clone(address, folder, signal)
+    const tree = await runGit(['-C', folder, 'ls-tree', '-r', '-l', '-z', 'HEAD'], { signal })
+    return await read({ files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, signal) })
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** What a person typed, as an address for git. Only these forms: others can make git start programs. */
+export function readSource(typed: string): string {
+  const source = typed.trim()
+  const isPlain = !/[\s\p{Cc}]/u.test(source)
+  if (isPlain && /^\w[\w.-]*\/[\w.-]+$/.test(source)) return `https://github.com/${source.replace(/\.git$/i, '')}.git`
+  const { protocol = '', hostname = '' } = (isPlain && parseUrl(source)) || {}
+  if (/^(https|ssh):$/.test(protocol) && /^[a-z0-9[]/i.test(hostname)) return source
+  if (isPlain && /^git@[a-z0-9][\w.-]*:[^-]/i.test(source)) return source
+  if (isAbsolute(source) && !source.includes('\0')) return pathToFileURL(source).href
+  const forms = 'Use owner/repository, an https or ssh address, or a path.'
+  throw new RepositoryFailure('unknown', `This is not the address of a repository. ${forms}`)
+}
+
+async function clone(address: string, folder: string, signal: AbortSignal): Promise<void> {
+  const tooLarge = new AbortController()
+  const timer = setInterval(() => {
+    void sizeOf(folder).then((size) => size > largestClone && tooLarge.abort())
+  }, 500)
+  const limits = AbortSignal.any([signal, tooLarge.signal, AbortSignal.timeout(longestClone)])
+  const options = ['--quiet', '--bare', '--depth=1', '--single-branch', '--no-tags', '--template=']
+  try {
+    await runGit(['clone', ...options, '--', address, folder], { signal: limits })
+  } catch (error) {
+    if (tooLarge.signal.aborted) throw new RepositoryFailure('unknown', 'This repository is too large.')
+    if (limits.aborted) throw new RepositoryFailure('unknown', 'The repository takes too long to answer.')
+    throw error
+  } finally {
+    clearInterval(timer)
+  }
+}
+
+async function sizeOf(folder: string): Promise<number> {
+  const packs = join(folder, 'objects', 'pack')
+  const names = await readdir(packs).catch(() => [])
+  const sizes = await Promise.all(names.map((name) => stat(join(packs, name)).then((stats) => stats.size, () => 0)))
+  return sizes.reduce((sum, size) => sum + size, 0)
+}
+
+function parseTree(output: string): RepositoryFile[] {
+  return [...output.matchAll(/(100\d{3}) blob ([0-9a-f]+) +(\d+)\t([^\0]+)\0/g)].map(([, mode, hash = '', size, path = '']) => {
+    return { path, hash, size: Number(size), isExecutable: mode === '100755' }
+  })
+}
+
+async function readFiles(folder: string, files: readonly RepositoryFile[], signal: AbortSignal): Promise<Buffer[]> {
+  const size = files.reduce((sum, file) => sum + file.size, 0)
+  if (size > largestRead) throw new RepositoryFailure('unknown', 'These files are too large.')
+  if (files.length === 0) return []
+  const input = files.map((file) => `${file.hash}\n`).join('')
+  const output = await runGit(['-C', folder, 'cat-file', '--batch'], { signal, input })
+  let at = 0
+  return files.map((file) => {
+    // Each begins with a line that tells hash, type and size, and ends with a line break.
+    const start = output.indexOf('\n', at) + 1
+    at = start + file.size + 1
+    return output.subarray(start, start + file.size)
+  })
+}
+
+type GitOptions = { signal: AbortSignal; input?: string }
+
+function runGit(args: string[], { signal, input = '' }: GitOptions): Promise<Buffer> {
+  const environment = {
+    ...gitEnvironment(),
+    GIT_ALLOW_PROTOCOL: 'https:ssh:file',
+    GIT_ASKPASS: 'true',
+    SSH_ASKPASS: 'true',
+    GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
+  }
+  return new Promise((resolve, reject) => {
+    const child = spawn('git', args, { env: environment, signal, windowsHide: true })
+    const output: Buffer[] = []
+    let errors = ''
+    child.stdout.on('data', (chunk: Buffer) => output.push(chunk))
+    child.stderr.on('data', (chunk: Buffer) => {
+      if (errors.length < 10_000) errors += chunk.toString('utf8')
+    })
+    child.on('error', (error: NodeJS.ErrnoException) => {
+      reject(error.code === 'ENOENT' ? new RepositoryFailure('unknown', 'Git is not installed on this machine.') : error)
+    })
+    child.on('close', (code) => (code === 0 ? resolve(Buffer.concat(output)) : reject(describeFailure(errors))))
+    child.stdin.on('error', () => {})
+    child.stdin.end(input)
+  })
+}
+
+/** Git's own words may hold the address with a password in it. */
+function describeFailure(errors: string): RepositoryFailure {
+  if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
+    return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')
+  }
+  if (/resolve host|unable to access|Connection|timed out|network/i.test(errors)) {
+    return new RepositoryFailure('unknown', 'The repository cannot be reached.')
+  }
+  return new RepositoryFailure('unknown', 'There is no repository at this address, or it is empty.')
+}

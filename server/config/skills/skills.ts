@@ -1,0 +1,222 @@
+import type { SkillInfo } from '@opencode-ai/client'
+import type { Context } from 'hono'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import {
+  type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer,
+} from '../../../src/contract/config'
+import { answerJson, fileCall } from '../../files/calls'
+import { isBelow } from '../../files/paths'
+import { moveToFreeName } from '../../files/replace-file'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import type { OpenCodeLink, Room } from '../../services'
+import { readOpenCodeData } from '../ask-opencode'
+import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
+import { checkName, pathInside } from '../names'
+import { type ConfigTarget, readTarget } from '../places'
+import { putFolder } from '../editing/put-folder'
+import {
+  describeForeignSkill, findSkillFile, findSkillPlaces, listSkillFiles, listSupportingFiles, readUsedSkills, requireSkill,
+  type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
+} from './skill-files'
+import { answerChange } from '../take-effect'
+import { editText, inTurn, readText } from '../editing/text-file'
+
+const onlyForUsers = 'disable-model-invocation'
+
+export const skillsRoom: Room = ({ http }, services) => {
+  const { openCode, workspace } = services
+  const path = '/api/config/skills/:name'
+  const filePath = `${path}/files/:file`
+  const readName = (context: Context) => checkName(context.req.param('name') ?? '')
+
+  http.get('/api/config/skills', fileCall(async (context) => {
+    return answerJson(await listSkills(openCode, await readTarget(context.req.raw, workspace)))
+  }))
+
+  http.get(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const name = readName(context)
+    const skill = await findSkillFile(openCode, target, { name })
+    return answerJson(skill ? await describeSkill(skill) : await describeForeign(openCode, target, name))
+  }))
+
+  http.post(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope = 'user', source = 'opencode', ...draft } = await readBody(context.req.raw, newSkill)
+    return write(target, readName(context), async (name) => {
+      if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
+      if (await findSkillFile(openCode, target, { name, scope, source })) throw nameTaken(name)
+      const place = skillPlaceFor(target, scope, source)
+      const { description, instructions = '', disableModelInvocation } = draft
+      const fields = { name, description, ...(disableModelInvocation && { [onlyForUsers]: true }) }
+      const content = changeDefinition(skillFileName, null, { fields, text: instructions })
+      await putFolder(join(place.folder, name), [{ path: skillFileName, content }, ...(draft.supportingFiles ?? [])])
+      return place
+    })
+  }))
+
+  http.patch(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const patch = await readBody(context.req.raw, skillPatch)
+    return write(target, readName(context), async (name) => {
+      const found = requireSkill(await findSkillFile(openCode, target, { name }), name)
+      if ('renameTo' in patch) return renameSkill(found, patch.renameTo, await listSkillFiles(target.places))
+      const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
+      // First what may be refused.
+      for (const file of supportingFiles) await pathInside(dirname(found.path), file.path)
+      const skill = targetPath === undefined ? found : await moveSkill(found, targetPath, findSkillPlaces(target.places))
+      await changeSkill(skill, {
+        text,
+        fields: {
+          ...(description !== undefined && { description }),
+          ...(disableModelInvocation !== undefined && { [onlyForUsers]: disableModelInvocation || undefined }),
+        },
+      })
+      for (const file of supportingFiles) await writeSupportingFile(skill, file.path, file.content)
+      return skill
+    })
+  }))
+
+  http.delete(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope, source } = context.req.query()
+    return write(target, readName(context), async (name) => {
+      const ofProject = await findSkillFile(openCode, target, { name, scope: scope ?? 'project', source })
+      const skill = requireSkill(ofProject ?? (await findSkillFile(openCode, target, { name, scope, source })), name)
+      // The folder of a group may be a skill itself.
+      const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
+      await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })
+      return skill
+    })
+  }))
+
+  // ---- the files beside SKILL.md
+
+  const readFile = async (context: Context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const name = readName(context)
+    return { skill: requireSkill(await findSkillFile(openCode, target, { name }), name), file: context.req.param('file') ?? '' }
+  }
+
+  http.get(filePath, fileCall(async (context) => {
+    const { skill, file } = await readFile(context)
+    const content = await readText(await pathInside(dirname(skill.path), file))
+    if (content === null) throw new HttpFailure(404, `${file} was not found.`)
+    return answerJson({ content })
+  }))
+
+  http.put(filePath, fileCall(async (context) => {
+    const { content } = await readBody(context.req.raw, skillFile)
+    const { skill, file } = await readFile(context)
+    await inTurn(() => writeSupportingFile(skill, file, content))
+    return new Response(null, { status: 204 })
+  }))
+
+  http.delete(filePath, fileCall(async (context) => {
+    const { skill, file } = await readFile(context)
+    if (file.toLowerCase() === skillFileName.toLowerCase()) throw new HttpFailure(400, 'A skill cannot be without its SKILL.md.')
+    const place = await pathInside(dirname(skill.path), file)
+    await inTurn(() => rm(place))
+    return new Response(null, { status: 204 })
+  }))
+
+  function write(target: ConfigTarget, name: string, change: (name: string) => Promise<SkillPlace>): Promise<Response> {
+    return answerChange(services, target, { event: 'skill.updated' }, async () => {
+      const { scope, folder } = await change(name)
+      return { scope, path: folder }
+    })
+  }
+}
+
+// ---- reading
+
+/** One skill a name, as OpenCode has it: of several files it says which one counts. */
+async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigTarget): Promise<SkillsAnswer> {
+  const [files, known] = await Promise.all([listSkillFiles(places), readUsedSkills(openCode, directory)])
+  const skills = new Map<string, ListedSkill>()
+  for (const file of files) if (!skills.has(file.name)) skills.set(file.name, listFile(file))
+  for (const info of known ?? []) {
+    const file = files.find(({ path }) => path === info.location)
+    if (file) skills.set(info.name, listFile(file))
+    else if (!skills.has(info.name)) skills.set(info.name, describeForeignSkill(info, directory))
+  }
+  return { skills: [...skills.values()], externalSkills: null, ...(known === null && { openCodeSkillsUnavailable: true }) }
+}
+
+function readDescription({ fields }: Pick<SkillFile, 'fields'>): string | undefined {
+  return typeof fields.description === 'string' ? fields.description : undefined
+}
+
+function listFile(skill: SkillFile): ListedSkill {
+  const { name, path, scope, source } = skill
+  return { name, path, scope, source, sources: { md: { description: readDescription(skill) } }, renamable: true }
+}
+
+async function describeSkill(skill: SkillFile): Promise<SkillDetailAnswer> {
+  const { name, scope, source, path, fields, text: instructions } = skill
+  return {
+    name, scope, source,
+    sources: {
+      md: {
+        exists: true, path, fields: Object.keys(fields), description: readDescription(skill), instructions,
+        disableModelInvocation: fields[onlyForUsers] === true,
+        supportingFiles: await listSupportingFiles(skill),
+      },
+    },
+  }
+}
+
+async function describeForeign(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<SkillDetailAnswer> {
+  const known = await readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory)
+  const info = known.find((skill) => skill.name === name)
+  if (!info) throw new HttpFailure(404, `There is no skill "${name}".`)
+  const { scope, source, path, sources } = describeForeignSkill(info, directory)
+  const md = { exists: true, path, fields: [], ...sources.md, instructions: info.content, supportingFiles: [] }
+  return { name, scope, source, sources: { md } }
+}
+
+// ---- changing
+
+function nameTaken(name: string): HttpFailure {
+  return new HttpFailure(409, `There is a skill "${name}" already.`)
+}
+
+async function changeSkill({ path }: Pick<SkillFile, 'path'>, change: DefinitionChange): Promise<void> {
+  await editText(path, (content) => {
+    if (content === null) throw new HttpFailure(404, `${path} was deleted meanwhile.`)
+    return changeDefinition(path, content, change)
+  })
+}
+
+async function writeSupportingFile({ path }: Pick<SkillFile, 'path'>, file: string, content: string): Promise<void> {
+  await editText(await pathInside(dirname(path), file), () => content)
+}
+
+/** The folder gets the new name too, and its old one back when the file cannot be changed. */
+async function renameSkill(skill: SkillFile, newName: string, all: SkillFile[]): Promise<SkillFile> {
+  const name = checkName(newName.trim())
+  if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
+  if (all.some((other) => other.name === name)) throw nameTaken(name)
+  const folder = dirname(skill.path)
+  const newFolder = join(dirname(folder), name)
+  if (newFolder !== folder) await moveToFreeName(folder, newFolder)
+  await changeSkill({ path: join(newFolder, skillFileName) }, { fields: { name } }).catch(async (error) => {
+    if (newFolder !== folder) await rename(newFolder, folder)
+    throw error
+  })
+  return skill
+}
+
+/** `targetPath` names the SKILL.md or its folder. Only folders in which OpenCode looks for skills will do. */
+async function moveSkill(skill: SkillFile, targetPath: string, places: SkillPlace[]): Promise<SkillPlace & { path: string }> {
+  const folder = targetPath.endsWith(`/${skillFileName}`) ? dirname(targetPath) : targetPath
+  const place = places.find((candidate) => isBelow(folder, candidate.folder))
+  if (!place) throw new HttpFailure(400, 'OpenCode does not look for skills there.')
+  const target = await pathInside(place.folder, folder.slice(place.folder.length + 1))
+  if (target === dirname(skill.path)) return skill
+  await mkdir(dirname(target), { recursive: true })
+  await moveToFreeName(dirname(skill.path), target)
+  return { ...place, path: join(target, skillFileName) }
+}

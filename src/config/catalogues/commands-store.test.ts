@@ -1,0 +1,58 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { createFakeServer } from '../../runtime/opencode/test-server'
+import { useCommandsStore } from './commands-store'
+
+let server: ReturnType<typeof createFakeServer>
+const store = () => useCommandsStore.getState()
+
+beforeEach(() => {
+  for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  server = createFakeServer({
+    'GET /api/command': {
+      data: [
+        { name: 'init', template: 'Look around' },
+        {
+          name: 'team/ship', template: 'old', description: 'Ships', subtask: true,
+          model: { providerID: 'acme', id: 'a/b', variant: 'deep' },
+        },
+      ],
+    },
+    'GET /api/config/commands/team%2Fship/config': {
+      config: { template: 'Ship $1' }, scope: 'project', path: '/shop/.opencode/commands/team/ship.md', legacy: false,
+    },
+  })
+  opencodeClient.reconnectToRuntimeBaseUrl()
+})
+
+test('commands show what stands in their files, and those without a file what OpenCode says', async () => {
+  expect(await store().loadCommands('/shop')).toBe(true)
+  expect(store().commandsByDirectory['/shop']).toEqual([
+    { name: 'init', template: 'Look around' },
+    {
+      name: 'team/ship', template: 'Ship $1', description: 'Ships', subagent: true, model: 'acme/a/b#deep',
+      scope: 'project', path: '/shop/.opencode/commands/team/ship.md', legacy: false,
+    },
+  ])
+})
+
+test('changes send what is given, and null takes away', async () => {
+  server.answers['POST /api/config/commands/new'] = { requiresManualRestart: true }
+  server.answers['PATCH /api/config/commands/new'] = { requiresManualRestart: true }
+  expect(await store().createCommand({ name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false }, '/blog')).toBe(true)
+  expect(await store().updateCommand('new', { model: null, description: 'New' }, '/blog')).toBe(true)
+  expect(server.sent.map(({ body }) => body)).toEqual([
+    { template: ' Do\n', model: 'acme/a', subagent: false }, { model: null, description: 'New' },
+  ])
+  const shown = { name: 'new', template: ' Do\n', agent: '', subagent: false, description: 'New' }
+  expect(store().getCommandByName('new', '/blog')).toEqual(shown)
+})
+
+test('a deleted command is selected no more; a failed deletion leaves it', async () => {
+  store().setSelectedCommand('team/ship')
+  expect(await store().deleteCommand('team/ship', '/shop')).toBe(false)
+  expect(store().selectedCommandName).toBe('team/ship')
+  server.answers['DELETE /api/config/commands/team%2Fship'] = {}
+  expect(await store().deleteCommand('team/ship', '/shop')).toBe(true)
+  expect(store().selectedCommandName).toBeNull()
+})

@@ -1,0 +1,41 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createFakeServer } from '../../runtime/opencode/test-server'
+import { useMcpConfigStore } from './mcp-config-store'
+
+type Server = Record<string, unknown>
+
+let stored: Server[]
+let server: ReturnType<typeof createFakeServer>
+const store = () => useMcpConfigStore.getState()
+const sent = () => server.sent.filter(({ call }) => call.startsWith('PATCH'))
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  stored = [{ name: 'docs', scope: 'user', type: 'remote', url: 'https://docs.test', headers: { Authorization: 'mine' } }]
+  server = createFakeServer({ 'GET /api/config/mcp': () => stored, 'PATCH /api/config/mcp/docs': { reloadFailed: true, warning: 'Later' } })
+  await store().loadMcpConfigs({ directory: '/shop', force: true })
+})
+
+test('a saved server tells what became of it', async () => {
+  const result = await store().updateMcp('docs', { type: 'remote', url: 'https://new.test' }, '/shop')
+  expect(result).toEqual({ ok: true, reloadFailed: true, message: undefined, warning: 'Later' })
+  expect(sent()[0]?.body).toEqual({ scope: 'user', type: 'remote', url: 'https://new.test', headers: { Authorization: 'mine' } })
+})
+
+test("somebody else's change is not replaced unseen", async () => {
+  stored = [{ ...stored[0], headers: { Authorization: 'theirs' } }]
+  const save = () => store().updateMcp('docs', { type: 'remote', url: 'https://new.test' }, '/shop')
+  await expect(save()).rejects.toThrow('"docs" was changed elsewhere meanwhile')
+  expect(sent()).toHaveLength(0)
+  expect(store().getMcpByName('docs', '/shop')?.headers).toEqual({ Authorization: 'theirs' })
+  expect(await save()).toMatchObject({ ok: true })
+})
+
+test('a deletion that fails leaves the selection', async () => {
+  store().setSelectedMcp('docs')
+  expect(await store().deleteMcp('docs', '/shop')).toEqual({ ok: false })
+  server.answers['DELETE /api/config/mcp/docs'] = {}
+  expect(store().selectedMcpName).toBe('docs')
+  expect(await store().deleteMcp('docs', '/shop')).toMatchObject({ ok: true })
+  expect(store().selectedMcpName).toBeNull()
+})

@@ -1,0 +1,123 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
+import { directoryOrDefault } from '../config-directory'
+import { requestConfigList } from '../config-requests'
+import { type ConfigWriteResult, writeConfiguration } from '../config-writes'
+import { buildMcpServerConfig, type McpServerConfig, type McpServerDraft } from './mcp-servers'
+import { persistSelection } from '../choices/persisted-selection'
+
+/** A folder that is left out: the one of the active project. Null: the user's own configuration. */
+type Directory = string | null
+type Draft = Partial<McpServerDraft>
+
+/** The servers as configuration files name them. How they do is in `McpStatusStore`. */
+export type McpConfigState = {
+  serversByDirectory: CatalogueLists<McpServerConfig>
+  /** Those of the active project. */
+  mcpServers: readonly McpServerConfig[]
+  isLoading: boolean
+  selectedMcpName: string | null
+  mcpDraft: Draft | null
+  setSelectedMcp(name: string | null): void
+  setMcpDraft(draft: Draft | null): void
+
+  /** Never fails. Answers whether the list is current. */
+  loadMcpConfigs(options?: { directory?: Directory; force?: boolean }): Promise<boolean>
+  getMcpByName(name: string, directory?: Directory): McpServerConfig | undefined
+  getMcpServersForDirectory(directory?: Directory): readonly McpServerConfig[]
+
+  /** These two fail with a text for the user. */
+  createMcp(draft: Draft & { name: string }, directory?: Directory): Promise<ConfigWriteResult>
+  updateMcp(name: string, draft: Draft, directory?: Directory): Promise<ConfigWriteResult>
+  /** Never fails. */
+  deleteMcp(name: string, directory?: Directory): Promise<ConfigWriteResult | { ok: false }>
+}
+
+export const useMcpConfigStore = create<McpConfigState>()(
+  persist<McpConfigState, [], [], Pick<McpConfigState, 'selectedMcpName'>>(
+    (set, get) => ({
+      serversByDirectory: {},
+      mcpServers: [],
+      isLoading: false,
+      selectedMcpName: null,
+      mcpDraft: null,
+      setSelectedMcp: (selectedMcpName) => set({ selectedMcpName }),
+      setMcpDraft: (mcpDraft) => set({ mcpDraft }),
+
+      loadMcpConfigs: ({ directory, force } = {}) => catalogue.load(directory, { force }),
+      getMcpByName: (name, directory) => catalogue.find(name, directory),
+      getMcpServersForDirectory: (directory) => catalogue.select(get(), directory),
+
+      async createMcp(draft, directory) {
+        try {
+          return await write('POST', draft.name, directory, buildMcpServerConfig(draft))
+        } catch (error) {
+          console.error('[McpConfigStore] Failed to create MCP:', error)
+          throw error
+        }
+      },
+
+      async updateMcp(name, draft, given) {
+        // The user may go to another project while the check runs.
+        const directory = directoryOrDefault(given)
+        try {
+          await catalogue.assertUnchanged(name, directory)
+          // The server takes the whole entry: what the form does not show has to go along.
+          const { name: _name, ...known } = catalogue.find(name, directory) ?? {}
+          return await write('PATCH', name, directory, { ...known, ...buildMcpServerConfig(draft) })
+        } catch (error) {
+          console.error('[McpConfigStore] Failed to update MCP:', error)
+          throw error
+        }
+      },
+
+      async deleteMcp(name, directory) {
+        try {
+          return await write('DELETE', name, directory)
+        } catch (error) {
+          console.error('[McpConfigStore] Failed to delete MCP:', error)
+          return { ok: false }
+        }
+      },
+    }),
+    persistSelection('mcp-config-store', 'selectedMcpName'),
+  ),
+)
+
+const writes = {
+  POST: { failure: 'Failed to create MCP server', notice: 'Creating MCP server configuration…' },
+  PATCH: { failure: 'Failed to update MCP server', notice: 'Updating MCP server configuration…' },
+  DELETE: { failure: 'Failed to delete MCP server', notice: 'Deleting MCP server configuration…' },
+}
+
+function write(method: keyof typeof writes, name: string, given: Directory | undefined, body?: object): Promise<ConfigWriteResult> {
+  const directory = directoryOrDefault(given)
+  return writeConfiguration(`/api/config/mcp/${encodeURIComponent(name)}`, {
+    method, directory, body, ...writes[method],
+    reload() {
+      const { selectedMcpName, setSelectedMcp } = useMcpConfigStore.getState()
+      if (method === 'DELETE' && selectedMcpName === name) setSelectedMcp(null)
+      return catalogue.load(directory, { force: true })
+    },
+  })
+}
+
+const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalogue<
+  McpServerConfig, 'serversByDirectory', 'mcpServers'
+>({
+  store: useMcpConfigStore,
+  byDirectory: 'serversByDirectory',
+  current: 'mcpServers',
+  async read(directory, signal) {
+    const request = { directory, signal, failure: 'Failed to load MCP configs' }
+    return { entries: await requestConfigList('/api/config/mcp', request) }
+  },
+  loadFailure: '[McpConfigStore] Failed to load MCP configs:',
+  resetPlace: 'mcp-status',
+})
+
+/** Reads the lists again that somebody has looked at. */
+export async function refreshMcpConfigs(directories?: readonly Directory[]): Promise<void> {
+  if (Object.keys(useMcpConfigStore.getState().serversByDirectory).length > 0) await catalogue.refresh(directories)
+}

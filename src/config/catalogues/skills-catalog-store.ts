@@ -1,0 +1,233 @@
+import type {
+  ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillScan,
+} from '../../contract/config'
+import { isRecord } from '../../lib/is-record'
+import { create } from 'zustand'
+import { runtimeFetch, type RuntimeFetchOptions } from '../../runtime/request'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { resolveConfigDirectory } from '../config-directory'
+import { showConfigRefreshNotice } from '../config-refresh'
+import { catalogueKey, DirectoryLoads } from '../directory-loads'
+import { refreshSkills, refreshSkillsAfterRestart } from './skills-store'
+
+// Skills that can be installed, from repositories near and far.
+
+/** Not every server tells how popular a repository is. */
+type Source = SkillCatalogSource & { stars?: number; repoUpdatedAt?: string }
+export type SkillScanAnswer = SkillCatalogAnswer<{ items: SkillCatalogItem[] }>
+export type SkillInstallAnswer = SkillCatalogAnswer<{ skipped: { skillName: string; reason?: string }[] } & ConfigWriteAnswer>
+
+type CatalogData = {
+  sources: readonly Source[]
+  itemsBySource: Readonly<Record<string, readonly SkillCatalogItem[]>>
+  loadedSourceIds: Readonly<Record<string, true>>
+  selectedSourceId: string | null
+  scanResults: readonly SkillCatalogItem[] | null
+  isLoadingCatalog: boolean
+  isLoadingSource: boolean
+  isScanning: boolean
+  isInstalling: boolean
+  lastCatalogError: SkillCatalogError | null
+  lastScanError: SkillCatalogError | null
+  lastInstallError: SkillCatalogError | null
+}
+
+export type SkillsCatalogState = CatalogData & {
+  setSelectedSource(id: string | null): void
+  // None of these fails: the error is in the state, too.
+  loadCatalog(options?: { refresh?: boolean }): Promise<boolean>
+  loadSource(sourceId: string, options?: { refresh?: boolean }): Promise<boolean>
+  scanRepo(request: SkillScan): Promise<SkillScanAnswer>
+  /** `directory`: the project that the skills are for. */
+  installSkills(request: SkillInstallation, options?: { directory?: string | null }): Promise<SkillInstallAnswer>
+}
+
+const nothingKnown: CatalogData = {
+  sources: [],
+  itemsBySource: {},
+  loadedSourceIds: {},
+  selectedSourceId: null,
+  scanResults: null,
+  isLoadingCatalog: false,
+  isLoadingSource: false,
+  isScanning: false,
+  isInstalling: false,
+  lastCatalogError: null,
+  lastScanError: null,
+  lastInstallError: null,
+}
+
+export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
+  ...nothingKnown,
+  setSelectedSource: (selectedSourceId) => set({ selectedSourceId }),
+
+  loadCatalog({ refresh = false } = {}) {
+    const directory = resolveConfigDirectory()
+    // The store has room for one project: coming back to another means reading it again.
+    if (itemsKey !== catalogueKey(directory) && sourceLists.isFresh(directory)) sourceLists.invalidate(directory)
+    return sourceLists.load(directory, { force: refresh })
+  },
+
+  async loadSource(sourceId, { refresh = false } = {}) {
+    if (!sourceId) return false
+    const shared = sourceLoads.get(sourceId)
+    if (shared && !refresh) return shared
+    const load = readSource(sourceId, refresh).finally(() => {
+      if (sourceLoads.get(sourceId) === load) sourceLoads.delete(sourceId)
+      set({ isLoadingSource: sourceLoads.size > 0 })
+    })
+    sourceLoads.set(sourceId, load)
+    set({ isLoadingSource: true, lastCatalogError: null })
+    return load
+  },
+
+  async scanRepo(request) {
+    const runtime = captureRuntime()
+    set({ isScanning: true, lastScanError: null, scanResults: null })
+    const directory = resolveConfigDirectory()
+    const options = { method: 'POST', body: request, directory }
+    const answer = await ask<{ items?: SkillCatalogItem[] }>('scan', options, 'Failed to scan repository')
+    const result: SkillScanAnswer = answer.ok ? { ...answer, items: answer.items ?? [] } : answer
+    if (!runtime.isCurrent()) return result
+    set({ isScanning: false, ...(result.ok ? { scanResults: result.items } : { lastScanError: result.error }) })
+    return result
+  },
+
+  async installSkills(request, options = {}) {
+    const runtime = captureRuntime()
+    set({ isInstalling: true, lastInstallError: null })
+    const directory = options.directory?.trim() || resolveConfigDirectory()
+    const failure = 'Failed to install skills'
+    const answer: SkillInstallAnswer = await ask('install', { method: 'POST', body: request, directory }, failure)
+    if (!runtime.isCurrent()) return answer
+    const result = answer.ok ? { ...answer, ...(await readInstalledSkills(answer, directory)) } : answer
+    if (runtime.isCurrent()) set({ isInstalling: false, lastInstallError: result.ok ? null : result.error })
+    return result
+  },
+}))
+
+/** The skills are installed, whatever comes of reading them. */
+async function readInstalledSkills(answer: ConfigWriteAnswer, directory: string | null): Promise<ConfigWriteAnswer> {
+  const { requiresManualRestart, requiresReload, message, reloadDelayMs: delayMs } = answer
+  if (requiresManualRestart) {
+    void useSkillsCatalogStore.getState().loadCatalog({ refresh: true })
+    return {}
+  }
+  if (!requiresReload) {
+    void refreshSkills([directory])
+    return {}
+  }
+  showConfigRefreshNotice('Installing skills…')
+  try {
+    await refreshSkillsAfterRestart({ message, delayMs, directories: [directory] })
+    return {}
+  } catch {
+    return { reloadFailed: true }
+  }
+}
+
+// ---- the lists of sources and of their skills
+
+/** Without network the server still answers at once; who waits longer would rather see the list of before. */
+const longestCatalogRequest = 3_000
+
+const sourceLists = new DirectoryLoads<{ sources?: Source[]; isForced: boolean }>({
+  async read(_directory, signal, isForced) {
+    const limited = AbortSignal.any([signal, AbortSignal.timeout(longestCatalogRequest)])
+    const query = { refresh: isForced ? 'true' : undefined }
+    const answer = await ask<{ sources?: Source[] }>('catalog', { query, signal: limited }, 'Failed to load catalog ({status})')
+    if (!answer.ok) throw new CatalogFailure(answer.error)
+    return { sources: answer.sources, isForced }
+  },
+  take(directory, { sources: listed, isForced }) {
+    // What is installed differs from project to project.
+    const key = catalogueKey(directory)
+    const isOutdated = isForced || key !== itemsKey
+    itemsKey = key
+    useSkillsCatalogStore.setState(({ sources: held, selectedSourceId }) => {
+      const sources = listed ?? held
+      const isListed = sources.some(({ id }) => id === selectedSourceId)
+      return {
+        sources,
+        selectedSourceId: isListed ? selectedSourceId : (sources[0]?.id ?? null),
+        ...(isOutdated && { itemsBySource: {}, loadedSourceIds: {} }),
+      }
+    })
+    return true
+  },
+  fail(error) {
+    const lastCatalogError = error instanceof CatalogFailure ? error.catalogError : unknownError(String(error))
+    useSkillsCatalogStore.setState({ lastCatalogError })
+  },
+  showLoading(isLoadingCatalog) {
+    useSkillsCatalogStore.setState({ isLoadingCatalog, ...(isLoadingCatalog && { lastCatalogError: null }) })
+  },
+})
+
+/** The folder for which the skills of the sources were read. */
+let itemsKey = ''
+const sourceLoads = new Map<string, Promise<boolean>>()
+
+async function readSource(sourceId: string, refresh: boolean): Promise<boolean> {
+  const runtime = captureRuntime()
+  const directory = resolveConfigDirectory()
+  const query = { sourceId, refresh: refresh ? 'true' : undefined }
+  type Items = { items?: SkillCatalogItem[]; itemsBySource?: Record<string, SkillCatalogItem[]> }
+  const answer = await ask<Items>('catalog/source', { query, directory }, 'Failed to load source ({status})')
+  // A server may know the skills of a source that it can't reach.
+  const whole = answer.ok ? null : await ask<Items>('catalog', { query, directory }, '')
+  if (!runtime.isCurrent() || catalogueKey(resolveConfigDirectory()) !== catalogueKey(directory)) return false
+  const items = answer.ok ? (answer.items ?? []) : whole?.ok ? whole.itemsBySource?.[sourceId] : undefined
+  if (!items) {
+    useSkillsCatalogStore.setState({ lastCatalogError: answer.ok ? null : answer.error })
+    return false
+  }
+  useSkillsCatalogStore.setState(({ itemsBySource, loadedSourceIds }) => ({
+    itemsBySource: { ...itemsBySource, [sourceId]: items },
+    loadedSourceIds: { ...loadedSourceIds, [sourceId]: true },
+  }))
+  return true
+}
+
+/** Reads the sources again, once somebody has looked at them. */
+export async function refreshSkillsCatalog(): Promise<void> {
+  const { sources, loadCatalog } = useSkillsCatalogStore.getState()
+  if (sources.length > 0) await loadCatalog({ refresh: true })
+}
+
+registerRuntimeReset('skills', () => {
+  sourceLists.reset()
+  sourceLoads.clear()
+  useSkillsCatalogStore.setState(nothingKnown)
+})
+
+// ---- requests
+
+type AskOptions = Pick<RuntimeFetchOptions, 'method' | 'query' | 'directory' | 'signal'> & { body?: object }
+
+class CatalogFailure extends Error {
+  constructor(readonly catalogError: SkillCatalogError) {
+    super(catalogError.message)
+  }
+}
+
+/** Never fails. `failure`: for an answer that does not say what went wrong. */
+async function ask<Fields extends object>(path: string, options: AskOptions, failure: string): Promise<SkillCatalogAnswer<Fields>> {
+  const { body, ...request } = options
+  const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) }
+  try {
+    const response = await runtimeFetch(`/api/config/skills/${path}`, { ...request, headers, body: body && JSON.stringify(body) })
+    const answer: unknown = await response.json().catch(() => null)
+    const { ok, error } = isRecord(answer) ? answer : {}
+    if (response.ok && ok === true) return answer as { ok: true } & Fields
+    if (isRecord(error)) return { ok: false, error: error as SkillCatalogError }
+    return { ok: false, error: unknownError(typeof error === 'string' ? error : failure.replace('{status}', String(response.status))) }
+  } catch (error) {
+    return { ok: false, error: unknownError(error instanceof Error ? error.message : String(error)) }
+  }
+}
+
+function unknownError(message: string): SkillCatalogError {
+  return { kind: 'unknown', message }
+}

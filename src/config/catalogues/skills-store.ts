@@ -1,0 +1,245 @@
+import type { z } from 'zod'
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import type { newSkill, SkillDetailAnswer, SkillsAnswer } from '../../contract/config'
+import { queueConfigRequest } from '../../runtime/opencode/request-limiter'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import {
+  type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry,
+} from './catalogue-store'
+import { directoryOrDefault } from '../config-directory'
+import { requestConfig } from '../config-requests'
+import { EditedTexts } from './edited-texts'
+import { persistSelection } from '../choices/persisted-selection'
+import { filterExternalSkills, skillGroupFromPath, type SkillRecord, toSkillRecord } from './skill-records'
+
+export type SkillDraft = { name: string } & z.output<typeof newSkill>
+/** `targetPath` moves the skill. */
+export type SkillPatch = Partial<
+  Pick<SkillDraft, 'description' | 'instructions' | 'supportingFiles' | 'disableModelInvocation'> & { targetPath: string }
+>
+
+/** A folder that is left out: the one of the active project. Null: the user's own skills. */
+type Directory = string | null
+
+export type SkillsState = {
+  /** See `selectSkillsForDirectory`. */
+  skillsByDirectory: CatalogueLists<SkillRecord>
+  /** Those of the active project. */
+  skills: readonly SkillRecord[]
+  isLoading: boolean
+  selectedSkillName: string | null
+  skillDraft: Partial<SkillDraft> | null
+  setSelectedSkill(name: string | null): void
+  setSkillDraft(draft: Partial<SkillDraft> | null): void
+
+  // None of these fails: false or null tells that it did not work, and the console says why.
+  loadSkills(directory?: Directory): Promise<boolean>
+  getSkillByName(name: string, directory?: Directory): SkillRecord | undefined
+  getSkillDetail(name: string, directory?: Directory): Promise<SkillDetailAnswer | null>
+  createSkill(draft: SkillDraft, directory?: Directory): Promise<boolean>
+  updateSkill(name: string, patch: SkillPatch, directory?: Directory): Promise<boolean>
+  renameSkill(name: string, newName: string, directory?: Directory): Promise<boolean>
+  /** `origin` tells skills of the same name apart. */
+  deleteSkill(name: string, directory?: Directory, origin?: Partial<Pick<SkillRecord, 'scope' | 'source'>>): Promise<boolean>
+  readSupportingFile(name: string, path: string, directory?: Directory): Promise<string | null>
+  writeSupportingFile(name: string, path: string, content: string, directory?: Directory): Promise<boolean>
+  deleteSupportingFile(name: string, path: string, directory?: Directory): Promise<boolean>
+}
+
+export const useSkillsStore = create<SkillsState>()(
+  persist<SkillsState, [], [], Pick<SkillsState, 'selectedSkillName'>>(
+    (set, get) => ({
+      skillsByDirectory: {},
+      skills: [],
+      isLoading: false,
+      selectedSkillName: null,
+      skillDraft: null,
+      setSelectedSkill: (selectedSkillName) => set({ selectedSkillName }),
+      setSkillDraft: (skillDraft) => set({ skillDraft }),
+
+      loadSkills: (directory) => catalogue.load(directory),
+      getSkillByName: (name, directory) => catalogue.find(name, directory),
+
+      async getSkillDetail(name, given) {
+        const directory = directoryOrDefault(given)
+        const detail = await orNull(fetchDetail(name, directory))
+        if (detail) fileTexts.note(JSON.stringify({ name, directory }), instructionsOf(detail))
+        return detail
+      },
+
+      createSkill(draft, directory) {
+        const { name, description, instructions, scope, source, supportingFiles, disableModelInvocation } = draft
+        return succeeds(catalogue.write(directory, {
+          method: 'POST',
+          path: skillPath(name),
+          body: {
+            name, description,
+            instructions: instructions || undefined,
+            scope, source,
+            supportingFiles: supportingFiles?.length ? supportingFiles : undefined,
+            disableModelInvocation: disableModelInvocation || undefined,
+          },
+          failure: 'Failed to create skill',
+          notice: 'Creating skill...',
+          apply: (skills) => changeSkill(skills, name, draft),
+        }))
+      },
+
+      updateSkill(name, { description, instructions, supportingFiles, targetPath, disableModelInvocation }, given) {
+        const directory = directoryOrDefault(given)
+        const read = () => fetchDetail(name, directory).then(instructionsOf, () => null)
+        return succeeds(fileTexts.save(JSON.stringify({ name, directory }), instructions, read, () => catalogue.write(directory, {
+          method: 'PATCH',
+          path: skillPath(name),
+          body: { description, instructions, supportingFiles, targetPath, disableModelInvocation },
+          failure: 'Failed to update skill',
+          notice: 'Updating skill...',
+          apply: (skills) => changeSkill(skills, name, { description, targetPath }),
+        })))
+      },
+
+      renameSkill(name, newName, directory) {
+        return succeeds(catalogue.write(directory, {
+          method: 'PATCH',
+          path: skillPath(name),
+          body: { renameTo: newName },
+          failure: 'Failed to rename skill',
+          apply: (skills) => skills.map((skill) => (skill.name === name ? { ...skill, name: newName } : skill)),
+        }))
+      },
+
+      async deleteSkill(name, directory, origin = {}) {
+        return succeeds(catalogue.write(directory, {
+          method: 'DELETE',
+          path: skillPath(name),
+          query: { scope: origin.scope, source: origin.source },
+          failure: 'Failed to delete skill',
+          notice: 'Deleting skill...',
+          apply: (skills) => withoutEntry(skills, name),
+        }).then((result) => {
+          if (get().selectedSkillName === name) set({ selectedSkillName: null })
+          return result
+        }))
+      },
+
+      readSupportingFile: (name, path, directory) => orNull(readFile({ name, path, directory: directoryOrDefault(directory) })),
+
+      writeSupportingFile(name, path, content, directory) {
+        return isDone(writeFile({ name, path, directory: directoryOrDefault(directory) }, content))
+      },
+
+      deleteSupportingFile(name, path, directory) {
+        const file = { name, path, directory: directoryOrDefault(directory) }
+        return isDone(requestFile(file, { method: 'DELETE', failure: 'Failed to delete skill file' }))
+      },
+    }),
+    persistSelection('skills-store', 'selectedSkillName'),
+  ),
+)
+
+// ---- requests
+
+function skillPath(name: string): string {
+  return `/api/config/skills/${encodeURIComponent(name)}`
+}
+
+async function fetchDetail(name: string, directory: string | null): Promise<SkillDetailAnswer> {
+  return (await requestConfig(skillPath(name), { directory, failure: 'Failed to read skill' })) as SkillDetailAnswer
+}
+
+function instructionsOf({ sources }: SkillDetailAnswer): string {
+  return sources.md.instructions ?? ''
+}
+
+/** Null for what failed. */
+async function orNull<Result>(task: Promise<Result>): Promise<Result | null> {
+  try {
+    return await task
+  } catch (error) {
+    console.error('[SkillsStore]', error)
+    return null
+  }
+}
+
+async function isDone(task: Promise<unknown>): Promise<boolean> {
+  return (await orNull(task.then(() => true))) ?? false
+}
+
+async function succeeds(write: Promise<CatalogueWriteResult>): Promise<boolean> {
+  return (await orNull(write))?.ok ?? false
+}
+
+type SkillFile = { name: string; path: string; directory: string | null }
+
+const fileTexts = new EditedTexts()
+registerRuntimeReset('skills', () => fileTexts.forget())
+
+function requestFile({ name, path, directory }: SkillFile, options: Parameters<typeof requestConfig>[1]): Promise<unknown> {
+  return requestConfig(`${skillPath(name)}/files/${encodeURIComponent(path)}`, { directory, ...options })
+}
+
+async function fetchText(file: SkillFile): Promise<string> {
+  return ((await requestFile(file, { failure: 'Failed to read skill file' })) as { content: string }).content
+}
+
+async function readFile(file: SkillFile): Promise<string> {
+  const text = await fetchText(file)
+  fileTexts.note(JSON.stringify(file), text)
+  return text
+}
+
+async function writeFile(file: SkillFile, content: string): Promise<void> {
+  const key = JSON.stringify(file)
+  await fileTexts.assertUnchanged(key, content, () => fetchText(file).catch(() => null))
+  await requestFile(file, { method: 'PUT', body: { content }, failure: 'Failed to save skill file' })
+  fileTexts.note(key, content)
+}
+
+// ---- the lists
+
+const catalogue: Catalogue<SkillRecord, 'skillsByDirectory'> = createCatalogue<SkillRecord, 'skillsByDirectory', 'skills'>({
+  store: useSkillsStore,
+  byDirectory: 'skillsByDirectory',
+  current: 'skills',
+  async read(directory, signal, held) {
+    const request = { directory, signal, priority: 'low', failure: 'Failed to list skills' } as const
+    const answer = (await queueConfigRequest(() => requestConfig('/api/config/skills', request))) as SkillsAnswer
+    const skills = filterExternalSkills(answer.skills.map(toSkillRecord), answer.externalSkills)
+    if (!answer.openCodeSkillsUnavailable) return { entries: skills }
+    return { entries: keepUnrenamableSkills(skills, held), isPartial: true }
+  },
+  loadFailure: 'Failed to load skills:',
+  attempts: 3,
+  pauseStep: 200,
+  distrustsEmpty: true,
+  resetPlace: 'skills',
+  changes: { scope: 'skills', source: 'useSkillsStore' },
+  refreshTexts: { text: 'Refreshing skills…', failureText: 'OpenCode refresh failed. Please retry.' },
+})
+
+export const {
+  select: selectSkillsForDirectory, invalidate: invalidateSkillsCache, refreshWhenRestarted: refreshSkillsAfterRestart,
+  refresh: refreshSkills,
+} = catalogue
+
+/** Only OpenCode knows of skills without a file that can be renamed: while it is silent, those of before stay. */
+function keepUnrenamableSkills(skills: readonly SkillRecord[], held: readonly SkillRecord[]): SkillRecord[] {
+  const names = new Set(skills.map(({ name }) => name))
+  return [...skills, ...held.filter(({ name, renamable }) => !renamable && !names.has(name))]
+}
+
+type SkillChange = Partial<Pick<SkillRecord, 'scope' | 'source' | 'description'> & { targetPath: string }>
+
+function changeSkill(skills: readonly SkillRecord[], name: string, change: SkillChange): SkillRecord[] {
+  const known = skills.find((skill) => skill.name === name)
+  const path = change.targetPath ?? known?.path ?? ''
+  return withEntry(skills, {
+    name, path,
+    scope: change.scope ?? known?.scope ?? 'user',
+    source: change.source ?? known?.source ?? 'opencode',
+    description: change.description ?? known?.description ?? '',
+    group: skillGroupFromPath(path),
+    renamable: known?.renamable ?? false,
+  })
+}

@@ -1,0 +1,142 @@
+import type { FormField, IntegrationInfo, IntegrationMethod } from '@opencode-ai/client'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { RefusedRequestError, runOpenCodeOperation } from '../../runtime/opencode/errors'
+import { runtimeFetch } from '../../runtime/request'
+
+// Search providers mostly want a key. OpenCode keeps it, and says which form it takes to give one.
+
+/** The published types lack what only some servers tell. */
+type FormFieldRecord = FormField & { hidden?: boolean; placeholder?: string }
+type ExternalMethod = { id: string; type: 'external'; label?: string; form?: readonly FormFieldRecord[] }
+export type IntegrationRecord = Omit<IntegrationInfo, 'methods'> & {
+  metadata?: { websearch?: boolean }
+  methods: readonly (IntegrationMethod | ExternalMethod)[]
+}
+
+export type WebSearchKeyField = {
+  key: string
+  label: string
+  description: string | null
+  placeholder: string | null
+  required: boolean
+  url: boolean
+}
+
+export type WebSearchConnect =
+  | { kind: 'key'; fields: WebSearchKeyField[] }
+  | { kind: 'form'; methodID: string; fields: WebSearchKeyField[] }
+
+export type WebSearchCredentialAccess = {
+  key:
+    | { kind: 'unsupported' }
+    | { kind: 'none' }
+    /** The ids of the credentials. */
+    | { kind: 'stored'; ids: string[] }
+    /** The variable that holds it. */
+    | { kind: 'env'; name: string }
+  /** Every variable that OpenCode would take a key from. */
+  envNames: string[]
+  /** Null: a key can't be given here. */
+  connect: WebSearchConnect | null
+}
+
+export type NamedProvider = { id: string; name: string }
+type Directory = string | null
+
+// ---- reading
+
+export function readWebSearchCredentialAccess(integration: IntegrationRecord | undefined): WebSearchCredentialAccess {
+  const { methods = [], connections = [] } = integration ?? {}
+  const envNames = methods.flatMap((method) => (method.type === 'env' ? method.names : []))
+  const connect = pickWebSearchConnectMethod(methods)
+  if (!connect) return { key: { kind: 'unsupported' }, envNames, connect }
+  const ids = connections.flatMap((connection) => (connection.type === 'credential' ? connection.id : []))
+  if (ids.length > 0) return { key: { kind: 'stored', ids }, envNames, connect }
+  const variable = connections.find((connection) => connection.type === 'env')
+  return { key: variable ? { kind: 'env', name: variable.name } : { kind: 'none' }, envNames, connect }
+}
+
+/** A key is simpler than anything else. */
+export function pickWebSearchConnectMethod(methods: IntegrationRecord['methods']): WebSearchConnect | null {
+  for (const method of methods) {
+    const fields = method.type === 'key' ? readWebSearchKeyForm(method.form ?? []) : null
+    if (fields) return { kind: 'key', fields }
+  }
+  for (const method of methods) {
+    const fields = method.type === 'external' && method.form ? readWebSearchKeyForm(method.form) : null
+    if (fields?.length) return { kind: 'form', methodID: (method as ExternalMethod).id, fields }
+  }
+  return null
+}
+
+/** Null: the page can't show such a form, it has only plain text fields. */
+export function readWebSearchKeyForm(fields: readonly FormFieldRecord[]): WebSearchKeyField[] | null {
+  const texts = fields.flatMap((field) => (field.type === 'string' && !field.options && !field.when?.length ? field : []))
+  if (texts.length < fields.length) return null
+  return texts.filter(({ hidden }) => !hidden).map(({ key, title, description, placeholder, required, format }) => ({
+    key,
+    label: title || key,
+    description: description ?? null,
+    placeholder: placeholder ?? null,
+    required: required === true,
+    url: format === 'uri',
+  }))
+}
+
+export function isWebSearchIntegration({ metadata }: IntegrationRecord): boolean {
+  return metadata?.websearch === true
+}
+
+export async function listWebSearchProviders(directory: Directory): Promise<NamedProvider[]> {
+  const client = opencodeClient.clientFor(directory)
+  const { data } = await runOpenCodeOperation('websearch.providers', () => client.websearch.providers())
+  return data.map(({ id, name }) => ({ id, name }))
+}
+
+/** `connectable`: services that search once they have a key. */
+export async function listWebSearchAccess(directory: Directory, providerIds: readonly string[]) {
+  const client = opencodeClient.clientFor(directory)
+  const { data } = await runOpenCodeOperation('integration.list', () => client.integration.list())
+  const integrations: readonly IntegrationRecord[] = data
+  const connectable: NamedProvider[] = integrations
+    .filter((integration) => isWebSearchIntegration(integration) && !providerIds.includes(integration.id))
+    .map(({ id, name }) => ({ id, name: name || id }))
+    .sort((one, other) => one.name.localeCompare(other.name, undefined, { sensitivity: 'base' }))
+  const access = Object.fromEntries([...providerIds, ...connectable.map(({ id }) => id)].map((id) => {
+    return [id, readWebSearchCredentialAccess(integrations.find((integration) => integration.id === id))]
+  }))
+  return { access, connectable }
+}
+
+// ---- changing
+
+export type WebSearchKeyInput = { key: string; answer: Record<string, string> }
+
+export async function connectWebSearchCredential(
+  directory: Directory,
+  integrationID: string,
+  connect: WebSearchConnect,
+  { key, answer: given }: WebSearchKeyInput,
+): Promise<void> {
+  const answer = Object.keys(given).length > 0 ? given : undefined
+  if (connect.kind === 'key') {
+    const client = opencodeClient.clientFor(directory)
+    return runOpenCodeOperation('integration.connect.key', () => client.integration.connect.key({ integrationID, key, answer }))
+  }
+  const { methodID } = connect
+  await runOpenCodeOperation('integration.connect.external', async () => {
+    const response = await runtimeFetch(`/api/integration/${encodeURIComponent(integrationID)}/connect/external`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ methodID, answer }),
+      directory,
+    })
+    if (!response.ok) throw new RefusedRequestError(`status ${response.status}`, response.status)
+  })
+}
+
+export async function removeWebSearchCredentials(ids: readonly string[]): Promise<void> {
+  for (const credentialID of ids) {
+    await runOpenCodeOperation('credential.remove', () => opencodeClient.getSdkClient().credential.remove({ credentialID }))
+  }
+}

@@ -1,0 +1,76 @@
+import { autoModel } from '../../runtime/opencode/model-reference'
+import { isAutoModelAvailable } from '../models/auto-routing'
+import { getCurrentModelVariants } from '../config-reads'
+import { changeDirectoryConfig, useConfigStore } from '../config-store'
+import type { DirectoryConfigEntry, VariantSelection } from '../directory-config'
+import { findProviderModel, modelThinkingVariants } from '../models/provider-records'
+
+// What the user picks for the next prompt in the active folder.
+
+function changeActive(change: Parameters<typeof changeDirectoryConfig>[1]): void {
+  changeDirectoryConfig(useConfigStore.getState().activeDirectoryKey, change)
+}
+
+/** Takes the provider's first model with it. An unknown provider changes nothing. */
+export function setProvider(providerId: string): void {
+  const provider = useConfigStore.getState().providers.find((one) => one.id === providerId)
+  const isAuto = providerId === autoModel.providerID && isAutoModelAvailable()
+  if (!provider && !isAuto) return
+  const currentModelId = provider ? (provider.models[0]?.id ?? '') : autoModel.modelID
+  changeActive({ currentProviderId: providerId, currentModelId, selectionSource: 'manual' })
+}
+
+export function setModel(modelId: string): void {
+  changeActive((entry) => ({
+    currentModelId: modelId,
+    currentVariantSelection: withoutForeignVariants(entry, modelId),
+    selectionSource: 'manual',
+  }))
+}
+
+/** A variant stays with the user from model to model, as long as the model has it. */
+function withoutForeignVariants(entry: DirectoryConfigEntry, modelId: string): VariantSelection {
+  const model = findProviderModel(entry.providers, entry.currentProviderId, modelId)
+  if (!model) return entry.currentVariantSelection
+  const { override, inherited } = entry.currentVariantSelection
+  const has = (variant: string | null | undefined) => variant == null || modelThinkingVariants(model).includes(variant)
+  return { override: has(override) ? override : undefined, inherited: has(inherited) ? inherited : undefined }
+}
+
+/** The provider that the provider picker shows. */
+export function setSelectedProvider(selectedProviderId: string): void {
+  changeActive({ selectedProviderId, selectionSource: 'manual' })
+}
+
+/** Remembers the model that the user chose for an agent. */
+export function saveAgentModelSelection(agentName: string, providerId: string, modelId: string): void {
+  changeActive(({ agentModelSelections }) => ({
+    agentModelSelections: { ...agentModelSelections, [agentName]: { providerId, modelId } },
+    selectionSource: 'manual',
+  }))
+}
+
+// ---- thinking variants
+
+export function setCurrentVariantOverride(override: VariantSelection['override'], inherited: string | undefined): void {
+  changeActive({ currentVariantSelection: { override, inherited } })
+}
+
+/** Without a variant the model thinks as it does by itself. */
+export function setCurrentVariant(variant: string | undefined): void {
+  changeActive(({ currentVariantSelection }) => ({
+    currentVariantSelection: { ...currentVariantSelection, override: variant ?? null },
+  }))
+}
+
+/** Default, first, second, ..., last, default. Answers the new variant; nothing for the default. */
+export function cycleCurrentVariant(): string | undefined {
+  const variants = getCurrentModelVariants()
+  if (variants.length === 0) return undefined
+  const { currentVariant, currentVariantSelection } = useConfigStore.getState()
+  const place = currentVariant === undefined ? -1 : variants.indexOf(currentVariant)
+  const isUnknown = currentVariant !== undefined && place < 0
+  const next = isUnknown ? undefined : variants[place + 1]
+  setCurrentVariantOverride(next ?? null, currentVariantSelection.inherited ?? currentVariant)
+  return next
+}

@@ -1,0 +1,83 @@
+import type { SettingsRecord } from '../../contract/settings'
+import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
+import { loadDesktopSettings } from '../../runtime/settings/settings-record'
+import { recordStartupTrace } from '../../runtime/startup-trace'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { applyDefaultModelAgentSelection } from './apply-defaults'
+import { useConfigStore, withDirectoryConfig, type ConfigState, type SettingsFields } from '../config-store'
+import { getProjectDefaults } from './project-defaults'
+
+/** Reads what the user set for new sessions. Answers false when the settings can't be had; the store then stays as it is. */
+export async function loadSessionDefaults(): Promise<boolean> {
+  const runtime = captureRuntime()
+  const before = useConfigStore.getState()
+  const record = await readSessionDefaults(runtime)
+  if (!record || !runtime.isCurrent()) return false
+
+  useConfigStore.setState((state) => {
+    const defaults = toSessionDefaults(record, before, state)
+    const fields = { ...defaults, configRuntimeKey: runtime.runtimeKey, settingsDefaultsLoaded: true }
+    const currentAgentName = fields.settingsDefaultAgent
+    if (!currentAgentName || !followsDefaults(state)) return fields
+    return { ...fields, ...withDirectoryConfig(state, state.activeDirectoryKey, { currentAgentName }) }
+  })
+
+  const state = useConfigStore.getState()
+  const projectDefaults = getProjectDefaults(state.activeDirectoryKey)
+  const hasDefaultModel = Boolean(projectDefaults.projectDefaultModel || state.settingsDefaultModel)
+  if (hasDefaultModel && followsDefaults(state) && state.currentVariantSelection.override === undefined) {
+    applyDefaultModelAgentSelection(projectDefaults)
+  }
+  recordStartupTrace('config.defaults:published')
+  return true
+}
+
+/** No session is open, and the user has chosen neither agent nor model for the next one. */
+export function followsDefaults({ selectionSource, agentSelectionSource }: ConfigState): boolean {
+  return !useSessionUiStore.getState().currentSessionId && selectionSource === 'auto' && agentSelectionSource === 'auto'
+}
+
+async function readSessionDefaults(runtime: RuntimeGuard): Promise<SettingsRecord | null> {
+  const start = performance.now()
+  recordStartupTrace('config.defaults:start')
+  let record: SettingsRecord | null = null
+  let source = 'settings'
+  try {
+    record = await loadDesktopSettings()
+    if (!record) source = 'settings-unavailable'
+  } catch (error) {
+    source = 'error'
+    recordStartupTrace('config.defaults:error', { error: String(error) })
+  }
+  if (!runtime.isCurrent()) source = 'stale'
+  recordStartupTrace('config.defaults:end', {
+    source,
+    durationMs: Math.round(performance.now() - start),
+    hasDefaultModel: Boolean(record?.defaultModel),
+    hasDefaultAgent: Boolean(record?.defaultAgent),
+  })
+  return source === 'settings' ? record : null
+}
+
+/** What the user changed in this window while the record was on its way stays. */
+function toSessionDefaults(record: SettingsRecord, before: ConfigState, now: ConfigState): SettingsFields {
+  type UserDefault = 'settingsDefaultModel' | 'settingsDefaultVariant' | 'settingsDefaultAgent'
+  const keepEdit = (field: UserDefault, read: string | undefined) =>
+    now[field] === before[field] ? read?.trim() || undefined : now[field]
+  return {
+    settingsDefaultModel: keepEdit('settingsDefaultModel', record.defaultModel),
+    settingsDefaultVariant: keepEdit('settingsDefaultVariant', record.defaultVariant),
+    settingsDefaultAgent: keepEdit('settingsDefaultAgent', record.defaultAgent),
+    settingsAutoCreateWorktree: record.autoCreateWorktree ?? false,
+    settingsGitmojiEnabled: record.gitmojiEnabled ?? false,
+    settingsDefaultFileViewerPreview: record.defaultFileViewerPreview ?? true,
+    settingsZenModel: record.zenModel || undefined,
+    settingsMessageStreamTransport: record.messageStreamTransport ?? now.settingsMessageStreamTransport,
+    dictationEnabled: record.dictationEnabled ?? now.dictationEnabled,
+    sttProvider: record.sttProvider ?? now.sttProvider,
+    sttServerUrl: record.sttServerUrl ?? now.sttServerUrl,
+    sttModel: record.sttModel ?? now.sttModel,
+    sttLocalModel: record.sttLocalModel ?? now.sttLocalModel,
+    sttLanguage: record.sttLanguage ?? now.sttLanguage,
+  }
+}

@@ -1,0 +1,169 @@
+import { create } from 'zustand'
+import type { AppEvents, RoutingDecision } from '../../contract/events'
+import { isRecord } from '../../lib/is-record'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { followEvent } from '../../sync/events/event-followers'
+import { withoutKeys } from '../../sync/same-content'
+import { requestConfig } from '../config-requests'
+
+// The server can choose the model for each prompt. A classifier sorts the prompts, and also judges permission requests.
+
+export type RoutedModel = { providerID: string; modelID: string }
+
+export type RoutingCategory = {
+  id: string
+  builtin: boolean
+  enabled: boolean
+  name: string
+  description: string
+  /** Null: the fallback's. */
+  model: RoutedModel | null
+  variant: string | null
+  agent: string | null
+}
+
+export type RoutingConfig = {
+  enabled: boolean
+  /** Missing: the server does not offer it. */
+  preserveCache?: boolean
+  fallback: { model: RoutedModel; variant: string | null } | null
+  categories: RoutingCategory[]
+}
+
+export type ClassifierSource = 'zen-promo' | 'zen-key' | 'openrouter' | 'vercel' | 'brightloom' | 'custom'
+
+export type ClassifierState = {
+  selected: ClassifierSource | 'off'
+  /** The one in use; null: none works. */
+  effective: ClassifierSource | null
+  sources: { id: ClassifierSource; usable: boolean }[]
+}
+
+/** The key is never read back. */
+export type CustomClassifierEndpoint = { url: string; model: string; keyPresent: boolean; pinned: boolean }
+/** Without a key the stored one stays. */
+export type ClassifierEndpointDraft = { url: string; model: string; key?: string }
+
+export type ClassifierTestResult =
+  | { ok: true; source: ClassifierSource; model: string; ms: number }
+  | {
+      ok: false
+      source: ClassifierSource | null
+      reason: 'unavailable' | 'timeout' | 'unparsable' | 'network' | 'http'
+      message?: string
+      status?: number
+    }
+
+/** What the server says. */
+type RoutingAnswer = {
+  /** The server offers routing and classification. */
+  available: boolean
+  /** The automatic model can be used. */
+  autoReady: boolean
+  config: RoutingConfig | null
+  builtins: { id: string; name: string; description: string }[]
+  classifier: ClassifierState | null
+  tokenPresent: boolean
+  customEndpoint: CustomClassifierEndpoint | null
+  enterpriseMode: boolean
+}
+
+export type HeldPermission = AppEvents['morvalen:routing.permission-held']
+
+export type RoutingState = RoutingAnswer & {
+  loaded: boolean
+  /** Empty: the last load did not fail. */
+  loadError: string
+  /** The model that each session's last prompt went to, by session. */
+  decisions: Readonly<Record<string, RoutingDecision>>
+  /** Permission requests that the safety check left to the user, by request. */
+  held: Readonly<Record<string, HeldPermission>>
+
+  load(): Promise<void>
+  /** Forgets everything of the server before. */
+  resetForRuntime(): void
+  applyAvailability(notice: AppEvents['morvalen:routing.updated']): void
+  recordDecision(decision: RoutingDecision): void
+  holdPermission(held: HeldPermission): void
+  releasePermission(permissionId: string): void
+
+  // Each fails with an error whose message is for the user.
+  saveConfig(config: RoutingConfig): Promise<void>
+  setClassifierSource(source: ClassifierSource | 'off'): Promise<void>
+  setToken(token: string): Promise<void>
+  clearToken(): Promise<void>
+  setCustomEndpoint(endpoint: ClassifierEndpointDraft): Promise<void>
+  clearCustomEndpoint(): Promise<void>
+  /** A classifier that refuses is a result, not a failure. */
+  testClassifier(endpoint?: ClassifierEndpointDraft): Promise<ClassifierTestResult>
+}
+
+type Fields = RoutingAnswer & Pick<RoutingState, 'loaded' | 'loadError' | 'decisions' | 'held'>
+
+const nothingKnown: Fields = {
+  available: false,
+  autoReady: false,
+  config: null,
+  builtins: [],
+  classifier: null,
+  tokenPresent: false,
+  customEndpoint: null,
+  enterpriseMode: false,
+  loaded: false,
+  loadError: '',
+  decisions: {},
+  held: {},
+}
+
+export const useRoutingStore = create<RoutingState>()((set, get) => ({
+  ...nothingKnown,
+
+  async load() {
+    const runtime = captureRuntime()
+    try {
+      await updateFromServer('GET', '')
+    } catch (error) {
+      if (runtime.isCurrent()) set({ loadError: error instanceof Error ? error.message : String(error) })
+    }
+  },
+  resetForRuntime: () => set(nothingKnown),
+  applyAvailability({ available, autoReady }) {
+    set({ available, autoReady })
+    // Somebody changed the settings: a page that shows the old ones would write them back.
+    if (get().loaded) void get().load()
+  },
+  recordDecision: (decision) => set(({ decisions }) => ({ decisions: { ...decisions, [decision.sessionId]: decision } })),
+  holdPermission: (permission) => set(({ held }) => ({ held: { ...held, [permission.permissionId]: permission } })),
+  releasePermission: (permissionId) => set(({ held }) => ({ held: withoutKeys(held, [permissionId]) })),
+
+  saveConfig: (config) => updateFromServer('PUT', '/config', config),
+  setClassifierSource: (source) => updateFromServer('PUT', '/classifier', { source }),
+  setToken: (token) => updateFromServer('PUT', '/token', { token }),
+  clearToken: () => updateFromServer('DELETE', '/token'),
+  setCustomEndpoint: (endpoint) => updateFromServer('PUT', '/custom-endpoint', endpoint),
+  clearCustomEndpoint: () => updateFromServer('DELETE', '/custom-endpoint'),
+  async testClassifier(endpoint) {
+    const failure = 'The classifier could not be tested'
+    const body = endpoint ? { endpoint } : {}
+    return (await requestConfig('/api/morvalen/routing/test', { method: 'POST', body, failure })) as ClassifierTestResult
+  },
+}))
+
+let newestRequest = 0
+let newestAnswer = 0
+
+/** Every call but the test answers the whole state. An answer that was overtaken by a later one's says nothing any more. */
+async function updateFromServer(method: string, path: string, body?: object): Promise<void> {
+  newestRequest += 1
+  const request = newestRequest
+  const failure = method === 'GET' ? 'Failed to load the routing settings' : 'Failed to save the routing settings'
+  const answer = await requestConfig(`/api/morvalen/routing${path}`, { method, body, failure })
+  if (!isRecord(answer)) throw new Error(failure)
+  if (request < newestAnswer) return
+  newestAnswer = request
+  useRoutingStore.setState({ ...(answer as RoutingAnswer), loaded: true, loadError: '' })
+}
+
+registerRuntimeReset('middle-caches', () => useRoutingStore.getState().resetForRuntime())
+followEvent('permission.replied', ({ requestID }) => useRoutingStore.getState().releasePermission(requestID))

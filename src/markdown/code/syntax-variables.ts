@@ -1,0 +1,22 @@
+import { resolveSyntaxTokens } from '../../theme/syntax-tokens'
+import type { ExpandedTheme } from '../../theme/theme-definition'
+
+export type SyntaxVariables = Record<`--md-${string}`, string>
+
+const baseNames = ['foreground', 'comment', 'string', 'number', 'keyword', 'operator', 'function', 'type', 'variable'] as const
+
+/**
+ * The colours that highlighted markup refers to, for the style of an element around it. Another theme means other
+ * variables and the same markup.
+ */
+export function markdownSyntaxVariables({ colors: { syntax, status } }: ExpandedTheme): SyntaxVariables {
+  const { base, highlights } = syntax
+  const tokens = resolveSyntaxTokens(syntax)
+  return {
+    ...Object.fromEntries(baseNames.map((name) => [`--md-syntax-${name}`, base[name]])),
+    '--md-syntax-property': tokens.variableProperty || base.variable,
+    '--md-syntax-inserted': highlights.diffAdded || status.success,
+    '--md-syntax-deleted': highlights.diffRemoved || status.error,
+    ...Object.fromEntries(Object.entries(tokens).map(([name, color]) => [`--md-token-${name}`, color])),
+  }
+}

@@ -1,0 +1,19 @@
+import { expect, test, vi } from 'vitest'
+import { loadWorkspaceImage } from './workspace-images'
+
+vi.mock('../../runtime/request', () => ({
+  runtimeFetch: async () => Response.json({ isFile: true, size: 1e9 }),
+}))
+
+const outside = 'Image path is outside the active workspace'
+const found = 'Image is too large'
+
+test.each([
+  ['a%20b.png?v=1', found],
+  ['file:///C:/code/a.png', found],
+  ['../secret.png', outside],
+  ['file:///C:/other/a.png', outside],
+  ['', outside],
+])('"%s" in the editor: %s', async (source, message) => {
+  await expect(loadWorkspaceImage(source, 'C:/code')).rejects.toThrow(message)
+})

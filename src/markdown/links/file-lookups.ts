@@ -1,0 +1,88 @@
+import { z } from 'zod'
+import { normalizePath } from '../../lib/paths'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { runtimeFetch } from '../../runtime/request'
+
+// Whether the files exist that an answer names. Answers are full of paths, and many name the same.
+
+type Lookup<Answer> = {
+  answer: Promise<Answer>
+  /** Nothing was found. The agent may make the file any moment, so that is not believed for long. */
+  missingSince?: number
+}
+
+const mostLookups = 2_000
+const missingFor = 15_000
+
+/** The one used last is the last one. */
+const existence = new Map<string, Lookup<boolean>>()
+const names = new Map<string, Lookup<string | null>>()
+
+export function checkFileReferenceExists(path: string, directory: string): Promise<boolean> {
+  const normalized = normalizePath(path)
+  if (!normalized) return Promise.resolve(false)
+  return lookUp(existence, `${directory}\0${normalized}`, false, async () => {
+    const response = await askInTurn(`/api/fs/stat?path=${encodeURIComponent(normalized)}&optional=true`, directory)
+    if (!response.ok) return false
+    const body: unknown = await response.json().catch(() => null)
+    return !z.object({ exists: z.literal(false) }).safeParse(body).success
+  })
+}
+
+/** The one file of this name; null when there are none or several. */
+export function findFileByName(name: string, directory: string): Promise<string | null> {
+  if (!name || !directory || isVSCodeWebView()) return Promise.resolve(null)
+  return lookUp(names, `${directory}\0${name}`, null, async () => {
+    const response = await askInTurn(`/api/fs/find-by-name?name=${encodeURIComponent(name)}`, directory)
+    const body = z.object({ paths: z.array(z.string()) }).safeParse(response.ok ? await response.json().catch(() => null) : null)
+    return body.success && body.data.paths.length === 1 ? (body.data.paths[0] ?? null) : null
+  })
+}
+
+/** Those who ask for the same share one request. One that the server did not answer is made again. */
+function lookUp<Answer>(known: Map<string, Lookup<Answer>>, key: string, missing: Answer, ask: () => Promise<Answer>): Promise<Answer> {
+  const found = known.get(key)
+  known.delete(key)
+  if (found && Date.now() - (found.missingSince ?? Infinity) < missingFor) {
+    known.set(key, found)
+    return found.answer
+  }
+  for (const oldest of known.keys()) {
+    if (known.size < mostLookups) break
+    known.delete(oldest)
+  }
+  const lookup: Lookup<Answer> = {
+    answer: ask().then(
+      (answer) => {
+        if (answer === missing) lookup.missingSince = Date.now()
+        return answer
+      },
+      () => {
+        if (known.get(key) === lookup) known.delete(key)
+        return missing
+      },
+    ),
+  }
+  known.set(key, lookup)
+  return lookup.answer
+}
+
+// ---- a few requests at a time
+
+const mostRequests = 6
+let running = 0
+const waiting: (() => void)[] = []
+
+async function askInTurn(path: string, directory: string): Promise<Response> {
+  if (running >= mostRequests) await new Promise<void>((resolve) => waiting.push(resolve))
+  else running += 1
+  try {
+    const response = await runtimeFetch(path, { cache: 'no-store', headers: directory ? { 'x-opencode-directory': directory } : {} })
+    if (response.status >= 500) throw new Error(`The server could not look for the file (${response.status})`)
+    return response
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else running -= 1
+  }
+}

@@ -1,0 +1,91 @@
+import { Marked, type RendererObject } from 'marked'
+import { disclosureExtension } from './disclosure-extension'
+import { escapeHtml, escapeWrittenText } from './escape-html'
+import { attribute, renderExternalLink, renderImageLabel, renderVideo } from '../images/image-label'
+import { mathBlockExtension, mathInlineExtension } from './math-extension'
+import { isExternalSource, isPlayableVideo } from '../images/media-sources'
+import { agentDocsHref, parseAgentMentionHref, parseAttachmentMentionHref, parseSkillMentionHref } from '../links/mention-links'
+
+/**
+ * `label`: every image is its name. `local`: only those on the web are, the others show. `inline`: all of them show.
+ */
+export type ImageMode = 'label' | 'local' | 'inline'
+
+/** HTML in the text is shown as it is written, or takes effect as far as the sanitiser lets it. */
+export type RawHtmlMode = 'escape' | 'sanitize'
+
+/** How many links the parser is inside of: an image there can't be a link of its own. */
+let linkDepth = 0
+
+export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: RawHtmlMode = 'escape'): Marked {
+  const parser = new Marked()
+  parser.use({
+    gfm: true,
+    breaks: false,
+    extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
+    renderer: createRenderer(imageMode, rawHtml === 'sanitize'),
+  })
+  return parser
+}
+
+function createRenderer(imageMode: ImageMode, keepsHtml: boolean): RendererObject {
+  return {
+    html({ text, block }) {
+      if (keepsHtml) return text
+      return block ? `<p>${escapeHtml(text.trim())}</p>\n` : escapeHtml(text)
+    },
+
+    link({ href, title, tokens }) {
+      linkDepth += 1
+      try {
+        return renderLink(href, title, this.parser.parseInline(tokens))
+      } finally {
+        linkDepth -= 1
+      }
+    },
+
+    image({ href, title, text, tokens }) {
+      if (imageMode === 'label' || (imageMode === 'local' && isExternalSource(href))) {
+        const plainText = tokens ? this.parser.parseInline(tokens, this.parser.textRenderer) : text
+        return renderImageLabel({ href, title, text: plainText }, linkDepth > 0)
+      }
+      return keepsHtml && isPlayableVideo(href) ? renderVideo(href, 'metadata', title) : false
+    },
+
+    paragraph({ text }) {
+      // An address alone in its paragraph: how videos stand in many a README.
+      const address = text.trim()
+      return keepsHtml && !/\s/.test(address) && isPlayableVideo(address) ? `${renderVideo(address, 'metadata')}\n` : false
+    },
+  }
+}
+
+function renderLink(target: string, title: string | null | undefined, content: string): string {
+  const agent = parseAgentMentionHref(target)
+  if (agent !== null) {
+    const address = attribute('href', agentDocsHref(agent))
+    return `<a data-morvalen-agent-mention="true"${address} target="_blank" rel="noopener noreferrer">${content}</a>`
+  }
+  const attachment = parseAttachmentMentionHref(target)
+  if (attachment) {
+    const { iconId, filename } = attachment
+    const attributes = `${attribute('data-attachment-citation', iconId)}${attribute('title', filename)}`
+    return `<span${attributes}>${escapeWrittenText(filename)}</span>`
+  }
+  const skill = parseSkillMentionHref(target)
+  if (skill !== null) {
+    const attributes = `${attribute('href', target)}${attribute('data-skill-name', skill)}${attribute('title', `$${skill}`)}`
+    return `<a${attributes}>${escapeWrittenText(skill)}</a>`
+  }
+  const address = encodeAddress(target)
+  return address === null ? content : renderExternalLink(address, title, content)
+}
+
+/** Null for half a surrogate pair, which no address can hold. */
+function encodeAddress(address: string): string | null {
+  try {
+    return encodeURI(address).replace(/%25/g, '%')
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { type ChatDirectorySources, disambiguateFileNames, resolveChatDirectory } from './chat-directory'
+import type { WorktreeAttachment } from '../worktrees/worktree-attachment-store'
+
+const attachment = { cwd: '/tree', worktreeStatus: 'ready' } as WorktreeAttachment
+const draft = {
+  open: true,
+  target: 'chat' as const,
+  directoryOverride: '/chosen',
+  bootstrapPendingDirectory: '',
+  preparedChatDirectory: '/chats/new',
+}
+const drafting = (changes: object) => ({ currentSessionId: null, newSessionDraft: { ...draft, ...changes } })
+const all: ChatDirectorySources = {
+  currentSessionId: 's', currentSessionDirectory: '/record', worktreeAttachment: attachment, worktreePath: '/metadata',
+  newSessionDraft: draft, fallbackDirectory: '/window', chatsRoot: '/chats',
+}
+
+test.each<[string, Partial<ChatDirectorySources>, string | undefined]>([
+  ['the worktree of the session', {}, '/tree'],
+  ['a worktree that is not ready', { worktreeAttachment: { ...attachment, worktreeStatus: 'pending' } }, '/metadata'],
+  ['the record of the session', { worktreeAttachment: undefined, worktreePath: '' }, '/record'],
+  ['a session that nobody knows', { worktreeAttachment: undefined, worktreePath: '', currentSessionDirectory: null }, '/chosen'],
+  ['a worktree that is being made for a draft', drafting({ bootstrapPendingDirectory: '/new' }), '/new'],
+  ['the folder of a new chat', drafting({ directoryOverride: null }), '/chats/new'],
+  [
+    'a new chat of which nothing is known',
+    { ...drafting({ directoryOverride: null, preparedChatDirectory: null }), chatsRoot: null },
+    undefined,
+  ],
+  ['a closed draft', drafting({ open: false }), '/window'],
+])('the chat works in the folder of %s', (_source, changes, expected) => {
+  expect(resolveChatDirectory({ ...all, ...changes })).toBe(expected)
+})
+
+test.each([
+  [['src/app/index', 'lib/app/index', 'docs/readme'], { 'src/app/index': 'src/app', 'lib/app/index': 'lib/app' }],
+  [['a/x', 'x', 'a/x'], { 'a/x': 'a' }],
+  [['a/b/c', 'a/b/c/'], { 'a/b/c': 'a/b', 'a/b/c/': 'a/b' }],
+  [['a/X', 'b/x', '/'], {}],
+  [['r/a/x', 'a/x', 'q/b/x'], { 'r/a/x': 'r/a', 'a/x': 'a', 'q/b/x': 'b' }],
+])('tells files of one name apart: %j', (paths, expected) => {
+  expect(Object.fromEntries(disambiguateFileNames(paths))).toEqual(expected)
+})

@@ -1,0 +1,91 @@
+import { normalizePath } from '../../lib/paths'
+import { getChatDirectoryRoot } from './chat-directories'
+import { useChatScope, useChatsRoot } from '../chat-scope'
+import { useDirectoryStore } from './directory-store'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { getAuthoritativeSessionDirectory } from './session-directory'
+import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
+import { useWorktreeAttachmentStore, type WorktreeAttachment, worktreeAttachmentDirectory } from '../worktrees/worktree-attachment-store'
+
+export type ChatDirectorySources = {
+  currentSessionId?: string | null
+  /** The folder in the session's record. */
+  currentSessionDirectory?: string | null
+  worktreeAttachment?: WorktreeAttachment
+  worktreePath?: string
+  newSessionDraft?: Pick<
+    NewSessionDraft, 'open' | 'target' | 'directoryOverride' | 'bootstrapPendingDirectory' | 'preparedChatDirectory'
+  >
+  /** The window's folder. */
+  fallbackDirectory?: string
+  chatsRoot?: string | null
+}
+
+/** The folder that files, git and terminals beside a chat are about. */
+export function resolveChatDirectory(sources: ChatDirectorySources): string | undefined {
+  const { currentSessionId, currentSessionDirectory, worktreeAttachment, worktreePath, newSessionDraft: draft } = sources
+  const ofSession = currentSessionId
+    ? worktreeAttachmentDirectory(worktreeAttachment) || worktreePath || currentSessionDirectory
+    : null
+  if (ofSession) return ofSession
+  if (draft?.open) {
+    const chosen = draft.bootstrapPendingDirectory || draft.directoryOverride
+    if (chosen) return chosen
+    if (draft.target === 'chat') return draft.preparedChatDirectory || sources.chatsRoot || undefined
+  }
+  return sources.fallbackDirectory || undefined
+}
+
+/** The folder of the chat that the component is part of. */
+export function useChatDirectory(): string | undefined {
+  const { sessionId } = useChatScope()
+  const currentSessionDirectory = useGlobalSessions(() => (sessionId ? getAuthoritativeSessionDirectory(sessionId) : null))
+  const worktreeAttachment = useWorktreeAttachmentStore((state) => (sessionId ? state.attachments.get(sessionId) : undefined))
+  const worktreePath = useSessionUiStore((state) => (sessionId ? state.worktreeMetadata.get(sessionId)?.path : undefined))
+  const newSessionDraft = useSessionUiStore((state) => state.newSessionDraft)
+  const fallbackDirectory = useDirectoryStore((state) => state.currentDirectory)
+  const chatsRoot = useChatsRoot()
+  return resolveChatDirectory({
+    currentSessionId: sessionId,
+    currentSessionDirectory,
+    worktreeAttachment,
+    worktreePath,
+    newSessionDraft,
+    fallbackDirectory,
+    chatsRoot,
+  })
+}
+
+/** The folder of the window's chat, for code outside of views. */
+export function getChatDirectory(): string | undefined {
+  const { currentSessionId, worktreeMetadata, newSessionDraft } = useSessionUiStore.getState()
+  return resolveChatDirectory({
+    currentSessionId,
+    currentSessionDirectory: currentSessionId && getAuthoritativeSessionDirectory(currentSessionId),
+    worktreeAttachment: currentSessionId ? useWorktreeAttachmentStore.getState().getAttachment(currentSessionId) : undefined,
+    worktreePath: currentSessionId ? worktreeMetadata.get(currentSessionId)?.path : undefined,
+    newSessionDraft,
+    fallbackDirectory: useDirectoryStore.getState().currentDirectory,
+    chatsRoot: getChatDirectoryRoot(),
+  })
+}
+
+/** For files of the same name in one list: by path, as many of its last folders as tell it from the others. */
+export function disambiguateFileNames(paths: readonly string[]): ReadonlyMap<string, string> {
+  const files = [...new Set(paths)].flatMap((path) => {
+    const folders = normalizePath(path).split('/').filter(Boolean)
+    const name = folders.pop()
+    return name ? [{ path, name, folders }] : []
+  })
+  const suffixes = new Map<string, string>()
+  for (const file of files) {
+    const { path, name, folders } = file
+    const others = files.filter((other) => other !== file && other.name === name)
+    if (others.length === 0 || folders.length === 0) continue
+    const ending = (of: readonly string[], count: number) => of.slice(-count).join('/')
+    let count = 1
+    while (count < folders.length && others.some((other) => ending(other.folders, count) === ending(folders, count))) count += 1
+    suffixes.set(path, ending(folders, count))
+  }
+  return suffixes
+}

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { chatsProjectId } from './chat-directories'
+import { findProjectForDirectory } from '../projects/find-project'
+import type { ProjectRecord } from '../projects/project-records'
+import { buildSessionOwnership, resolveScopeProject, type ScopeQuestion } from './session-scope'
+import type { WorktreesByProject } from '../worktrees/worktree-records'
+
+const projects: ProjectRecord[] = [
+  { id: 'app', path: '/code/app' }, { id: 'api', path: '/code/app/api' }, { id: 'site', path: '/site' },
+]
+const treesOf = (projectDirectory: string, ...paths: string[]) => [projectDirectory, paths.map((path) => ({ path, projectDirectory }))] as const
+const worktrees = new Map([
+  treesOf('/code/app', '/trees/app-fix', '/code/app/api'), treesOf('/closed', '/trees/closed'),
+]) as unknown as WorktreesByProject
+
+test.each([
+  ['/code/app', 'app'],
+  ['/code/app/src/', 'app'],
+  ['/code/application', undefined],
+  ['/code/app/api/src', 'api'],
+  ['/trees/app-fix/src', 'app'],
+  ['/trees/closed', undefined],
+  ['', undefined],
+  [null, undefined],
+])('the folder %s belongs to %s', (directory, projectId) => {
+  expect(findProjectForDirectory(projects, worktrees, directory)?.project.id).toBe(projectId)
+})
+
+const question: ScopeQuestion = {
+  projects, worktreesByProject: worktrees, directory: '/site/docs', activeProjectId: 'app',
+  chatDraftOpen: false, chatDraftTarget: 'project', chatsRoot: '/site/chats',
+}
+
+test.each<[string, Partial<ScopeQuestion>, string | undefined]>([
+  ['a folder has its project', {}, 'site'],
+  ['chats come before the project they lie in', { directory: '/site/chats/today' }, chatsProjectId],
+  ['a new chat belongs to the chats wherever the window is', { chatDraftOpen: true, chatDraftTarget: 'chat' }, chatsProjectId],
+  ['unless nobody knows where chats live', { chatDraftOpen: true, chatDraftTarget: 'chat', chatsRoot: null }, 'site'],
+  ['a new session of a project is no chat', { chatDraftOpen: true, directory: '/site/chats' }, 'site'],
+  ['an unknown folder has none', { directory: '/elsewhere' }, undefined],
+  ['without a folder the active project counts', { directory: '' }, 'app'],
+])('%s', (_rule, changes, projectId) => {
+  expect(resolveScopeProject({ ...question, ...changes })?.id).toBe(projectId)
+})
+
+// ---- many sessions
+
+const roots = [
+  { id: 'b', normalizedPath: '/b' }, { id: 'inner', normalizedPath: '/b/inner' }, { id: 'twin', normalizedPath: '/b/inner' },
+]
+const trees = new Map([treesOf('/b', '/trees/x', '/b/inner'), treesOf('/b/inner', '/trees/x'), treesOf('/unknown', '/u')])
+const openCodeProjects = [
+  { id: 'moved', worktree: '/b' }, { id: 'two', worktree: '/b' }, { id: 'two', worktree: '/b/inner' }, { id: 'far', worktree: '/far' },
+]
+const spaces = [{ id: 'space1', projectDirectory: '/b', directory: '/spaces/space1' }]
+
+const session = (id: string, directory: string, fields: object = {}) => ({ id, directory, ...fields }) as SessionRecord
+const own = (sessions: SessionRecord[], exactOnly = false, archived: SessionRecord[] = []) => {
+  return buildSessionOwnership(sessions, roots, trees, exactOnly, archived, openCodeProjects, spaces)
+}
+
+test.each<[string, string, object, string | null]>([
+  ['the nearest project', '/b/inner/src', {}, 'project inner /b/inner'],
+  ['a worktree, for the longer root', '/trees/x/deep', {}, 'worktree inner /trees/x'],
+  ['a space', '/spaces/space1', {}, 'space b /spaces/space1'],
+  ['a worktree of an unknown project', '/u', {}, null],
+  ['the project that OpenCode names', '/gone', { projectID: 'moved' }, 'project b /b'],
+  ['a project of OpenCode in two places', '/gone', { projectID: 'two' }, null],
+  ['a project of OpenCode that is none here', '/gone', { projectID: 'far' }, null],
+  ['a project that only the session names', '/gone', { project: { id: 'new', worktree: '/b' } }, 'project b /b'],
+  ['no repository', '/gone', { project: { id: 'global', worktree: '/b' } }, null],
+])('a session belongs to %s', (_owner, directory, fields, expected) => {
+  const owner = own([session('s', directory, fields)]).bySessionId.get('s')
+  expect(owner ? `${owner.kind} ${owner.projectId} ${owner.scopeDirectory}` : null).toBe(expected)
+})
+
+test('sessions are grouped by project and scope, each folder is looked at once', () => {
+  const sessions = [session('1', '/b/x/y'), session('2', '/b/x/z'), session('3', '/trees/x'), session('4', '/gone')]
+  const archived = [session('5', '/b'), session('6', '/b', { parentID: '5' })]
+  const ownership = own(sessions, false, archived)
+  const ids = (map: ReadonlyMap<string, readonly SessionRecord[]>) => [...map].map(([key, list]) => [key, ...list.map(({ id }) => id)])
+  expect(ids(ownership.sessionsByProject)).toEqual([['b', '1', '2'], ['inner', '3']])
+  expect(ids(ownership.archivedSessionsByProject)).toEqual([['b', '5']])
+  expect([...ownership.sessionsByScope]).toEqual([['/b', new Set(['1', '2'])], ['/trees/x', new Set(['3'])]])
+  expect(ownership.directoryResolutions).toBe(7)
+  expect(own(sessions, true, archived).bySessionId.size).toBe(1)
+})

@@ -1,0 +1,124 @@
+import { z } from 'zod'
+import { normalizePath } from '../../lib/paths'
+import { recordPersistedBytes } from '../../lib/sync-counters'
+import { registerSessionForgetting } from '../../sync/forget-session'
+import { readText, removeText, writeText } from '../browser-storage'
+
+// Text that was typed into a composer and not sent: it outlives the page. All windows share one record.
+
+/** Names a composer: that of a session, or of a folder's next session. */
+export type DraftIdentity = { runtimeKey: string; directory: string; sessionId: string | null }
+
+/** `confirmedMentions`: the names in the text that the user confirmed as mentions. */
+export type ComposerDraft = { text: string; confirmedMentions: string[]; touchedAt: number }
+
+export type DraftsRecord = { version: 2; drafts: Record<string, ComposerDraft> }
+
+const storageKey = 'morvalen.chatDrafts.v2'
+const keptDrafts = 50
+
+export function draftIdentity(
+  runtimeKey: string,
+  directory: string | null | undefined,
+  sessionId: string | null,
+): DraftIdentity | null {
+  const folder = normalizePath(directory)
+  return runtimeKey && folder ? { runtimeKey, directory: folder, sessionId } : null
+}
+
+/** Two identities name the same composer when their keys are equal. */
+export function draftKey({ runtimeKey, directory, sessionId }: DraftIdentity): string {
+  return JSON.stringify([runtimeKey, directory, sessionId])
+}
+
+export function identityOfDraftKey(key: string): DraftIdentity {
+  const [runtimeKey, directory, sessionId] = JSON.parse(key) as [string, string, string | null]
+  return { runtimeKey, directory, sessionId }
+}
+
+// ---- the record
+
+const storedRecord = z.object({ version: z.literal(2), drafts: z.record(z.string(), z.unknown()) })
+const storedDraft = z.object({ text: z.string(), confirmedMentions: z.array(z.unknown()), touchedAt: z.number() })
+
+/** The text last read or written, and what it says. Another window's writing shows by another text. */
+let cache: { text: string | null; record: DraftsRecord } = { text: null, record: emptyRecord() }
+/** The browser refused the last write: until it takes one, what this window knows counts. */
+let isUnsaved = false
+
+function emptyRecord(): DraftsRecord {
+  return { version: 2, drafts: {} }
+}
+
+export function loadPersistedDrafts(): DraftsRecord {
+  const text = isUnsaved ? cache.text : readText(storageKey)
+  if (text !== cache.text) cache = { text, record: parseRecord(text) }
+  return cache.record
+}
+
+function parseRecord(text: string | null): DraftsRecord {
+  if (text === null) return emptyRecord()
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch {
+    removeText(storageKey)
+    return emptyRecord()
+  }
+  const stored = storedRecord.safeParse(value)
+  if (!stored.success) return emptyRecord()
+  const drafts = Object.entries(stored.data.drafts).flatMap(([key, entry]) => {
+    const draft = storedDraft.safeParse(entry)
+    if (!draft.success) return []
+    const confirmedMentions = draft.data.confirmedMentions.filter((name) => typeof name === 'string')
+    return [[key, { ...draft.data, confirmedMentions }] as const]
+  })
+  return { version: 2, drafts: Object.fromEntries(drafts) }
+}
+
+// ---- one draft
+
+export function readDraft(identity: DraftIdentity | null): { text: string; confirmedMentions: Set<string> } {
+  const draft = identity ? loadPersistedDrafts().drafts[draftKey(identity)] : undefined
+  return { text: draft?.text ?? '', confirmedMentions: new Set(draft?.confirmedMentions) }
+}
+
+/** Empty text without mentions deletes the draft. */
+export function writeDraft(identity: DraftIdentity | null, text: string, mentions: Iterable<string>): void {
+  if (!identity) return
+  const key = draftKey(identity)
+  const { [key]: held, ...others } = loadPersistedDrafts().drafts
+  const confirmedMentions = [...new Set(mentions)]
+  const isEmpty = !text && confirmedMentions.length === 0
+  if (isEmpty && !held) return
+  const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, touchedAt: Date.now() } }
+  const newest = Object.entries(drafts).sort(([, one], [, other]) => other.touchedAt - one.touchedAt).slice(0, keptDrafts)
+  save({ version: 2, drafts: Object.fromEntries(newest) })
+}
+
+function save(record: DraftsRecord): void {
+  const text = JSON.stringify(record)
+  cache = { text, record }
+  recordPersistedBytes(text)
+  isUnsaved = !writeText(storageKey, text)
+}
+
+// ---- clearing
+
+const clearListeners = new Set<(identity: DraftIdentity) => void>()
+
+/** `notify`: an open composer empties, too. */
+export function clearDraft(identity: DraftIdentity | null, notify = false): void {
+  if (!identity) return
+  writeDraft(identity, '', [])
+  if (notify) for (const listener of clearListeners) listener(identity)
+}
+
+export function subscribeDraftClears(listener: (identity: DraftIdentity) => void): () => void {
+  clearListeners.add(listener)
+  return () => void clearListeners.delete(listener)
+}
+
+registerSessionForgetting('composer-draft', ({ runtimeKey, directory, sessionId }) => {
+  clearDraft(draftIdentity(runtimeKey, directory, sessionId), true)
+})

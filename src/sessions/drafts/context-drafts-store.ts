@@ -1,0 +1,96 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { createMessageId } from '../../lib/message-id'
+import { normalizePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { createWindowStorage, joinEntries } from '../../shell/window-storage'
+import {
+  commentDraftsVersion, type InlineCommentDraft, migrateInlineCommentDrafts, persistInlineCommentDrafts, type StoredCommentDrafts,
+} from '../../sync/comment-draft-storage'
+import { registerSessionForgetting } from '../../sync/forget-session'
+
+/** The chat whose next prompt takes the comments along; "draft" stands for a session that is yet to be made. */
+export type ContextDraftTarget = { directory: string; sessionKey: string }
+
+export type ContextDraftsState = StoredCommentDrafts & {
+  /** The draft gets an id of its own. */
+  addDraft(target: ContextDraftTarget, draft: Omit<InlineCommentDraft, 'id'>): void
+  updateDraft(target: ContextDraftTarget, id: string, change: Partial<Omit<InlineCommentDraft, 'id'>>): void
+  removeDraft(target: ContextDraftTarget, id: string): void
+  getDrafts(target: ContextDraftTarget): readonly InlineCommentDraft[]
+  clearDrafts(target: ContextDraftTarget): void
+  /** Answers the drafts and removes them. */
+  consumeDrafts(target: ContextDraftTarget): readonly InlineCommentDraft[]
+  /** Puts drafts back in front of those that were added since. */
+  restoreDrafts(target: ContextDraftTarget, drafts: readonly InlineCommentDraft[]): void
+  clearSessionDrafts(runtimeKey: string, directory: string, sessionId: string): void
+}
+
+export function contextDraftsKey(runtimeKey: string, directory: string, sessionKey: string): string {
+  return JSON.stringify([runtimeKey, normalizePath(directory), sessionKey])
+}
+
+const noDrafts: readonly InlineCommentDraft[] = []
+
+/** What was stored last: it stays when there is more than can be stored. */
+let stored: StoredCommentDrafts = { drafts: {}, touchedAt: {} }
+
+const storageName = 'context-drafts-store'
+const storage = createWindowStorage<StoredCommentDrafts>({ drafts: joinEntries, touchedAt: joinEntries })
+
+export const useContextDraftsStore = create<ContextDraftsState>()(
+  persist<ContextDraftsState, [], [], StoredCommentDrafts>(
+    (set, get) => {
+      const keyOf = ({ directory, sessionKey }: ContextDraftTarget) => contextDraftsKey(getRuntimeKey(), directory, sessionKey)
+      const write = (key: string, list: readonly InlineCommentDraft[]) => {
+        const { [key]: held = noDrafts, ...drafts } = get().drafts
+        const { [key]: _time, ...touchedAt } = get().touchedAt
+        if (list.length > 0) set({ drafts: { ...drafts, [key]: list }, touchedAt: { ...touchedAt, [key]: Date.now() } })
+        else if (held.length > 0) set({ drafts, touchedAt })
+      }
+      return {
+        drafts: {},
+        touchedAt: {},
+        addDraft(target, draft) {
+          write(keyOf(target), [...get().getDrafts(target), { ...draft, id: createMessageId('draft') }])
+        },
+        updateDraft(target, id, change) {
+          const held = get().getDrafts(target)
+          if (held.some((draft) => draft.id === id)) write(keyOf(target), held.map((draft) => (draft.id === id ? { ...draft, ...change } : draft)))
+        },
+        removeDraft(target, id) {
+          const held = get().getDrafts(target)
+          if (held.some((draft) => draft.id === id)) write(keyOf(target), held.filter((draft) => draft.id !== id))
+        },
+        getDrafts: (target) => get().drafts[keyOf(target)] ?? noDrafts,
+        clearDrafts: (target) => write(keyOf(target), noDrafts),
+        consumeDrafts(target) {
+          const drafts = get().getDrafts(target)
+          write(keyOf(target), noDrafts)
+          return drafts
+        },
+        restoreDrafts(target, drafts) {
+          const restored = new Set(drafts.map(({ id }) => id))
+          write(keyOf(target), [...drafts, ...get().getDrafts(target).filter(({ id }) => !restored.has(id))])
+        },
+        clearSessionDrafts: (runtimeKey, directory, sessionId) => write(contextDraftsKey(runtimeKey, directory, sessionId), noDrafts),
+      }
+    },
+    {
+      name: storageName,
+      version: commentDraftsVersion,
+      storage,
+      partialize: ({ drafts, touchedAt }) => (stored = persistInlineCommentDrafts({ drafts, touchedAt }) ?? stored),
+      migrate: migrateInlineCommentDrafts,
+      merge: (record, initial) => ({ ...initial, ...migrateInlineCommentDrafts(record, commentDraftsVersion) }),
+      onRehydrateStorage: () => (state) => state && storage.markSaved({ drafts: state.drafts, touchedAt: state.touchedAt }),
+    },
+  ),
+)
+
+// A quote that was sent from one window must not wait in another.
+globalThis.window?.addEventListener?.('storage', ({ key }) => key === storageName && void useContextDraftsStore.persist.rehydrate())
+
+registerSessionForgetting('comment-drafts', ({ runtimeKey, directory, sessionId }) => {
+  useContextDraftsStore.getState().clearSessionDrafts(runtimeKey, directory, sessionId)
+})

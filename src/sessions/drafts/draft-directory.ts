@@ -1,0 +1,61 @@
+import { activateDirectory } from '../../config/activate-directory'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { writeLastDraftTarget } from './last-draft-target'
+import { useProjectsStore } from '../projects/projects-store'
+import { changeRuntimeMemory } from '../session-memory'
+import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
+
+export type DraftDirectoryCheck = { status: 'ok'; directory: string | null } | { status: 'aborted' }
+
+/** The folder of a draft may be gone, such as a worktree that was removed: the project's root then takes its place. */
+export async function checkDraftDirectory(draft: NewSessionDraft, requested: string | null): Promise<DraftDirectoryCheck> {
+  const candidate = normalizeCandidatePath(requested) ?? opencodeClient.getDirectory()
+  const isReplaceable =
+    draft.open &&
+    !draft.preserveDirectoryOverride &&
+    !draft.pendingWorktreeRequestId &&
+    !draft.bootstrapPendingDirectory &&
+    draft.directoryOverride === candidate
+  const root = isReplaceable && candidate ? findProjectRoot(draft) : null
+  if (!root || root === candidate) return { status: 'ok', directory: candidate }
+
+  const runtime = captureRuntime()
+  const availability = await opencodeClient.getDirectoryAvailability(candidate)
+  const { newSessionDraft: now } = useSessionUiStore.getState()
+  const isSame =
+    now.open &&
+    now.preserveDirectoryOverride === draft.preserveDirectoryOverride &&
+    now.pendingWorktreeRequestId === draft.pendingWorktreeRequestId
+  const isMovedToRoot = now.directoryOverride === root
+  if (!runtime.isCurrent() || !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)) {
+    return { status: 'aborted' }
+  }
+  return { status: 'ok', directory: isMovedToRoot || availability === 'missing' ? root : candidate }
+}
+
+function findProjectRoot({ selectedProjectId }: NewSessionDraft): string | null {
+  const { projects, activeProjectId } = useProjectsStore.getState()
+  const pathOf = (projectId: string | null) => projects.find(({ id }) => id === projectId)?.path
+  return normalizeCandidatePath(pathOf(activeProjectId) ?? pathOf(selectedProjectId))
+}
+
+/** Moves a draft whose folder is gone. Nobody waits for it. */
+export async function repairDraftDirectory(draft: NewSessionDraft): Promise<void> {
+  if (draft.target !== 'project') return
+  const check = await checkDraftDirectory(draft, draft.directoryOverride)
+  const { newSessionDraft: now } = useSessionUiStore.getState()
+  const isSameDraft = now.open && now.draftId === draft.draftId && now.target === 'project'
+  const isSame = isSameDraft && now.directoryOverride === draft.directoryOverride
+  if (check.status !== 'ok' || check.directory === draft.directoryOverride || !isSame) return
+  if (now.preserveDirectoryOverride || now.pendingWorktreeRequestId) return
+
+  const { directory } = check
+  const project = useProjectsStore.getState().projects.find(({ path }) => normalizeCandidatePath(path) === directory)
+  const repaired = { ...now, directoryOverride: directory, selectedProjectId: project?.id ?? now.selectedProjectId }
+  useSessionUiStore.setState({ newSessionDraft: repaired })
+  changeRuntimeMemory({ draft: repaired })
+  writeLastDraftTarget({ projectId: repaired.selectedProjectId, directory, target: 'project' })
+  await activateDirectory(directory)
+}

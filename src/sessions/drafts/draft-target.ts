@@ -1,0 +1,74 @@
+import { normalizeCandidatePath } from '../../lib/paths'
+import { chatsProjectId } from '../directories/chat-directories'
+import { findProjectForDirectory } from '../projects/find-project'
+import type { LastDraftTarget } from './last-draft-target'
+import type { ProjectRecord } from '../projects/projects-store'
+import type { NewSessionDraft } from '../session-ui-store'
+import type { WorktreesByProject } from '../worktrees/worktree-records'
+
+/** What whoever opens a draft says of its place. */
+export type DraftWish = {
+  /** The application opens the draft by itself. */
+  automatic?: boolean
+  target?: NewSessionDraft['target']
+  selectedProjectId?: string | null
+  directoryOverride?: string | null
+}
+
+export type DraftSurroundings = {
+  projects: readonly ProjectRecord[]
+  activeProjectId: string | null
+  worktrees: WorktreesByProject
+  /** The folder that the window shows. */
+  currentDirectory: string | null
+  lastTarget: LastDraftTarget | null
+  /** The window belongs to an editor, which knows only its own folders. */
+  isInEditor: boolean
+  isChatFolder(path: string | null): boolean
+}
+
+export type DraftTarget = {
+  target: NewSessionDraft['target']
+  project: ProjectRecord | null
+  directory: string | null
+  /** Only a folder that belongs to nothing made it a chat: no choice to remember. */
+  isStray: boolean
+}
+
+/** Where a new session goes when nobody says it, or not all of it. */
+export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundings): DraftTarget {
+  const { projects, activeProjectId, worktrees, lastTarget, isChatFolder } = surroundings
+  const ownerOf = (directory: string | null) => findProjectForDirectory(projects, worktrees, directory)?.project ?? null
+  const unlessChat = (directory: string | null | undefined) => {
+    const folder = normalizeCandidatePath(directory)
+    return isChatFolder(folder) ? null : folder
+  }
+  const requested = unlessChat(wish.directoryOverride)
+  const current = unlessChat(surroundings.currentDirectory)
+  const remembered = projects.find(({ id }) => id === lastTarget?.projectId) ?? ownerOf(lastTarget?.directory ?? null)
+  const isOpenWish = !wish.target && wish.directoryOverride === undefined && !wish.selectedProjectId
+  const isStray = isOpenWish && !wish.automatic && current !== null && !ownerOf(current)
+
+  const target = chooseKind()
+  if (target === 'chat') return { target, project: null, directory: null, isStray }
+  const wished = projects.find(({ id }) => id === wish.selectedProjectId) ?? null
+  const project = wished ?? chooseProject()
+  const directory = requested ?? wished?.path ?? current ?? unlessChat(lastTarget?.directory) ?? project?.path
+  return { target, project, directory: normalizeCandidatePath(directory), isStray: false }
+
+  function chooseKind(): NewSessionDraft['target'] {
+    if (surroundings.isInEditor) return 'project'
+    if (wish.target) return wish.target
+    if (wish.selectedProjectId) return wish.selectedProjectId === chatsProjectId ? 'chat' : 'project'
+    // Null asks for a project, too: for whichever is at hand.
+    if (wish.directoryOverride !== undefined && (requested || !normalizeCandidatePath(wish.directoryOverride))) return 'project'
+    return isOpenWish && lastTarget?.target === 'project' && remembered && !isStray ? 'project' : 'chat'
+  }
+
+  function chooseProject(): ProjectRecord | null {
+    if (requested) return ownerOf(requested)
+    if (current) return ownerOf(current)
+    const active = projects.find(({ id }) => id === activeProjectId)
+    return remembered ?? active ?? (activeProjectId === null ? (projects[0] ?? null) : null)
+  }
+}

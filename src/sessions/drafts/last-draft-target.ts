@@ -1,0 +1,23 @@
+import { z } from 'zod'
+import { normalizeCandidatePath } from '../../lib/paths'
+import { readJson, writeText } from '../browser-storage'
+import type { NewSessionDraft } from '../session-ui-store'
+
+/** Where the last draft was meant to go: the next one begins there. */
+export type LastDraftTarget = { projectId: string | null; directory: string | null; target: NewSessionDraft['target'] | null }
+
+const storageKey = 'mv.chatInput.lastDraftTarget'
+
+const storedTarget = z.object({
+  projectId: z.string().nullable().catch(null),
+  directory: z.string().nullable().catch(null).transform(normalizeCandidatePath),
+  target: z.enum(['chat', 'project']).nullable().catch(null),
+})
+
+export function readLastDraftTarget(): LastDraftTarget | null {
+  return storedTarget.safeParse(readJson(storageKey)).data ?? null
+}
+
+export function writeLastDraftTarget({ projectId, directory, target }: LastDraftTarget): void {
+  writeText(storageKey, JSON.stringify({ projectId, directory, target }))
+}

@@ -1,0 +1,55 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createTestBrowser } from '../../shell/test-browser'
+import { promptHistoryStorageKey } from './prompt-history'
+
+afterEach(() => vi.unstubAllGlobals())
+
+async function openWindow(browser: ReturnType<typeof createTestBrowser>) {
+  await browser.openWindow()
+  const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore: store } = await import('./prompt-history-store')
+  const keyOf = (session: string) => promptHistorySessionKey('local', '/work', session)!
+  return {
+    store,
+    send: (session: string, ...texts: string[]) => {
+      store.getState().appendSubmissions(keyOf(session), texts.map((text) => toHistorySubmission(text)))
+    },
+    forget: (session: string) => store.getState().clearSession(keyOf(session)),
+    read: (session: string) => store.getState().readEntries('local', keyOf(session)).map(({ text }) => text),
+  }
+}
+
+test('two windows keep what either sent, and what one forgets stays forgotten', async () => {
+  const browser = createTestBrowser()
+  const [one, other] = [await openWindow(browser), await openWindow(browser)]
+  one.send('a', 'first')
+  other.send('b', 'second')
+  one.send('a', 'third')
+  expect(other.read('a')).toEqual(['first', 'second', 'third'])
+  other.store.setState({ scope: 'session' })
+  expect(other.read('a')).toEqual(['first', 'third'])
+  one.forget('a')
+  other.send('b', 'fourth', 'second')
+  expect([other.read('a'), other.read('b')]).toEqual([[], ['fourth', 'second']])
+})
+
+test('a full storage costs the oldest prompts, not the newest', async () => {
+  const browser = createTestBrowser()
+  const page = await openWindow(browser)
+  vi.spyOn(window.localStorage, 'setItem').mockImplementation((key, value) => {
+    if (value.length > 2000) throw new Error('QuotaExceededError')
+    browser.values.set(key, value)
+  })
+  page.send('a', ...Array.from({ length: 60 }, (_, index) => `prompt ${index}`))
+  const kept = (await openWindow(browser)).read('a')
+  expect([kept.length, kept.at(-1)]).toEqual([10, 'prompt 59'])
+})
+
+test.each([
+  '{broken',
+  '{"version":2,"global":{}}',
+  '{"version":1,"global":{"local":{"touchedAt":1,"entries":[7]}}}',
+])('%s reads as empty', async (text) => {
+  const browser = createTestBrowser()
+  browser.values.set(promptHistoryStorageKey, text)
+  expect((await openWindow(browser)).read('a')).toEqual([])
+})

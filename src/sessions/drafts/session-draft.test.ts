@@ -1,0 +1,93 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { chatsProjectId } from '../directories/chat-directories'
+import { closeNewSessionDraft } from './close-draft'
+import { useComposerInputStore } from './composer-input-store'
+import { setCurrentSession } from '../current-session'
+import { useProjectsStore } from '../projects/projects-store'
+import {
+  openNewSessionDraft, prepareChatDraftDirectory, resolvePendingDraftWorktreeTarget, setDraftProjectContextPin, setNewSessionDraftTarget,
+} from './session-draft'
+import { useSessionUiStore } from '../session-ui-store'
+
+const chats = { home: '/home/me', chatsRoot: '/chats', canonicalChatsRoot: '/chats', canonicalLegacyChatsRoot: '' }
+vi.spyOn(opencodeClient, 'getFilesystemHomeInfo').mockResolvedValue(chats)
+const createDirectory = vi.spyOn(opencodeClient, 'createDirectory').mockImplementation(async (path) => ({ success: true, path }))
+const availability = vi.spyOn(opencodeClient, 'getDirectoryAvailability')
+
+/** The folders that were deleted. */
+let deleted: string[] = []
+vi.stubGlobal('fetch', async (address: string, init?: RequestInit) => {
+  if (address.includes('/api/fs/delete')) deleted.push((JSON.parse(String(init?.body)) as { path: string }).path)
+  return new Response('{}')
+})
+
+beforeEach(() => {
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: 'here' })
+  useProjectsStore.setState({ projects: [{ id: 'p', path: '/p' }], activeProjectId: 'p' })
+  availability.mockReset().mockResolvedValue('available')
+  createDirectory.mockClear()
+  deleted = []
+})
+
+const draft = () => useSessionUiStore.getState().newSessionDraft
+const soon = () => new Promise((resolve) => setTimeout(resolve, 5))
+
+test('the folder of a chat is made once and goes with its draft', async () => {
+  openNewSessionDraft({ target: 'chat', initialPrompt: 'Hello' })
+  expect(useComposerInputStore.getState().consumePendingInputText()?.text).toBe('Hello')
+  const [one, two] = await Promise.all([prepareChatDraftDirectory(), prepareChatDraftDirectory()])
+  expect([one, createDirectory.mock.calls.length, draft().preparedChatDirectory]).toEqual([two, 1, one])
+  setNewSessionDraftTarget({ projectId: 'p' })
+  await soon()
+  expect(deleted).toEqual([one])
+  expect(draft()).toMatchObject({ target: 'project', selectedProjectId: 'p', preparedChatDirectory: null })
+  expect(await prepareChatDraftDirectory()).toBeNull()
+
+  setNewSessionDraftTarget({ projectId: chatsProjectId })
+  const third = await prepareChatDraftDirectory()
+  setCurrentSession('s', '/p')
+  await soon()
+  expect([deleted, draft().open]).toEqual([[one, third], false])
+})
+
+test('a folder that arrives after its draft has gone is deleted again', async () => {
+  openNewSessionDraft({ target: 'chat' })
+  const preparation = prepareChatDraftDirectory()
+  closeNewSessionDraft()
+  openNewSessionDraft({ target: 'chat' })
+  expect(await preparation).toBeNull()
+  await soon()
+  expect([deleted.length, draft().preparedChatDirectory]).toEqual([1, null])
+})
+
+test.each([
+  ['moves to the root of its project when its folder is gone', 'missing', false, '/p'],
+  ['stays when nobody can tell', 'unknown', false, '/p/worktree'],
+  ['stays where it was put on purpose', 'missing', true, '/p/worktree'],
+] as const)('a draft %s', async (_rule, state, preserveDirectoryOverride, directory) => {
+  availability.mockResolvedValue(state)
+  openNewSessionDraft({ directoryOverride: '/p/worktree', preserveDirectoryOverride })
+  await soon()
+  expect(draft()).toMatchObject({ directoryOverride: directory, selectedProjectId: 'p' })
+})
+
+test('a draft waits for its own worktree only', () => {
+  openNewSessionDraft({ selectedProjectId: 'p', pendingWorktreeRequestId: 'one' })
+  resolvePendingDraftWorktreeTarget('other', '/w')
+  expect(draft()).toMatchObject({ pendingWorktreeRequestId: 'one', directoryOverride: '/p' })
+  resolvePendingDraftWorktreeTarget('one', '/w/', { bootstrapPendingDirectory: '/w/' })
+  expect(draft()).toMatchObject({
+    pendingWorktreeRequestId: null, directoryOverride: '/w', bootstrapPendingDirectory: '/w', preserveDirectoryOverride: true,
+  })
+  setDraftProjectContextPin('note', 'n', true)
+  setDraftProjectContextPin('note', 'n', true)
+  setDraftProjectContextPin('plan', 'x', false)
+  expect(draft().projectContextPins).toEqual({ notes: ['n'], plans: [] })
+  closeNewSessionDraft()
+  const closed = draft()
+  setDraftProjectContextPin('note', 'n', true)
+  closeNewSessionDraft()
+  expect(draft()).toBe(closed)
+})

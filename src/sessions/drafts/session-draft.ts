@@ -1,0 +1,248 @@
+import { normalizeCandidatePath } from '../../lib/paths'
+import type { ModelReference } from '../../runtime/opencode/model-reference'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import {
+  chatDirectoryRootOf, chatsProjectId, deleteChatDirectory, isChatDirectoryPath, preloadChatDirectories, prepareChatDirectory,
+} from '../directories/chat-directories'
+import { dropPreparedChatDirectory } from './close-draft'
+import { useComposerInputStore } from './composer-input-store'
+import { createSession } from '../operations/create-session'
+import { type SessionOpenReason, setCurrentSession } from '../current-session'
+import { useDirectoryStore } from '../directories/directory-store'
+import { applyDraftDefaults } from './draft-defaults'
+import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
+import { chooseDraftTarget, type DraftWish } from './draft-target'
+import { readLastDraftTarget, writeLastDraftTarget } from './last-draft-target'
+import { useProjectsStore } from '../projects/projects-store'
+import { useSessionFoldersStore } from '../folders/session-folders-store'
+import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
+import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../session-ui-store'
+
+type GivenFields = Pick<
+  NewSessionDraft,
+  | 'pendingWorktreeRequestId' | 'bootstrapPendingDirectory' | 'preserveDirectoryOverride' | 'parentID' | 'title' | 'initialPrompt'
+  | 'syntheticParts' | 'targetFolderId' | 'projectContextPins'
+>
+export type DraftOptions = DraftWish & Partial<GivenFields>
+
+// ---- opening
+
+let lastDraftId = 0
+
+/** Shows the draft of a new session instead of a session. */
+export function openNewSessionDraft(options: DraftOptions = {}): void {
+  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, ...given } = options
+  if (!automatic) writePersistedSession(null)
+  const { projects, activeProjectId } = useProjectsStore.getState()
+  const { currentDirectory, homeDirectory } = useDirectoryStore.getState()
+  const { target, project, directory, isStray } = chooseDraftTarget(options, {
+    projects,
+    activeProjectId,
+    worktrees: useSessionUiStore.getState().availableWorktreesByProject,
+    currentDirectory: normalizeCandidatePath(currentDirectory),
+    lastTarget: readLastDraftTarget(),
+    isInEditor: isVSCodeWebView(),
+    isChatFolder: (path) => isChatDirectoryPath(path, homeDirectory),
+  })
+  if (target === 'chat') preloadChatDirectories()
+  if (!isStray) writeLastDraftTarget({ projectId: project?.id ?? null, directory, target })
+
+  lastDraftId += 1
+  const draft: NewSessionDraft = {
+    ...emptyDraft,
+    ...given,
+    draftId: lastDraftId,
+    open: true,
+    target,
+    selectedProjectId: project?.id ?? null,
+    directoryOverride: directory,
+    bootstrapPendingDirectory: normalizeCandidatePath(given.bootstrapPendingDirectory),
+    preserveDirectoryOverride: given.preserveDirectoryOverride === true,
+  }
+  dropPreparedChatDirectory()
+  useSessionUiStore.setState({ newSessionDraft: draft, currentSessionId: null, currentSessionDirectory: null, error: null })
+  changeRuntimeMemory({ sessionId: null, directory, draft })
+  if (draft.initialPrompt) useComposerInputStore.getState().setPendingInputText(draft.initialPrompt)
+  applyDraftDefaults(draft, null)
+  goToDirectory(directory)
+  repairDraftDirectory(draft).catch(() => {})
+}
+
+/** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
+export function openDraftWhereNothingIs(): void {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const { hasServerSnapshot, projects } = useProjectsStore.getState()
+  if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) openNewSessionDraft({ automatic: true })
+}
+
+function goToDirectory(directory: string | null | undefined): void {
+  const { currentDirectory, setDirectory } = useDirectoryStore.getState()
+  if (directory && directory !== currentDirectory) setDirectory(directory)
+}
+
+// ---- changing
+
+function changeDraft(change: Partial<NewSessionDraft>): void {
+  useSessionUiStore.setState(({ newSessionDraft }) => ({ newSessionDraft: { ...newSessionDraft, ...change } }))
+}
+
+function changeOpenDraft(change: Partial<NewSessionDraft>): void {
+  if (useSessionUiStore.getState().newSessionDraft.open) changeDraft(change)
+}
+
+type TargetChoice = { projectId?: string | null; selectedProjectId?: string | null; directoryOverride?: string | null }
+
+/** The user chose where the session goes. */
+export function setNewSessionDraftTarget({ projectId, selectedProjectId, directoryOverride }: TargetChoice): void {
+  const previous = useSessionUiStore.getState().newSessionDraft
+  const isChat = (projectId ?? selectedProjectId) === chatsProjectId
+  if (isChat && isVSCodeWebView()) return
+  if (!isChat) dropPreparedChatDirectory()
+  const directory = directoryOverride === undefined ? previous.directoryOverride : normalizeCandidatePath(directoryOverride)
+  const draft: NewSessionDraft = {
+    ...previous,
+    target: isChat ? 'chat' : 'project',
+    preparedChatDirectory: isChat ? previous.preparedChatDirectory : null,
+    selectedProjectId: projectId ?? selectedProjectId ?? previous.selectedProjectId,
+    directoryOverride: isChat ? null : directory,
+  }
+  useSessionUiStore.setState({ newSessionDraft: draft })
+  applyDraftDefaults(draft, previous)
+  writeLastDraftTarget({
+    projectId: isChat ? null : draft.selectedProjectId,
+    directory: draft.directoryOverride,
+    target: draft.target,
+  })
+  goToDirectory(directory)
+}
+
+/** Puts any fields into the draft; no choice to remember. */
+export function overrideNewSessionDraftTarget(patch: Partial<NewSessionDraft>): void {
+  const previous = useSessionUiStore.getState().newSessionDraft
+  const draft = { ...previous, ...patch }
+  useSessionUiStore.setState({ newSessionDraft: draft })
+  applyDraftDefaults(draft, previous)
+  goToDirectory(patch.directoryOverride)
+}
+
+type ResolvedWorktree = { projectId?: string; bootstrapPendingDirectory?: string | null; preserveDirectoryOverride?: boolean }
+
+/** The worktree that the draft waits for is there. */
+export function resolvePendingDraftWorktreeTarget(
+  requestId: string,
+  directory: string | null,
+  { projectId, bootstrapPendingDirectory, preserveDirectoryOverride = true }: ResolvedWorktree = {},
+): void {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  if (!draft.open || draft.pendingWorktreeRequestId !== requestId) return
+  const pending = bootstrapPendingDirectory === undefined ? draft.bootstrapPendingDirectory : bootstrapPendingDirectory
+  changeDraft({
+    selectedProjectId: projectId ?? draft.selectedProjectId,
+    directoryOverride: normalizeCandidatePath(directory),
+    pendingWorktreeRequestId: null,
+    bootstrapPendingDirectory: normalizeCandidatePath(pending),
+    preserveDirectoryOverride,
+  })
+}
+
+export function setDraftBootstrapPendingDirectory(directory: string | null): void {
+  changeOpenDraft({ bootstrapPendingDirectory: normalizeCandidatePath(directory) })
+}
+
+export function setPendingDraftWorktreeRequest(requestId: string | null): void {
+  changeOpenDraft({ pendingWorktreeRequestId: requestId })
+}
+
+export function setDraftPreserveDirectoryOverride(preserveDirectoryOverride: boolean): void {
+  changeOpenDraft({ preserveDirectoryOverride })
+}
+
+export function setDraftPermissionMode(permissionMode: PermissionMode | undefined): void {
+  changeOpenDraft({ permissionMode })
+}
+
+export function setDraftProjectContextPin(kind: 'note' | 'plan', id: string, isPinned: boolean): void {
+  const { projectContextPins: pins = { notes: [], plans: [] } } = useSessionUiStore.getState().newSessionDraft
+  const list = kind === 'note' ? 'notes' : 'plans'
+  const changed = isPinned ? [...new Set([...pins[list], id])] : pins[list].filter((pinned) => pinned !== id)
+  changeOpenDraft({ projectContextPins: { ...pins, [list]: changed } })
+}
+
+// ---- the folder of a chat
+
+const preparations = new Map<string, Promise<string | null>>()
+
+/** Makes the folder in which a chat will work, once a draft. Null for other drafts, and when the draft is gone by then. */
+export function prepareChatDraftDirectory(): Promise<string | null> {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  if (!draft.open || draft.target !== 'chat') return Promise.resolve(null)
+  if (draft.preparedChatDirectory) return Promise.resolve(draft.preparedChatDirectory)
+  const key = `${captureRuntime().runtimeKey}:${draft.draftId}`
+  const running = preparations.get(key)
+  if (running) return running
+  const preparation = prepare(draft.draftId).finally(() => preparations.delete(key))
+  preparations.set(key, preparation)
+  return preparation
+}
+
+async function prepare(draftId: number): Promise<string | null> {
+  const runtime = captureRuntime()
+  const directory = await prepareChatDirectory()
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  if (runtime.isCurrent() && draft.open && draft.draftId === draftId && draft.target === 'chat') {
+    changeDraft({ preparedChatDirectory: directory })
+    return directory
+  }
+  if (runtime.isCurrent()) deleteChatDirectory(directory).catch(() => {})
+  return null
+}
+
+// ---- the draft becomes a session
+
+type DraftedSession = {
+  title?: string
+  directory?: string | null
+  metadata?: Record<string, unknown>
+  model?: ModelReference
+  agent?: string
+  reason?: SessionOpenReason
+}
+
+/** The window still shows this opening of the draft. */
+export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boolean {
+  const { newSessionDraft: shown } = useSessionUiStore.getState()
+  return shown.open && shown.draftId === draftId
+}
+
+/**
+ * Makes a session in the place of the draft. Whoever has gone on to another chat by then stays there. Null when it failed
+ * or the draft has another place by now.
+ */
+export async function createSessionFromDraftPlace(
+  { reason, ...request }: DraftedSession = {},
+  draft: NewSessionDraft = useSessionUiStore.getState().newSessionDraft,
+): Promise<SessionRecord | null> {
+  const runtime = captureRuntime()
+  const { lastLoadedDirectory } = useSessionUiStore.getState()
+  const isLeft = () => draft.open && !isDraftShown(draft)
+  try {
+    const check = await checkDraftDirectory(draft, request.directory ?? null)
+    if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
+    const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
+    // From now on the folder is the session's: it must not go with the draft.
+    if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
+    const session = await createSession({ ...request, directory, mode: 'background' })
+    if (!session) return null
+    if (!isLeft()) setCurrentSession(session.id, session.directory || directory, reason)
+    const place = directory ?? lastLoadedDirectory ?? session.directory
+    if (draft.targetFolderId) {
+      useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)
+    }
+    return session
+  } catch (error) {
+    console.error('[session-ui-store] createSession failed', error)
+    return null
+  }
+}

@@ -1,0 +1,101 @@
+import { create } from 'zustand'
+import { bumpSyncCounter } from '../../lib/sync-counters'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import type { SessionMutation } from '../../sync/messages/neighbours'
+import { readGlobalSessionsSnapshot, readManagedChatSessions } from './session-list-storage'
+import {
+  applySessionLists, applySessionMutations, createSessionIndex, isArchived, protectMutatedSessions, type SessionIndex,
+  type SessionLists,
+} from './session-lists'
+import { compareByActivity, markAsStored } from './session-records'
+
+export type GlobalSessionsStatus = 'idle' | 'loading' | 'ready' | 'error'
+
+export type GlobalSessionsState = SessionIndex & {
+  /** All sessions were listed at least once. Until then the lists may lack some. */
+  hasLoaded: boolean
+  /** The stored chats are in the lists. */
+  managedChatsHydrated: boolean
+  status: GlobalSessionsStatus
+}
+
+export type GlobalSessions = GlobalSessionsState & {
+  applySessionMutations(mutations: readonly SessionMutation[]): void
+  upsertSession(session: SessionRecord): void
+  upsertSessions(sessions: readonly SessionRecord[]): void
+  removeSessions(sessionIds: Iterable<string>): void
+  archiveSessions(sessionIds: Iterable<string>, archivedAt?: number): void
+  /** Replaces both lists. "ready" says that they are complete; without a status it stays as it is. */
+  setSessionLists(lists: SessionLists, status?: GlobalSessionsStatus): void
+  /** The folders of chats became known: only now can the stored chats be told apart. */
+  rehydrateManagedChatSessions(): void
+  resetForRuntimeSwitch(): void
+}
+
+/** Every session of the server, active or archived, in every folder. Loaded by load-sessions.ts. */
+export const useGlobalSessions = create<GlobalSessions>()((set, get) => ({
+  ...createInitialState(),
+
+  applySessionMutations(mutations) {
+    bumpSyncCounter('globalSessionPublications')
+    set((state) => applySessionMutations(state, mutations))
+  },
+
+  upsertSession(session) {
+    get().applySessionMutations([{ type: 'upsert', session }])
+  },
+
+  upsertSessions(sessions) {
+    get().applySessionMutations(sessions.map((session) => ({ type: 'upsert', session })))
+  },
+
+  removeSessions(sessionIds) {
+    get().applySessionMutations([...sessionIds].map((sessionId) => ({ type: 'remove', sessionId })))
+  },
+
+  archiveSessions(sessionIds, archivedAt = Date.now()) {
+    const { entityById } = get()
+    get().applySessionMutations([...sessionIds].map((sessionId) => {
+      const held = entityById.get(sessionId)
+      // Of an unknown session a listing that is under way must not say that it is active.
+      if (!held) return { type: 'remove', sessionId }
+      const session = isArchived(held) ? held : { ...held, time: { ...held.time, archived: archivedAt } }
+      return { type: 'upsert', session }
+    }))
+  },
+
+  setSessionLists(lists, status) {
+    set((state) => {
+      const applied = applySessionLists(state, lists)
+      const hasLoaded = state.hasLoaded || status === 'ready'
+      const isSame = hasLoaded === state.hasLoaded && (status ?? state.status) === state.status
+      return isSame ? applied : { ...applied, hasLoaded, status: status ?? state.status }
+    })
+  },
+
+  rehydrateManagedChatSessions() {
+    const state = get()
+    if (state.managedChatsHydrated || state.hasLoaded) return
+    const stored = { activeSessions: readStoredSessions(), archivedSessions: [] }
+    set({ ...applySessionLists(state, protectMutatedSessions(state, stored, 0)), managedChatsHydrated: true })
+  },
+
+  resetForRuntimeSwitch() {
+    set(createInitialState())
+  },
+}))
+
+function createInitialState(): GlobalSessionsState {
+  return { ...createSessionIndex(readStoredSessions()), hasLoaded: false, managedChatsHydrated: false, status: 'idle' }
+}
+
+/** What the last visit left behind. */
+function readStoredSessions(): SessionRecord[] {
+  const chats = readManagedChatSessions()
+  const chatIds = new Set(chats.map(({ id }) => id))
+  const others = readGlobalSessionsSnapshot().filter(({ id }) => !chatIds.has(id))
+  return [...chats, ...others].map(markAsStored).sort(compareByActivity)
+}
+
+registerRuntimeReset('global-sessions', () => useGlobalSessions.getState().resetForRuntimeSwitch())

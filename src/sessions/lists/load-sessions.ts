@@ -1,0 +1,198 @@
+import { isPathWithin, normalizePath } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import type { ListedSpace } from '../../runtime/opencode/sessions'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { listAllSessionPages } from '../../sync/directories/session-pages'
+import { updateSidebarRanksFromActivity } from '../../sync/activity/sidebar-order-store'
+import { ensureChatDirectoriesLoaded } from '../directories/chat-directories'
+import { useGlobalSessions } from './global-sessions'
+import { writeGlobalSessionsSnapshot, writeManagedChatSessions } from './session-list-storage'
+import { addMissingSessions, mergeListing, protectMutatedSessions, type SessionLists, splitSessions } from './session-lists'
+import { resolveSessionDirectory } from './session-records'
+
+const pageSize = 500
+/** Directories that are listed at the same time, over all refreshes. */
+const directoriesAtOnce = 2
+const noLists: SessionLists = { activeSessions: [], archivedSessions: [] }
+
+/** Raised with every change of the server: what was asked of the old one no longer counts. */
+let generation = 0
+let runningLoad: Promise<SessionLists> | null = null
+
+registerRuntimeReset('global-sessions', () => {
+  generation += 1
+  runningLoad = null
+})
+
+function currentLists(): SessionLists {
+  const { activeSessions, archivedSessions } = useGlobalSessions.getState()
+  return { activeSessions, archivedSessions }
+}
+
+// ---- isolated spaces
+
+/** What a listing tells of the isolated spaces. */
+export type SpaceListener = {
+  /** The spaces whose sessions were in a listing of the whole server. */
+  listed?(spaces: ListedSpace[]): void
+  /** A folder answered: if it is that of a space, the space can be reached. */
+  reachable?(directory: string): void
+}
+
+const spaceListeners = new Set<SpaceListener>()
+
+export function onSpacesListed(listener: SpaceListener): () => void {
+  spaceListeners.add(listener)
+  return () => void spaceListeners.delete(listener)
+}
+
+// ---- everything
+
+/**
+ * Lists all sessions of the server into the global list; answers it as it then stands. Never rejects. `fallback` are
+ * sessions that the caller knows, for the case that the server doesn't answer.
+ */
+export function loadSessions(fallback: readonly SessionRecord[] = []): Promise<SessionLists> {
+  if (runningLoad) return runningLoad
+  const load = listEverything(fallback).finally(() => {
+    if (runningLoad === load) runningLoad = null
+  })
+  runningLoad = load
+  return load
+}
+
+/** Events were missed: what a load that is under way reads may be outdated already. */
+export function reloadSessions(): void {
+  const running = runningLoad
+  if (running) void running.then(() => loadSessions())
+  else void loadSessions()
+}
+
+async function listEverything(fallback: readonly SessionRecord[]): Promise<SessionLists> {
+  const started = generation
+  const store = useGlobalSessions.getState()
+  const { mutationRevision } = store
+  const protect = (lists: SessionLists) => protectMutatedSessions(useGlobalSessions.getState(), lists, mutationRevision)
+  useGlobalSessions.setState({ status: 'loading' })
+  try {
+    await ensureChatDirectoriesLoaded()
+  } catch {
+    if (started !== generation) return noLists
+    useGlobalSessions.setState({ status: 'error' })
+    return currentLists()
+  }
+  if (started !== generation) return noLists
+  store.rehydrateManagedChatSessions()
+
+  try {
+    let spaces: ListedSpace[] = []
+    let isFirstPage = true
+    const listed = await listAllSessionPages((options) => opencodeClient.listSessionsPage(options), {
+      pageSize,
+      onSpaces: (reported) => {
+        spaces = reported ?? []
+      },
+      // The newest sessions show at once, however many follow.
+      onPage: (sessions) => {
+        if (!isFirstPage || started !== generation) return
+        isFirstPage = false
+        store.setSessionLists(protect(mergeListing(useGlobalSessions.getState(), sessions, () => true)))
+      },
+    })
+    if (started !== generation) return noLists
+    for (const listener of spaceListeners) listener.listed?.(spaces)
+    const isUnlisted = (session: SessionRecord) => {
+      return spaces.some(({ state, directory }) => state === 'stale' && isPathWithin(session.directory, directory))
+    }
+    store.setSessionLists(protect(mergeListing(useGlobalSessions.getState(), listed, isUnlisted)), 'ready')
+    updateSidebarRanksFromActivity(splitSessions(listed).activeSessions)
+  } catch (error) {
+    if (started !== generation) return noLists
+    console.error('[GlobalSessions] Failed to load sessions, using fallback snapshot:', error)
+    store.setSessionLists(protect(addMissingSessions(currentLists(), fallback)), 'error')
+  }
+  return currentLists()
+}
+
+// ---- some folders
+
+/** Lists the sessions of these folders again. `extra` are sessions that the caller knows and the listing may lack. */
+export async function refreshSessionsForDirectories(
+  directories: readonly string[],
+  extra: readonly SessionRecord[] = [],
+): Promise<SessionLists> {
+  const wanted = [...new Set(directories.map(normalizePath).filter(Boolean))]
+  if (wanted.length === 0) return currentLists()
+  const started = generation
+  const { mutationRevision, rehydrateManagedChatSessions, setSessionLists } = useGlobalSessions.getState()
+  try {
+    await ensureChatDirectoriesLoaded()
+  } catch {
+    return currentLists()
+  }
+  if (started !== generation) return currentLists()
+  rehydrateManagedChatSessions()
+
+  const { sessions, directories: listed, failures } = await listSessionsOfDirectories(wanted)
+  if (started !== generation) return currentLists()
+  if (failures.length > 0) console.error('[GlobalSessions] Failed to refresh sessions for some directories:', failures[0])
+  for (const directory of listed) for (const listener of spaceListeners) listener.reachable?.(directory)
+
+  const state = useGlobalSessions.getState()
+  const lists = mergeListing(state, sessions, (held) => {
+    const directory = resolveSessionDirectory(held)
+    return directory === null || !listed.includes(directory)
+  })
+  setSessionLists(protectMutatedSessions(state, addMissingSessions(lists, extra), mutationRevision))
+  const { entityById } = useGlobalSessions.getState()
+  updateSidebarRanksFromActivity(splitSessions(sessions.flatMap(({ id }) => entityById.get(id) ?? [])).activeSessions)
+  return currentLists()
+}
+
+type DirectoryListing = { sessions: SessionRecord[]; directories: string[]; failures: unknown[] }
+
+/** Lists each folder completely, the current one first. `directories` are those that answered. */
+export async function listSessionsOfDirectories(directories: readonly string[]): Promise<DirectoryListing> {
+  const current = normalizePath(opencodeClient.getDirectory())
+  const ordered = [...directories].sort((one, other) => {
+    return Number(other === current) - Number(one === current) || one.localeCompare(other)
+  })
+  const answer: DirectoryListing = { sessions: [], directories: [], failures: [] }
+  const started = generation
+  await Promise.all(ordered.map((directory) => takeTurn(async () => {
+    if (started !== generation) return
+    try {
+      const list = (options: Parameters<typeof opencodeClient.listSessionsPage>[0]) => opencodeClient.listSessionsPage(options)
+      answer.sessions.push(...(await listAllSessionPages(list, { directory, pageSize })))
+      answer.directories.push(directory)
+    } catch (error) {
+      answer.failures.push(error)
+    }
+  })))
+  return answer
+}
+
+let freeTurns = directoriesAtOnce
+const waiting: (() => void)[] = []
+
+async function takeTurn(task: () => Promise<void>): Promise<void> {
+  if (freeTurns > 0) freeTurns -= 1
+  else await new Promise<void>((resolve) => waiting.push(resolve))
+  try {
+    await task()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else freeTurns += 1
+  }
+}
+
+// ---- for the next visit
+
+/** Lists that were never complete would take the place of better ones. */
+useGlobalSessions.subscribe((state, previous) => {
+  if (!state.hasLoaded || state.activeSessions === previous.activeSessions) return
+  writeGlobalSessionsSnapshot(state.activeSessions)
+  writeManagedChatSessions(state.activeSessions)
+})

@@ -1,0 +1,65 @@
+import { z } from 'zod'
+import { create } from 'zustand'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { moveItem } from '../../shell/move-item'
+import { readJson, writeText } from '../browser-storage'
+
+const storedTabs = z
+  .object({
+    tabIds: z.array(z.string()),
+    /** The tab that the next opened session takes over. */
+    previewTabId: z.string().nullable(),
+  })
+  .catch({ tabIds: [], previewTabId: null })
+
+type SessionTabs = z.output<typeof storedTabs>
+
+type SessionTabsActions = {
+  syncTabsWithCurrentSession(sessionId: string): void
+  /** The tab stays when another session is opened. A session without a tab gets one. */
+  pinTab(sessionId: string): void
+  closeTab(sessionId: string): void
+  closeOtherTabs(sessionId: string): void
+  moveTab(draggedId: string, overId: string): void
+}
+
+const mostTabs = 30
+
+const storageKeyOf = (runtimeKey: string) => `mv.session-tabs:${runtimeKey}`
+const readTabs = (runtimeKey: string) => storedTabs.parse(readJson(storageKeyOf(runtimeKey)))
+const append = (tabIds: readonly string[], sessionId: string) => [...tabIds, sessionId].slice(-mostTabs)
+
+/** The sessions that the header keeps at hand. Each server has its own. */
+export const useSessionTabsStore = create<SessionTabs & SessionTabsActions>()((set, get) => {
+  const change = (tabIds: string[], preview = get().previewTabId) => {
+    const tabs = { tabIds, previewTabId: preview !== null && tabIds.includes(preview) ? preview : null }
+    set(tabs)
+    writeText(storageKeyOf(getRuntimeKey()), JSON.stringify(tabs))
+  }
+  return {
+    ...readTabs(getRuntimeKey()),
+
+    syncTabsWithCurrentSession(sessionId) {
+      const { tabIds, previewTabId } = get()
+      if (tabIds.includes(sessionId)) return
+      change(previewTabId ? tabIds.map((id) => (id === previewTabId ? sessionId : id)) : append(tabIds, sessionId), sessionId)
+    },
+
+    pinTab(sessionId) {
+      const { tabIds, previewTabId } = get()
+      if (!tabIds.includes(sessionId)) change(append(tabIds, sessionId))
+      else if (previewTabId === sessionId) change(tabIds, null)
+    },
+
+    closeTab: (sessionId) => change(get().tabIds.filter((id) => id !== sessionId)),
+    closeOtherTabs: (sessionId) => change(get().tabIds.filter((id) => id === sessionId)),
+
+    moveTab(draggedId, overId) {
+      const { tabIds } = get()
+      change(moveItem(tabIds, tabIds.indexOf(draggedId), tabIds.indexOf(overId)))
+    },
+  }
+})
+
+registerRuntimeReset('sidebar-selection', ({ runtimeKey }) => useSessionTabsStore.setState(readTabs(runtimeKey)))

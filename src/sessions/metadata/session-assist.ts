@@ -1,0 +1,53 @@
+import type { MorvalenMetadata } from '../../contract/sessions'
+import { isRecord } from '../../lib/is-record'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionRecordSelector, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
+import { readMorvalenMetadata } from './morvalen-metadata'
+import { updateSessionMetadata } from './session-metadata'
+import { isOfLastTurn } from './session-work'
+
+// What the server notes after a finished turn: where the work stands, and what could be asked next.
+
+export type SessionAssist = NonNullable<MorvalenMetadata['assist']>
+
+type Id = string | null | undefined
+
+export function readSessionAssist(session: Pick<SessionRecord, 'metadata'> | null | undefined): SessionAssist | null {
+  const entry: unknown = readMorvalenMetadata(session).assist
+  if (!isRecord(entry)) return null
+  const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+  const generatedAt = typeof entry.generatedAt === 'number' ? entry.generatedAt : 0
+  const assist = { recap: text(entry.recap), suggestion: text(entry.suggestion), forMessageID: text(entry.forMessageID), generatedAt }
+  return assist.forMessageID && (assist.recap || assist.suggestion) ? assist : null
+}
+
+/** Null once the session has gone on, or back. */
+export function getSessionAssistSuggestion(session: Pick<SessionRecord, 'metadata' | 'revert' | 'time'> | null | undefined): SessionAssist | null {
+  const assist = readSessionAssist(session)
+  return session && assist && !session.revert?.messageID && isOfLastTurn(assist, session) ? assist : null
+}
+
+/** Known to be idle: after a reload a session has no status at first, whether or not it works. */
+export function useSessionIdle(sessionId: Id, directory: Id): boolean {
+  const status = useSessionStatus(sessionId, directory)
+  const isKnown = useSessionStatusReady(directory, sessionId)
+  return status ? status.type === 'idle' : isKnown
+}
+
+const selectSuggestion = (session: SessionRecord | undefined) => getSessionAssistSuggestion(session)?.suggestion || null
+
+/** The prompt that could come next; none while the session works. */
+export function useSessionSuggestion(sessionId: Id, directory: Id): string | null {
+  const suggestion = useSessionRecordSelector(sessionId, directory, selectSuggestion)
+  const isEnabled = useUIStore((state) => state.sessionSuggestionEnabled)
+  return useSessionIdle(sessionId, directory) && isEnabled ? suggestion : null
+}
+
+/** For every window. Rejects when the server refuses. */
+export async function dismissSessionSuggestion(sessionId: string): Promise<void> {
+  await updateSessionMetadata(sessionId, null, (metadata) => {
+    const { assist, ...own } = readMorvalenMetadata({ metadata })
+    return isRecord(assist) ? { ...metadata, morvalen: { ...own, assist: { ...assist, suggestion: undefined } } } : metadata
+  })
+}

@@ -1,0 +1,102 @@
+import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { DirectoryAvailability } from '../../runtime/opencode/directory-availability'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { GlobalSyncState } from '../../sync/global-sync-state'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { moveSession } from './move-session'
+import { notify } from '../notify'
+import { useProjectsStore } from '../projects/projects-store'
+import { buildSessionOwnership } from '../directories/session-scope'
+import { useSessionUiStore } from '../session-ui-store'
+
+export type RelocationOutcome =
+  | { outcome: 'kept' }
+  | { outcome: 'moved'; projectRoot: string }
+  /** What was moved before stays moved. */
+  | { outcome: 'failed'; error: Error }
+
+export type RelocationDependencies = {
+  getSession(sessionId: string): SessionRecord | undefined
+  getActiveSessions(): readonly SessionRecord[]
+  getDirectoryAvailability(path: string): Promise<DirectoryAvailability>
+  resolveProjectRoot(session: SessionRecord): string | null
+  moveSession(session: SessionRecord, from: string, to: string): Promise<unknown>
+}
+
+const defaults: RelocationDependencies = {
+  getSession: (sessionId) => useGlobalSessions.getState().entityById.get(sessionId),
+  getActiveSessions: () => useGlobalSessions.getState().activeSessions,
+  getDirectoryAvailability: (path) => opencodeClient.getDirectoryAvailability(path),
+  resolveProjectRoot,
+  moveSession,
+}
+
+function resolveProjectRoot(session: SessionRecord): string | null {
+  const projects = useProjectsStore.getState().projects.flatMap(({ id, path }) => {
+    const normalizedPath = normalizeCandidatePath(path)
+    return normalizedPath ? { id, normalizedPath } : []
+  })
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const known = GlobalSyncState.getState().projects
+  const { bySessionId } = buildSessionOwnership([session], projects, availableWorktreesByProject, false, [], known)
+  return bySessionId.get(session.id)?.projectRoot ?? null
+}
+
+/**
+ * A session may come back from the archive when its folder, such as a removed worktree, is gone: then it goes on in the
+ * root of its project, with the sessions that worked for it there.
+ */
+export async function relocateRestoredSessionIfDirectoryMissing(
+  sessionId: string,
+  dependencies: RelocationDependencies = defaults,
+): Promise<RelocationOutcome> {
+  const runtime = captureRuntime()
+  const session = dependencies.getSession(sessionId)
+  const directory = normalizeCandidatePath(session?.directory)
+  if (!session || !directory) return { outcome: 'kept' }
+  if ((await dependencies.getDirectoryAvailability(directory)) !== 'missing' || !runtime.isCurrent()) return { outcome: 'kept' }
+  const projectRoot = normalizeCandidatePath(dependencies.resolveProjectRoot(session))
+  if (!projectRoot || projectRoot === directory) return { outcome: 'kept' }
+  if ((await dependencies.getDirectoryAvailability(projectRoot)) !== 'available') return { outcome: 'kept' }
+
+  try {
+    for (const moved of collectFamilyIn(directory, session, dependencies.getActiveSessions())) {
+      if (!runtime.isCurrent()) return { outcome: 'kept' }
+      await dependencies.moveSession(moved, directory, projectRoot)
+    }
+    return { outcome: 'moved', projectRoot }
+  } catch (error) {
+    if (!runtime.isCurrent()) return { outcome: 'kept' }
+    return { outcome: 'failed', error: error instanceof Error ? error : new Error(String(error)) }
+  }
+}
+
+/** The session and its descendants that work in this folder, children before their parents. */
+function collectFamilyIn(directory: string, root: SessionRecord, sessions: readonly SessionRecord[]): SessionRecord[] {
+  const seen = new Set([root.id])
+  const collect = (parent: SessionRecord): SessionRecord[] => {
+    const children = sessions.filter(({ id, parentID }) => parentID === parent.id && !seen.has(id))
+    for (const { id } of children) seen.add(id)
+    const isHere = parent === root || normalizeCandidatePath(parent.directory) === directory
+    return [...children.flatMap(collect), ...(isHere ? [parent] : [])]
+  }
+  return collect(root)
+}
+
+/** Also tells the user what happened. */
+export async function relocateRestoredSessionWithNotice(sessionId: string): Promise<void> {
+  const result = await relocateRestoredSessionIfDirectoryMissing(sessionId)
+  if (result.outcome === 'failed') {
+    notify('error', 'sessions.sidebar.session.restore.relocateFailed', result.error.message)
+  } else if (result.outcome === 'moved') {
+    const { projectRoot } = result
+    const { projects } = useProjectsStore.getState()
+    const label = projects.find(({ path }) => normalizeCandidatePath(path) === projectRoot)?.label?.trim()
+    notify('info', 'sessions.sidebar.session.restore.relocatedTitle', {
+      key: 'sessions.sidebar.session.restore.relocatedDescription',
+      params: { project: label || pathBaseName(projectRoot) },
+    })
+  }
+}

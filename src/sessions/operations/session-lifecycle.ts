@@ -1,0 +1,262 @@
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
+import { withoutKeys } from '../../sync/same-content'
+import { setCurrentSession } from '../current-session'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { getDirectoryForSession } from '../directories/session-directory'
+import { reportSessionOperationFailure } from './session-failures'
+import { clearLinkedSessionsBeforeRemoval, hasLinkedSessions } from '../metadata/session-links'
+import { rememberSessionDirectory } from '../session-memory'
+import { resolveSessionDirectory } from '../lists/session-records'
+import { applyArchivedSessions, findKnownSession, finishSessionDeletion } from './session-removal'
+import { isRuntimeChanged, postArchiveRequest, postUnarchiveRequest } from './session-server'
+import { useSessionUiStore } from '../session-ui-store'
+
+// Deleting, archiving and restoring. No operation rejects: what failed is told, and `getSessionActionFailure` knows why.
+// Each belongs to the server for which it began and stops when the window has moved to another.
+
+type Options = { expectedRuntimeKey?: string }
+
+// ---- deleting
+
+let runningDeletions = 0
+
+/** Lists may still hold sessions that the server no longer knows. */
+export const isDeletingSessions = () => runningDeletions > 0
+
+/** Answers whether the session is gone. */
+export async function deleteSession(sessionId: string, { expectedRuntimeKey }: Options = {}): Promise<boolean> {
+  const runtimeKey = expectedRuntimeKey ?? getRuntimeKey()
+  if (isRuntimeChanged(runtimeKey)) return false
+  const directory = getDirectoryForSession(sessionId)
+  runningDeletions += 1
+  try {
+    await clearLinks(sessionId, directory, runtimeKey)
+    if (isRuntimeChanged(runtimeKey)) return false
+    await opencodeClient.deleteSession(sessionId, directory)
+  } catch (error) {
+    if (isRuntimeChanged(runtimeKey)) return false
+    if ((error as { status?: unknown }).status !== 404) {
+      console.error('[session-actions] deleteSession failed', error)
+      reportSessionOperationFailure(sessionId, error)
+      return false
+    }
+    // Somebody else was faster.
+  } finally {
+    runningDeletions -= 1
+  }
+  if (isRuntimeChanged(runtimeKey)) return false
+  finishSessionDeletion(sessionId, directory, runtimeKey)
+  return true
+}
+
+function clearLinks(sessionId: string, directory: string | null, runtimeKey: string): Promise<void> {
+  const deleteSide = (id: string) => deleteSession(id, { expectedRuntimeKey: runtimeKey })
+  return clearLinkedSessionsBeforeRemoval(sessionId, { directory, runtimeKey, deleteSession: deleteSide })
+}
+
+export async function deleteSessions(
+  sessionIds: readonly string[],
+  { expectedRuntimeKey = getRuntimeKey() }: Options = {},
+): Promise<{ deletedIds: string[]; failedIds: string[] }> {
+  const { done, failedIds } = await runOneByOne(sessionIds, (id) => deleteSession(id, { expectedRuntimeKey }))
+  return { deletedIds: done, failedIds }
+}
+
+async function runOneByOne(
+  sessionIds: readonly string[],
+  operation: (sessionId: string) => Promise<boolean>,
+): Promise<{ done: string[]; failedIds: string[] }> {
+  const done: string[] = []
+  const failedIds: string[] = []
+  for (const id of sessionIds) {
+    if (await operation(id)) done.push(id)
+    else failedIds.push(id)
+  }
+  return { done, failedIds }
+}
+
+// ---- archiving
+
+/**
+ * Lists show the sessions as archived at once, and the window leaves the one on screen: the server's notice, which takes its
+ * messages away, may come before the answer. The answered function takes all that back for those that were refused.
+ */
+function markAsArchived(sessionIds: readonly string[], archivedAt: number): (refusedIds?: readonly string[]) => void {
+  const { entityById, archiveSessions } = useGlobalSessions.getState()
+  const before = new Map(sessionIds.map((id) => [id, entityById.get(id)]))
+  archiveSessions(sessionIds.filter((id) => entityById.has(id)), archivedAt)
+  const { currentSessionId: shownId, currentSessionDirectory: shownDirectory } = useSessionUiStore.getState()
+  if (shownId && sessionIds.includes(shownId)) setCurrentSession(null)
+  return (refusedIds = sessionIds) => {
+    const { entityById: current, upsertSessions } = useGlobalSessions.getState()
+    upsertSessions(refusedIds.flatMap((id) => {
+      const session = current.get(id)
+      if (!session || session.time.archived !== archivedAt || before.get(id)?.time.archived !== undefined) return []
+      return withoutArchiveTime(session)
+    }))
+    const staysAway = !shownId || !refusedIds.includes(shownId) || useSessionUiStore.getState().currentSessionId !== null
+    if (!staysAway) setCurrentSession(shownId, shownDirectory)
+  }
+}
+
+function withoutArchiveTime(session: SessionRecord): SessionRecord {
+  const { archived: _archived, ...time } = session.time
+  return { ...session, time }
+}
+
+/** Answers whether the session is in the archive. */
+export async function archiveSession(sessionId: string, runtimeKey: string = getRuntimeKey()): Promise<boolean> {
+  if (isRuntimeChanged(runtimeKey)) return false
+  const directory = getDirectoryForSession(sessionId)
+  const archivedAt = Date.now()
+  const takeBack = markAsArchived([sessionId], archivedAt)
+  try {
+    await clearLinks(sessionId, directory, runtimeKey)
+    if (isRuntimeChanged(runtimeKey)) return false
+    if (!directory) throw new Error('archive failed: session directory is unknown')
+    const answer = await postArchiveRequest(directory, [sessionId], archivedAt)
+    if (isRuntimeChanged(runtimeKey)) return false
+    if (answer.outcome === 'unavailable') throw new Error(`archive failed: ${answer.reason}`)
+    const archived = answer.archived.filter(({ id }) => id === sessionId)
+    if (archived.length === 0) throw new Error('archive failed: server did not return the archived session')
+    applyArchivedSessions(archived)
+    return true
+  } catch (error) {
+    if (isRuntimeChanged(runtimeKey)) return false
+    takeBack()
+    console.error('[session-actions] archiveSession failed', error)
+    reportSessionOperationFailure(sessionId, error)
+    return false
+  }
+}
+
+export async function archiveSessions(
+  sessionIds: readonly string[],
+  { expectedRuntimeKey: runtimeKey = getRuntimeKey() }: Options = {},
+): Promise<{ archivedIds: string[]; failedIds: string[] }> {
+  const { batches, single } = planArchiveBatches(sessionIds)
+  const archivedIds: string[] = []
+  const failedIds: string[] = []
+  for (const [directory, ids] of batches) {
+    if (isRuntimeChanged(runtimeKey)) {
+      failedIds.push(...ids)
+      continue
+    }
+    const archivedAt = Date.now()
+    const takeBack = markAsArchived(ids, archivedAt)
+    const answer = await postArchiveRequest(directory, ids, archivedAt)
+    if (isRuntimeChanged(runtimeKey)) failedIds.push(...ids)
+    else if (answer.outcome === 'unavailable') {
+      console.warn('[session-actions] archive batch unavailable, archiving one by one', answer.reason)
+      takeBack()
+      single.push(...ids)
+    } else {
+      const archived = answer.archived.filter(({ id }) => ids.includes(id))
+      const done = archived.map(({ id }) => id)
+      takeBack(ids.filter((id) => !done.includes(id)))
+      applyArchivedSessions(archived)
+      archivedIds.push(...done)
+      failedIds.push(...answer.failedIds)
+    }
+  }
+  const rest = await runOneByOne(single, (id) => archiveSession(id, runtimeKey))
+  return { archivedIds: [...archivedIds, ...rest.done], failedIds: [...failedIds, ...rest.failedIds] }
+}
+
+/** By folder, what one request can archive. Links to other sessions are cleared only for single ones. */
+function planArchiveBatches(sessionIds: readonly string[]): { batches: Map<string, string[]>; single: string[] } {
+  const batches = new Map<string, string[]>()
+  const single: string[] = []
+  for (const id of new Set(sessionIds)) {
+    const session = findKnownSession(id)
+    const directory = session && !hasLinkedSessions(session) ? (resolveSessionDirectory(session) ?? getDirectoryForSession(id)) : null
+    if (directory) batches.set(directory, [...(batches.get(directory) ?? []), id])
+    else single.push(id)
+  }
+  return { batches, single }
+}
+
+// ---- restoring
+
+type RestoreOptions = Options & {
+  /** Takes back an archiving that was just done: every session by itself, in the given order. */
+  undo?: boolean
+}
+
+/** A session comes back with the sessions that worked for it; those can't come back alone. */
+export async function restoreSessions(
+  sessionIds: readonly string[],
+  { expectedRuntimeKey: runtimeKey = getRuntimeKey(), undo = false }: RestoreOptions = {},
+): Promise<{ restoredIds: string[]; failedIds: string[] }> {
+  const restoredIds: string[] = []
+  const failedIds: string[] = []
+  const isChild = (id: string) => Boolean(useGlobalSessions.getState().entityById.get(id)?.parentID)
+  const ordered = undo ? sessionIds : [...sessionIds.filter((id) => !isChild(id)), ...sessionIds.filter(isChild)]
+  for (const id of ordered) {
+    if (restoredIds.includes(id) || failedIds.includes(id)) continue
+    const family = undo ? [] : listArchivedDescendants(id)
+    if (!undo && isChild(id)) {
+      reportSessionOperationFailure(id, new Error('a subsession is restored with its parent'))
+      failedIds.push(id)
+    } else if (await restoreOneSession(id, runtimeKey)) {
+      const children = await runOneByOne(family, (child) => restoreOneSession(child, runtimeKey))
+      restoredIds.push(id, ...children.done)
+      failedIds.push(...children.failedIds)
+    } else failedIds.push(id)
+  }
+  return { restoredIds, failedIds }
+}
+
+/** Parents before their children. */
+function listArchivedDescendants(sessionId: string): string[] {
+  const { archivedSessions } = useGlobalSessions.getState()
+  const family = new Set([sessionId])
+  // Grows while it is walked.
+  for (const parent of family) for (const { id, parentID } of archivedSessions) if (parentID === parent) family.add(id)
+  return [...family].slice(1)
+}
+
+async function restoreOneSession(sessionId: string, runtimeKey: string): Promise<boolean> {
+  if (isRuntimeChanged(runtimeKey)) return false
+  const directory = getDirectoryForSession(sessionId)
+  try {
+    const answer = await postUnarchiveRequest([sessionId], directory)
+    if (isRuntimeChanged(runtimeKey)) return false
+    if (answer.outcome === 'unavailable') throw new Error(`unarchive failed: ${answer.reason}`)
+    if (!answer.restored.includes(sessionId)) throw new Error('unarchive failed: server did not return the restored session')
+  } catch (error) {
+    if (isRuntimeChanged(runtimeKey)) return false
+    console.error('[session-actions] unarchiveSession failed', error)
+    reportSessionOperationFailure(sessionId, error)
+    return false
+  }
+  const session = useGlobalSessions.getState().entityById.get(sessionId)
+  if (session) useGlobalSessions.getState().upsertSession(withoutArchiveTime(session))
+  rememberSessionDirectory(sessionId, directory)
+  await refreshStatus(sessionId, directory, runtimeKey)
+  if (!isRuntimeChanged(runtimeKey)) {
+    import('./relocate-restored-session')
+      .then(({ relocateRestoredSessionWithNotice }) => relocateRestoredSessionWithNotice(sessionId))
+      .catch((error: unknown) => console.warn('[session-actions] restored session relocation failed', error))
+  }
+  return true
+}
+
+/** The session's status did not count while it was archived. One that came meanwhile is newer than the answer. */
+async function refreshStatus(sessionId: string, directory: string | null, runtimeKey: string): Promise<void> {
+  const store = directory ? getChildStoreRegistry()?.getChild(directory) : undefined
+  if (!store) return
+  const before = store.getState()
+  const statuses = await opencodeClient.getActiveSessionStatuses(directory)
+  const { session_status, sessionStatusInvalidated } = store.getState()
+  const isUntouched =
+    session_status[sessionId] === before.session_status[sessionId] && sessionStatusInvalidated === before.sessionStatusInvalidated
+  if (!statuses || !isUntouched || isRuntimeChanged(runtimeKey)) return
+  store.setState({
+    session_status: { ...session_status, [sessionId]: statuses[sessionId] ?? { type: 'idle' } },
+    sessionStatusInvalidated: withoutKeys(sessionStatusInvalidated ?? {}, [sessionId]),
+  })
+}

@@ -1,0 +1,340 @@
+import { mkdir, rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { runtimeFetch } from '../../runtime/request'
+import { useUIStore } from '../../shell/ui-store'
+import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
+import { draftIdentity, readDraft } from '../drafts/composer-drafts'
+import { useComposerInputStore } from '../drafts/composer-input-store'
+import { setCurrentSession } from '../current-session'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { moveSession } from './move-session'
+import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../sending/open-requests'
+import { setSessionPinOnServer } from '../lists/pinned-sessions'
+import { listRecentRejectedSends } from '../sending/rejected-sends'
+import { renameSessionAndRefresh } from './rename-session'
+import { keepRecentCount } from './retention-rules'
+import { clearSessionRevert, forkSessionAfterMessage, forkSessionAtMessage, revertToMessage } from '../sending/revert-and-fork'
+import { sendPromptOptimistic } from '../sending/send-message'
+import { getSessionActionFailure } from './session-failures'
+import { archiveSession, archiveSessions, deleteSession, restoreSessions } from './session-lifecycle'
+import { updateSessionMetadata } from '../metadata/session-metadata'
+import { runSessionRetention } from './session-retention'
+import { useSessionUiStore } from '../session-ui-store'
+import { comeToRest, describeLists, expectListsOfServer, makeSession, openSessionWindow, readTranscript, send } from '../test-session-window'
+
+// Every operation against the real server and agent: what the window shows must be what the server says.
+
+let server: TestServer
+let page: TestWindow
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  installTestNetwork()
+  server = await openTestServer()
+  page = await openSessionWindow(server)
+})
+
+afterAll(async () => {
+  page.close()
+  await server.close()
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  vi.unstubAllGlobals()
+})
+
+const storeOf = ({ directory }: SessionRecord) => page.sync.registry.getChild(directory)!
+const known = ({ id }: SessionRecord) => useGlobalSessions.getState().entityById.get(id)!
+const revertOf = (session: SessionRecord) => storeOf(session).getState().session.find(({ id }) => id === session.id)?.revert
+const messageIds = ({ id, directory }: SessionRecord) => page.sync.registry.getState(directory)!.message[id]!.map((message) => message.id)
+
+// ---- prompts
+
+test('a prompt shows at once and stands there once, whatever the server then says of it', async () => {
+  const session = await makeSession('Prompt')
+  const shown: string[][] = []
+  const stop = storeOf(session).subscribe(() => shown.push(readTranscript(page, session)))
+  let isSent = false
+  await sendPromptOptimistic({
+    sessionId: session.id,
+    content: 'Hello',
+    context: [{ text: 'A note' }, { text: '  ' }],
+    ready: new Promise((resolve) => setTimeout(resolve, 50)),
+    async send(messageId, context) {
+      isSent = true
+      expect(readTranscript(page, session)).toEqual(['synthetic: A note', 'user: Hello'])
+      await opencodeClient.sendMessage({ id: session.id, text: 'Hello', messageId, context })
+    },
+  })
+  expect(isSent).toBe(true)
+  await comeToRest(page, session)
+  await page.sync.loader.refreshTail({ directory: session.directory, sessionID: session.id }, 30)
+  stop()
+  expect(readTranscript(page, session).map((line) => line.split(':')[0])).toEqual(['synthetic', 'user', 'assistant'])
+  const counts = shown.map((lines) => lines.filter((line) => line === 'user: Hello').length)
+  expect(counts.slice(counts.indexOf(1)).every((count) => count === 1)).toBe(true)
+})
+
+test('a refused prompt is taken back, and what it had replaced returns', async () => {
+  const session = await makeSession('Refused')
+  await send(session, 'first')
+  await comeToRest(page, session)
+  await send(session, 'second')
+  await comeToRest(page, session)
+  const before = readTranscript(page, session)
+  await revertToMessage(session.id, messageIds(session)[2]!)
+  const revert = revertOf(session)
+  expect(revert).toBeDefined()
+
+  const refusal = new OpenCodeApiError('session.prompt', 'no such model', { status: 400 })
+  await expect(sendPromptOptimistic({
+    sessionId: session.id,
+    content: 'third',
+    async send() {
+      expect(readTranscript(page, session)).toEqual([...before.slice(0, 2), 'user: third'])
+      throw refusal
+    },
+  })).rejects.toBe(refusal)
+  expect(readTranscript(page, session)).toEqual(before)
+  expect(revertOf(session)).toEqual(revert)
+  expect(storeOf(session).getState().session_status[session.id]?.type).toBe('idle')
+  expect(listRecentRejectedSends().at(-1)).toMatchObject({ status: 400, ambiguous: false, confirmationChecked: false })
+})
+
+test('a prompt whose answer was lost counts as sent when the agent has it, else not', async () => {
+  const session = await makeSession('Lost answer')
+  const lose = (arrives: boolean) => sendPromptOptimistic({
+    sessionId: session.id,
+    content: arrives ? 'arrived' : 'lost',
+    async send(messageId) {
+      if (arrives) await opencodeClient.sendMessage({ id: session.id, text: 'arrived', messageId })
+      throw new TypeError('fetch failed')
+    },
+  })
+  await lose(true)
+  await comeToRest(page, session)
+  await expect(lose(false)).rejects.toThrow('fetch failed')
+  expect(readTranscript(page, session).filter((line) => line.startsWith('user'))).toEqual(['user: arrived'])
+  expect(listRecentRejectedSends().at(-1)).toMatchObject({ ambiguous: true, confirmationChecked: true })
+})
+
+test('a new prompt closes what the agent was still asking', async () => {
+  const session = await makeSession('Asks')
+  for (const [script, kind, close] of [
+    ['permission', 'permission', dismissOpenPermissionsOnSend], ['form', 'form', cancelOpenFormsOnSend],
+  ] as const) {
+    await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: script })
+    const open = () => Object.values(storeOf(session).getState()[kind]).flat().length
+    await expect.poll(open, { timeout: 10_000 }).toBeGreaterThan(0)
+    const closing = close(session.id)
+    expect(open()).toBe(0)
+    expect(await closing).toBe(true)
+    expect(await close(session.id)).toBe(false)
+    await opencodeClient.abortSession(session.id, session.directory)
+    await comeToRest(page, session)
+    expect(open()).toBe(0)
+  }
+})
+
+// ---- lists
+
+test('renaming, archiving, restoring and deleting', async () => {
+  const [one, two, three] = [await makeSession('One'), await makeSession('Two'), await makeSession('Three')]
+  await renameSessionAndRefresh(one.id, 'Uno')
+  expect(known(one).title).toBe('Uno')
+
+  const archiving = archiveSessions([one.id, two.id, 'ses_unknown'])
+  expect(known(one).time.archived).toBeDefined()
+  expect(await archiving).toEqual({ archivedIds: [one.id, two.id], failedIds: ['ses_unknown'] })
+  expect(getSessionActionFailure(['ses_unknown'])?.message).toMatch(/archive failed/)
+  await renameSessionAndRefresh(one.id, 'Shelved under another name')
+  await expectListsOfServer(page)
+
+  expect(await restoreSessions([two.id])).toEqual({ restoredIds: [two.id], failedIds: [] })
+  await expectListsOfServer(page)
+
+  expect(useSessionUiStore.getState().currentSessionId).toBe(three.id)
+  expect(await deleteSession(three.id)).toBe(true)
+  expect(useSessionUiStore.getState().currentSessionId).toBeNull()
+  await server.agent.session.remove({ sessionID: two.id })
+  expect(await deleteSession(two.id)).toBe(true)
+  await expectListsOfServer(page)
+})
+
+test('sessions come back from the archive with those that worked for them', async () => {
+  const session = await makeSession('Parent')
+  await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'subagents' })
+  const children = () => useGlobalSessions.getState().structure.activeChildrenByParentId.get(session.id) ?? []
+  await expect.poll(() => children().length, { timeout: 10_000 }).toBeGreaterThan(0)
+  await comeToRest(page, session)
+  const family = [session.id, ...children()]
+  expect((await archiveSessions(family)).failedIds).toEqual([])
+  expect(await restoreSessions([family[1]!])).toEqual({ restoredIds: [], failedIds: [family[1]] })
+  expect(getSessionActionFailure([family[1]!])?.message).toBe('a subsession is restored with its parent')
+  expect((await restoreSessions(family)).restoredIds.sort()).toEqual(family.sort())
+  await expectListsOfServer(page)
+})
+
+test('an archive that is refused shows the session again', async () => {
+  const session = await makeSession('Stays')
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', (input: RequestInfo, init?: RequestInit) => {
+    return String(input).includes('/archive') ? Promise.resolve(new Response('{}', { status: 500 })) : fetch(input, init)
+  })
+  const archiving = archiveSession(session.id)
+  expect(useSessionUiStore.getState().currentSessionId).toBeNull()
+  expect(await archiving).toBe(false)
+  vi.stubGlobal('fetch', fetch)
+  expect(useSessionUiStore.getState().currentSessionId).toBe(session.id)
+  expect(known(session).time.archived).toBeUndefined()
+  expect(getSessionActionFailure([session.id])?.message).toBe('archive failed: archive request failed with 500')
+  await expectListsOfServer(page)
+})
+
+test('a review and a side conversation do not outlive their links', async () => {
+  const original = await makeSession('Original')
+  const linked = (kind: string) => ({ metadata: { morvalen: { kind, originalSessionID: original.id } } })
+  const [review, side] = [await makeSession('Review', linked('review')), await makeSession('Side', linked('btw'))]
+  await updateSessionMetadata(original.id, null, () => ({ morvalen: { reviewSessionID: review.id, btwSessionID: side.id } }))
+  expect(await deleteSession(review.id)).toBe(true)
+  expect(known(original).metadata).toEqual({ morvalen: { btwSessionID: side.id } })
+  expect(await archiveSession(original.id)).toBe(true)
+  expect(known(side)).toBeUndefined()
+  await expectListsOfServer(page)
+})
+
+test('what another device does shows here, too', async () => {
+  const [renamed, shelved, gone, tagged] = [
+    await makeSession('Renamed'), await makeSession('Shelved'), await makeSession('Gone'), await makeSession('Tagged'),
+  ]
+  const post = (path: string, body: object) => runtimeFetch(path, {
+    method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body), directory: server.project,
+  })
+  await server.agent.session.rename({ sessionID: renamed.id, title: 'Renamed elsewhere' })
+  await post('/api/morvalen/sessions/archive', { directory: server.project, ids: [shelved.id], archivedAt: 5 })
+  setCurrentSession(gone.id, gone.directory)
+  await server.agent.session.remove({ sessionID: gone.id })
+  await post(`/api/morvalen/sessions/${tagged.id}/metadata`, { patch: { morvalen: { pinned: true } } })
+  await server.agent.session.create({ title: 'Made elsewhere', location: { directory: server.project } })
+  await expectListsOfServer(page)
+  expect(useSessionUiStore.getState().currentSessionId).toBeNull()
+  expect(known(shelved).time.archived).toBe(5)
+  expect(known(tagged).metadata).toEqual({ morvalen: { pinned: true } })
+  await post('/api/morvalen/sessions/unarchive', { ids: [shelved.id] })
+  await expectListsOfServer(page)
+})
+
+test('moving a session takes along what the window holds of it', async () => {
+  const session = await makeSession('Moves')
+  await send(session, 'before')
+  await comeToRest(page, session)
+  const target = join(server.project, '..', 'target')
+  await mkdir(target)
+  const before = readTranscript(page, session)
+  await moveSession(known(session), session.directory, target)
+  expect(known(session).directory).toBe(target)
+  expect(useSessionUiStore.getState().currentSessionDirectory).toBe(target)
+  await expect.poll(() => readTranscript(page, { ...session, directory: target }).slice(0, 2)).toEqual(before)
+  await expectListsOfServer(page)
+})
+
+test('a session whose folder is gone comes back in the root of its project', async () => {
+  const lost = join(server.project, 'lost')
+  await mkdir(lost)
+  const session = await makeSession('Stranded', { directory: lost })
+  await archiveSession(session.id)
+  await rename(lost, join(server.project, '..', 'away'))
+  const { useProjectsStore } = await import('../projects/projects-store')
+  useProjectsStore.setState({ projects: [{ id: 'p', path: server.project }] as never })
+  await restoreSessions([session.id])
+  await expect.poll(() => known(session).directory, { timeout: 5_000 }).toBe(server.project)
+  await expectListsOfServer(page)
+})
+
+// ---- history
+
+test('reverting brings the prompt back into the composer, clearing brings the messages back', async () => {
+  const session = await makeSession('Revert')
+  await writeFile(join(server.project, 'note.txt'), 'x')
+  await send(session, 'first')
+  await comeToRest(page, session)
+  await send(session, 'second', [{ text: 'attached' }])
+  await comeToRest(page, session)
+  const ids = messageIds(session)
+  expect(readTranscript(page, session).map((line) => line.split(':')[0])).toEqual(['user', 'assistant', 'synthetic', 'user', 'assistant'])
+
+  await revertToMessage(session.id, ids[3]!)
+  // What was attached to the prompt goes with it.
+  expect(revertOf(session)?.messageID).toBe(ids[2])
+  expect(useComposerInputStore.getState().consumePendingInputText()).toEqual({ text: 'second', mode: 'replace' })
+  await clearSessionRevert(session.id)
+  expect(revertOf(session)).toBeUndefined()
+
+  const other = await makeSession('Opened meanwhile')
+  setCurrentSession(session.id, session.directory)
+  const reverting = revertToMessage(session.id, ids[3]!)
+  setCurrentSession(other.id, other.directory)
+  await reverting
+  expect(useComposerInputStore.getState().pendingInputText).toBeNull()
+  expect(readDraft(draftIdentity(getRuntimeKey(), session.directory, session.id)).text).toBe('second')
+  await clearSessionRevert(session.id)
+  setCurrentSession(session.id, session.directory)
+
+  await expect(revertToMessage(session.id, 'msg_unknown')).rejects.toThrow('Cannot revert session: message msg_unknown was not found')
+  vi.spyOn(opencodeClient, 'stageRevert').mockRejectedValueOnce(new Error('refused'))
+  await expect(revertToMessage(session.id, ids[0]!)).rejects.toThrow('refused')
+  expect(revertOf(session)).toBeUndefined()
+  expect(useComposerInputStore.getState().pendingInputText).toBeNull()
+})
+
+test('reverting stops a session that is at work', async () => {
+  const session = await makeSession('Busy', { model: { providerID: 'demonstration', modelID: 'steady' } })
+  await send(session, 'first')
+  await comeToRest(page, session)
+  await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'stream seconds=20 rate=50' })
+  await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type, { timeout: 5_000 }).toBe('busy')
+  await revertToMessage(session.id, messageIds(session)[0]!)
+  expect(revertOf(session)?.messageID).toBe(messageIds(session)[0])
+  await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type).toBe('idle')
+})
+
+test('a fork keeps whole turns, and is free of what drove its parent', async () => {
+  const goal = { id: 'g', objective: 'Ship', objectiveFile: false, status: 'active' }
+  const session = await makeSession('Fork me', { metadata: { morvalen: { goal, btwSessionID: 'ses_side' } } })
+  await send(session, 'first')
+  await comeToRest(page, session)
+  await send(session, 'second', [{ text: 'attached' }])
+  await comeToRest(page, session)
+  const ids = messageIds(session)
+  const read = async (fork: SessionRecord | null) => {
+    await page.sync.loader.ensure({ directory: fork!.directory, sessionID: fork!.id })
+    return readTranscript(page, fork!).map((line) => line.split(':')[0]).join()
+  }
+  expect(await read(await forkSessionAfterMessage(session.id, ids[0]!))).toBe('user,assistant')
+  expect(await read(await forkSessionAfterMessage(session.id, ids.at(-1)!))).toBe('user,assistant,synthetic,user,assistant')
+  const fork = await forkSessionAtMessage(session.id, ids[3]!)
+  expect(await read(fork)).toBe('user,assistant')
+  expect(useComposerInputStore.getState().pendingComposerRestore).toMatchObject({ text: 'second', target: { sessionId: fork!.id } })
+  expect(known(fork!).metadata).toEqual({ morvalen: { goal: { ...goal, status: 'paused', statusReason: 'paused in fork' } } })
+  await expectListsOfServer(page)
+})
+
+test('old sessions go, those that matter stay', async () => {
+  const [pinned, shown] = [await makeSession('Pinned'), await makeSession('Shown')]
+  await setSessionPinOnServer(pinned.id, pinned.directory, true)
+  for (let index = 0; index < keepRecentCount; index++) await makeSession(`Recent ${index}`)
+  setCurrentSession(shown.id, shown.directory)
+  useUIStore.setState({ autoDeleteAfterDays: 1, sessionRetentionAction: 'archive' })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3 * 86_400_000 })
+  expect((await runSessionRetention({ force: true })).failedIds).toEqual([])
+  expect(await runSessionRetention()).toMatchObject({ skippedReason: 'disabled' })
+  vi.useRealTimers()
+  const recent = Array.from({ length: keepRecentCount }, (_, index) => `Recent ${index}`)
+  // "Fork me" has a side conversation, "Tagged" is pinned.
+  expect(describeLists(page).active).toEqual(['Fork me', 'Pinned', ...recent, 'Shown', 'Tagged'])
+})

@@ -1,0 +1,61 @@
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { forgetDeletedSession } from '../../sync/forget-session'
+import { getMessageLoader } from '../../sync/messages/message-loader'
+import { withoutKeys } from '../../sync/same-content'
+import { findSessionRecord, listChildStores, removeSessionsFromChildStores } from '../lists/child-store-sessions'
+import { setCurrentSession, setWorktreeMetadata } from '../current-session'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { useSessionUiStore } from '../session-ui-store'
+
+// What happens in this window when the server has deleted or archived sessions.
+
+/** The record as lists hold it, that of the folder's store before that of the global list. */
+export function findKnownSession(sessionId: string): SessionRecord | undefined {
+  for (const [, store] of listChildStores()) {
+    const record = findSessionRecord(store.getState(), sessionId)
+    if (record) return record
+  }
+  return useGlobalSessions.getState().entityById.get(sessionId)
+}
+
+export function finishSessionDeletion(sessionId: string, directory: string | null, runtimeKey: string): void {
+  const removed = removeSessionsFromChildStores([sessionId], { preferred: directory })
+  for (const [, store] of listChildStores()) {
+    const { sessionStatusInvalidated: marks } = store.getState()
+    if (marks?.[sessionId]) store.setState({ sessionStatusInvalidated: withoutKeys(marks, [sessionId]) })
+  }
+  dropHistory(sessionId, removed, directory)
+  useGlobalSessions.getState().removeSessions([sessionId])
+  leaveDeletedSession(sessionId)
+  if (directory) forgetDeletedSession({ runtimeKey, directory, sessionId })
+}
+
+/** Also for sessions that were deleted elsewhere. */
+export function leaveDeletedSession(sessionId: string): void {
+  closeIfCurrent(sessionId)
+  setWorktreeMetadata(sessionId, null)
+}
+
+/** Moves sessions from the folders' lists to the archive. */
+export function applyArchivedSessions(archived: readonly { id: string; archivedAt: number }[]): void {
+  const records = archived.flatMap(({ id, archivedAt }) => {
+    const session = findKnownSession(id)
+    return session ? { ...session, time: { ...session.time, archived: archivedAt } } : []
+  })
+  for (const { id } of archived) {
+    const directory = findKnownSession(id)?.directory ?? null
+    const removed = removeSessionsFromChildStores([id], { preferred: directory, invalidateStatus: true })
+    dropHistory(id, removed, directory)
+  }
+  useGlobalSessions.getState().upsertSessions(records)
+  for (const { id } of archived) closeIfCurrent(id)
+}
+
+function dropHistory(sessionId: string, removed: readonly { directory: string }[], own: string | null): void {
+  const directories = new Set([...removed.map(({ directory }) => directory), ...(own ? [own] : [])])
+  for (const directory of directories) getMessageLoader()?.evictSessionHistory({ directory, sessionID: sessionId })
+}
+
+function closeIfCurrent(sessionId: string): void {
+  if (useSessionUiStore.getState().currentSessionId === sessionId) setCurrentSession(null)
+}

@@ -1,0 +1,172 @@
+import { useEffect, useMemo } from 'react'
+import { create } from 'zustand'
+import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useUIStore } from '../../shell/ui-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { loadSessions } from '../lists/load-sessions'
+import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
+import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained, selectRetentionCandidates } from './retention-rules'
+import { archiveSession, deleteSession } from './session-lifecycle'
+import { resolveSessionDirectory } from '../lists/session-records'
+import { useSessionUiStore } from '../session-ui-store'
+
+// Old sessions are archived or deleted after as many days as the user chose.
+
+/** Between two passes that nobody asked for. */
+const cooldown = 24 * 60 * 60 * 1000
+
+type SkippedReason = 'running' | 'disabled' | 'loading' | 'cooldown' | 'runtime-changed' | 'no-candidates'
+
+export type RetentionResult = {
+  completedIds: string[]
+  failedIds: string[]
+  action: RetentionAction
+  skippedReason?: SkippedReason
+}
+
+export const useSessionRetentionRunState = create<{ isRunning: boolean }>()(() => ({ isRunning: false }))
+
+function readSettings() {
+  const state = useUIStore.getState()
+  const { autoDeleteEnabled, autoDeleteAfterDays, autoDeleteLastRunAt, sessionRetentionAction, sessionRetentionOnlyArchived } = state
+  return {
+    isEnabled: autoDeleteEnabled,
+    cutoffDays: autoDeleteAfterDays,
+    lastRunAt: autoDeleteLastRunAt,
+    onlyArchived: sessionRetentionOnlyArchived,
+    action: chooseAction(sessionRetentionAction, sessionRetentionOnlyArchived),
+  }
+}
+
+function chooseAction(action: RetentionAction, onlyArchived: boolean): RetentionAction {
+  return onlyArchived ? 'delete' : action
+}
+
+function isCoolingDown(lastRunAt: number | null | undefined): boolean {
+  return lastRunAt != null && Date.now() - lastRunAt < cooldown
+}
+
+/** What can change while a pass runs. */
+function readFacts(now: number): RetentionFacts {
+  const { cutoffDays, onlyArchived } = readSettings()
+  const { ids } = usePinnedSessionsStore.getState()
+  return {
+    currentSessionId: useSessionUiStore.getState().currentSessionId,
+    activeSessionIds: useSessionStatusStore.getState().activeSessionIds,
+    isKept: ({ id, directory }) => isSessionPinned(ids, directory, id),
+    cutoffDays,
+    onlyArchived,
+    now,
+  }
+}
+
+/** `force`: the user asked for it. Rejects when the sessions can't be listed. */
+export async function runSessionRetention({ force = false }: { force?: boolean } = {}): Promise<RetentionResult> {
+  const { isEnabled, cutoffDays, lastRunAt, action } = readSettings()
+  const result: RetentionResult = { completedIds: [], failedIds: [], action }
+  const skip = (skippedReason: SkippedReason): RetentionResult => ({ ...result, skippedReason })
+  if (useSessionRetentionRunState.getState().isRunning) return skip('running')
+  if (!(Number.isFinite(cutoffDays) && cutoffDays >= 1) || !(force || isEnabled)) return skip('disabled')
+  if (!force && useSessionUiStore.getState().isLoading) return skip('loading')
+  if (!force && isCoolingDown(lastRunAt)) return skip('cooldown')
+
+  const runtimeKey = getRuntimeKey()
+  let isSwitched = false
+  const stopListening = onRuntimeEndpointWillChange(() => {
+    isSwitched = true
+  })
+  const isAlive = () => !isSwitched && runtimeKey === getRuntimeKey()
+  useSessionRetentionRunState.setState({ isRunning: true })
+  try {
+    const now = Date.now()
+    await loadSessions()
+    if (!isAlive()) return skip('runtime-changed')
+    const { status, entityById } = useGlobalSessions.getState()
+    if (status !== 'ready') throw new Error('Session retention requires a complete session list')
+    const candidates = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
+    if (candidates.length === 0) return skip('no-candidates')
+    await clean(candidates, { result, runtimeKey, isAlive, now })
+    return result
+  } finally {
+    if (isAlive()) useUIStore.getState().setAutoDeleteLastRunAt(Date.now())
+    stopListening()
+    useSessionRetentionRunState.setState({ isRunning: false })
+  }
+}
+
+type Pass = { result: RetentionResult; runtimeKey: string; now: number; isAlive(): boolean }
+
+/** One after the other; each is looked at again, since the user goes on working meanwhile. */
+async function clean(candidates: readonly string[], { result, runtimeKey, isAlive, now }: Pass): Promise<void> {
+  const { completedIds, failedIds, action } = result
+  for (const [index, id] of candidates.entries()) {
+    if (!isAlive()) {
+      failedIds.push(...candidates.slice(index))
+      return
+    }
+    const session = useGlobalSessions.getState().entityById.get(id)
+    if (!session || isRetained(session, readFacts(now))) continue
+    if (action === 'delete') {
+      const children = listChildren(id)
+      // Whoever goes last takes its parent along in the next pass.
+      if (children.some((child) => failedIds.includes(child.id))) failedIds.push(id)
+      if (children.length > 0) continue
+    }
+    const remove = () => (action === 'archive' ? archiveSession(id, runtimeKey) : deleteSession(id, { expectedRuntimeKey: runtimeKey }))
+    const isDone = resolveSessionDirectory(session) !== null && (await remove())
+    if (isDone) completedIds.push(id)
+    else failedIds.push(id)
+  }
+}
+
+function listChildren(parentId: string): SessionRecord[] {
+  const { structure, archivedSessions, entityById } = useGlobalSessions.getState()
+  const active = structure.activeChildrenByParentId.get(parentId) ?? []
+  return [...active.flatMap((id) => entityById.get(id) ?? []), ...archivedSessions.filter(({ parentID }) => parentID === parentId)]
+}
+
+// ---- for views
+
+const noSessions: readonly SessionRecord[] = []
+
+/** `autoRun`: runs passes by itself while the user wants them. */
+export function useSessionRetention({ autoRun = true, enabled = true }: { autoRun?: boolean; enabled?: boolean } = {}) {
+  const isWanted = useUIStore((state) => state.autoDeleteEnabled)
+  const cutoffDays = useUIStore((state) => state.autoDeleteAfterDays)
+  const lastRunAt = useUIStore((state) => state.autoDeleteLastRunAt)
+  const onlyArchived = useUIStore((state) => state.sessionRetentionOnlyArchived)
+  const action = chooseAction(useUIStore((state) => state.sessionRetentionAction), onlyArchived)
+  const isActive = enabled && (!autoRun || isWanted)
+  const activeSessions = useGlobalSessions((state) => (isActive ? state.activeSessions : noSessions))
+  const archivedSessions = useGlobalSessions((state) => (isActive ? state.archivedSessions : noSessions))
+  const status = useGlobalSessions((state) => state.status)
+  const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
+  const isLoading = useSessionUiStore((state) => state.isLoading)
+  const activeSessionIds = useSessionStatusStore((state) => state.activeSessionIds)
+  const pins = usePinnedSessionsStore((state) => state.ids)
+  const isRunning = useSessionRetentionRunState((state) => state.isRunning)
+
+  useEffect(() => {
+    if (isActive && status === 'idle') void loadSessions()
+  }, [isActive, status])
+
+  const candidates = useMemo(() => selectRetentionCandidates({
+    sessions: [...activeSessions, ...archivedSessions],
+    isKept: ({ id, directory }) => isSessionPinned(pins, directory, id),
+    currentSessionId,
+    activeSessionIds,
+    cutoffDays,
+    onlyArchived,
+    action,
+  }), [activeSessions, archivedSessions, pins, currentSessionId, activeSessionIds, cutoffDays, onlyArchived, action])
+
+  useEffect(() => {
+    const isDue = enabled && autoRun && isWanted && cutoffDays > 0 && !isLoading && status === 'ready' && !isRunning
+    if (isDue && !isCoolingDown(lastRunAt)) runSessionRetention().catch(() => {})
+  }, [enabled, autoRun, isWanted, cutoffDays, isLoading, status, isRunning, lastRunAt])
+
+  return { candidates, isRunning, status, runCleanup: runSessionRetention, keepRecentCount, action }
+}
+

@@ -1,0 +1,149 @@
+import { create } from 'zustand'
+import { isVSCodeWebView } from '../../runtime/platform'
+import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { moveItem } from '../../shell/move-item'
+import { keepIfSame } from '../../sync/same-content'
+import { readEditorWorkspaceFolders } from './editor-folders'
+import { projectsFromWorkspaceFolders } from './editor-projects'
+import { normalizeProject, type ProjectRecord } from './project-records'
+import { readStoredProjects, type StoredProjects, writeStoredProjects } from './stored-projects'
+
+export type { ProjectRecord } from './project-records'
+
+export type ProjectsState = StoredProjects & {
+  /** The settings of this server have told the projects. */
+  hasServerSnapshot: boolean
+  /** The last reading of the settings failed. */
+  serverSnapshotFailed: boolean
+}
+
+/** Null and a blank text take a value away; a label always stays. */
+export type ProjectMetaPatch = Partial<Record<
+  'label' | 'icon' | 'color' | 'iconBackground' | 'defaultAgent' | 'defaultModel' | 'defaultVariant',
+  string | null
+>>
+
+/** A change that can be made again on another state of the list. */
+export type ProjectsEdit = (projects: readonly ProjectRecord[]) => readonly ProjectRecord[]
+
+export type ServerProjects = {
+  projects: readonly ProjectRecord[]
+  activeProjectId: string | null
+  /** The window follows the server's choice also when its own active project is still there. */
+  adoptActiveProject: boolean
+}
+
+type ProjectsActions = {
+  getActiveProject(): ProjectRecord | null
+  /** Makes a project active and leaves the window's folder alone: whoever shows something of the project moves it. */
+  setActiveProjectIdOnly(projectId: string): void
+  renameProject(projectId: string, label: string): void
+  updateProjectMeta(projectId: string, patch: ProjectMetaPatch): void
+  /** Both are places in `projects`. */
+  reorderProjects(from: number, to: number): void
+  /** Changes the list as the user wishes, here and on the server. */
+  editProjects(edit: ProjectsEdit, change?: Partial<Pick<ProjectsState, 'activeProjectId' | 'manualProjectOrder'>>): void
+  adoptServerProjects(told: ServerProjects): void
+  resetForRuntimeSwitch(): void
+}
+
+/** The projects of an editor's window are the folders of its workspace: only the editor changes them. */
+export const areProjectsOfEditor = isVSCodeWebView()
+
+/** Edits from before the server told its list. They are made again on that one: an old copy must not take its place. */
+let unsentEdits: ProjectsEdit[] = []
+
+/**
+ * The folders that the user works in. The list belongs to the server's settings, so that every window shows the same one.
+ * What also moves the window to another folder stands in open-projects.ts.
+ */
+export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, get) => {
+  const save = () => {
+    const { projects, activeProjectId, hasServerSnapshot } = get()
+    writeStoredProjects(get())
+    void updateDesktopSettings(hasServerSnapshot ? { projects: [...projects], activeProjectId } : { activeProjectId })
+  }
+
+  return {
+    ...readInitialProjects(),
+    hasServerSnapshot: false,
+    serverSnapshotFailed: false,
+
+    getActiveProject() {
+      const { projects, activeProjectId } = get()
+      return projects.find(({ id }) => id === activeProjectId) ?? null
+    },
+
+    setActiveProjectIdOnly(projectId) {
+      const { projects, activeProjectId } = get()
+      if (areProjectsOfEditor || projectId === activeProjectId || !projects.some(({ id }) => id === projectId)) return
+      set({ activeProjectId: projectId })
+      writeStoredProjects(get())
+      void updateDesktopSettings({ activeProjectId: projectId })
+    },
+
+    renameProject(projectId, label) {
+      get().updateProjectMeta(projectId, { label })
+    },
+
+    updateProjectMeta(projectId, patch) {
+      const given = Object.entries(patch).filter(([field, value]) => value !== undefined && (field !== 'label' || value?.trim()))
+      const change = Object.fromEntries(given)
+      get().editProjects((projects) => projects.map((project) => {
+        return project.id === projectId ? normalizeProject({ ...project, ...change })! : project
+      }))
+    },
+
+    reorderProjects(from, to) {
+      const { projects, editProjects } = get()
+      const moved = projects[from]
+      if (!moved || !projects[to] || from === to) return
+      const reorder: ProjectsEdit = (list) => moveItem([...list], list.findIndex(({ id }) => id === moved.id), to)
+      editProjects(reorder, { manualProjectOrder: reorder(projects).map(({ id }) => id) })
+    },
+
+    editProjects(edit, change) {
+      if (areProjectsOfEditor) return
+      if (!get().hasServerSnapshot) unsentEdits.push(edit)
+      set({ projects: edit(get().projects), ...change })
+      save()
+    },
+
+    adoptServerProjects(told) {
+      if (areProjectsOfEditor) return
+      const held = get()
+      const edits = unsentEdits
+      unsentEdits = []
+      const projects = keepSameProjects(held.projects, edits.reduce((list, edit) => edit(list), told.projects))
+      const isListed = (projectId: string | null) => projects.some(({ id }) => id === projectId)
+      const keepsActive = !told.adoptActiveProject && isListed(held.activeProjectId)
+      const activeProjectId = keepsActive ? held.activeProjectId : told.activeProjectId
+      const isSame = projects === held.projects && activeProjectId === held.activeProjectId
+      const manualProjectOrder = isSame ? held.manualProjectOrder : held.manualProjectOrder.filter(isListed)
+      set({ projects, activeProjectId, manualProjectOrder, hasServerSnapshot: true, serverSnapshotFailed: false })
+      if (edits.length > 0) save()
+      else if (!isSame) writeStoredProjects(get())
+    },
+
+    resetForRuntimeSwitch() {
+      unsentEdits = []
+      set({ ...(areProjectsOfEditor ? {} : readStoredProjects()), hasServerSnapshot: false, serverSnapshotFailed: false })
+    },
+  }
+})
+
+function readInitialProjects(): StoredProjects {
+  if (!areProjectsOfEditor) return readStoredProjects()
+  const known = projectsFromWorkspaceFolders(readEditorWorkspaceFolders() ?? [], [], null)
+  return { projects: known?.projects ?? [], activeProjectId: known?.activeProjectId ?? null, manualProjectOrder: [] }
+}
+
+/** What did not change stays the same object. */
+function keepSameProjects(held: readonly ProjectRecord[], next: readonly ProjectRecord[]): readonly ProjectRecord[] {
+  const known = new Map(held.map((project) => [project.id, project]))
+  const kept = next.map((project) => keepIfSame(known.get(project.id), project))
+  return kept.length === held.length && kept.every((project, index) => project === held[index]) ? held : kept
+}
+
+registerRuntimeReset('projects', () => useProjectsStore.getState().resetForRuntimeSwitch())

@@ -1,0 +1,95 @@
+import type { QueueChange, QueueSnapshot } from '../../contract/message-queue'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { fetchQueueSnapshot, fromServerQueueItem } from './message-queue-api'
+import { type QueuedMessage, type QueueTarget, useMessageQueueStore } from './message-queue-store'
+
+// What the store shows is the server's last word on a queue, with the messages in it that the server has not taken yet.
+// Answers, events and snapshots come in any order; their revisions tell which is the newest.
+
+type ToldQueue = { revision: number; messages: readonly QueuedMessage[]; sendingId: string | null; held: boolean }
+
+export type UnsentMessage = {
+  target: QueueTarget
+  message: QueuedMessage
+  /** Its place in the queue; else it stands at the end. */
+  position?: number
+  /** This request was to take it out, as this item, and got no answer: the server may have it still. */
+  unansweredTake?: { requestId: string; itemId: string }
+}
+
+const told = new Map<string, ToldQueue>()
+let snapshotRevision = -1
+/** By the id of the message, and of every server: they wait for theirs. */
+const unsent = new Map<string, UnsentMessage>()
+
+registerRuntimeReset('message-queues', () => {
+  told.clear()
+  snapshotRevision = -1
+  useMessageQueueStore.setState({ queues: {} })
+})
+
+export function applyServerSession({ session, revision }: QueueChange, runtimeKey: string): void {
+  const known = told.get(session.sessionId)
+  if (runtimeKey !== getRuntimeKey() || revision < Math.max(snapshotRevision, known?.revision ?? -1)) return
+  const messages = session.items.map((item) => known?.messages.find(({ id }) => id === item.id) ?? fromServerQueueItem(item))
+  told.set(session.sessionId, { revision, messages, sendingId: session.sendingId, held: session.held })
+  publish(session.sessionId)
+}
+
+export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtimeKey: string): void {
+  if (runtimeKey !== getRuntimeKey() || revision < snapshotRevision) return
+  snapshotRevision = revision
+  for (const [sessionId, queue] of told) {
+    if (queue.revision > revision || sessions.some((session) => session.sessionId === sessionId)) continue
+    told.delete(sessionId)
+    publish(sessionId)
+  }
+  for (const session of sessions) applyServerSession({ session, revision }, runtimeKey)
+}
+
+/** Reads all queues anew. Never rejects. */
+export async function refreshQueues(): Promise<void> {
+  const runtimeKey = getRuntimeKey()
+  await fetchQueueSnapshot().then((snapshot) => applyQueueSnapshot(snapshot, runtimeKey), () => {})
+}
+
+/** Shows a change before the server has made it. The answered function takes it back, unless the server has spoken since. */
+export function anticipate(sessionId: string, change: (messages: readonly QueuedMessage[]) => readonly QueuedMessage[]): () => void {
+  const before = told.get(sessionId)
+  if (!before) return () => {}
+  const after = { ...before, messages: change(before.messages) }
+  told.set(sessionId, after)
+  publish(sessionId)
+  return () => {
+    if (told.get(sessionId) !== after) return
+    told.set(sessionId, before)
+    publish(sessionId)
+  }
+}
+
+export function showUnsent(entry: UnsentMessage): void {
+  unsent.set(entry.message.id, entry)
+  publish(entry.target.sessionId)
+}
+
+export function hideUnsent({ message, target }: UnsentMessage): void {
+  unsent.delete(message.id)
+  publish(target.sessionId)
+}
+
+function publish(sessionId: string): void {
+  const queue = told.get(sessionId)
+  const messages = [...(queue?.messages ?? [])]
+  const sendingIds = queue?.sendingId ? [queue.sendingId] : []
+  for (const { target, message, position = messages.length, unansweredTake } of unsent.values()) {
+    const isOwn = target.sessionId === sessionId && target.runtimeKey === getRuntimeKey()
+    if (!isOwn || messages.some(({ id, requestId }) => requestId === message.id || id === unansweredTake?.itemId)) continue
+    messages.splice(position, 0, message)
+    sendingIds.push(message.id)
+  }
+  const held = queue?.held ?? false
+  useMessageQueueStore.setState(({ queues: { [sessionId]: _former, ...others } }) => ({
+    queues: messages.length > 0 || held ? { ...others, [sessionId]: { messages, sendingIds, held } } : others,
+  }))
+}

@@ -1,0 +1,84 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { QueueAddition, QueueItem } from '../../contract/message-queue'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { addToQueue, reorderQueue, returnToQueue, takeForSend } from './message-queue'
+import { applyQueueSnapshot, applyServerSession } from './message-queue-copy'
+import { offerReturnedMessages } from './message-queue-returns'
+import { getQueueForTarget, type QueueTarget } from './message-queue-store'
+
+vi.mock('../../runtime/call-server', async (original) => ({ ...(await original<object>()), callServer: vi.fn() }))
+
+const server = vi.mocked(callServer)
+const sendConfig = { providerID: 'p', modelID: 'm' }
+const offline = new TypeError('Failed to fetch')
+let base = 0
+let target: QueueTarget
+
+beforeEach(() => {
+  base += 100
+  target = { runtimeKey: getRuntimeKey(), directory: '/p', sessionId: `ses_${base}` }
+  server.mockReset().mockRejectedValue(offline)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+const item = (id: string, requestId?: string): QueueItem => ({ id, requestId, createdAt: 1, content: id, text: id, sendConfig, attachments: [] })
+const change = (revision: number, ...items: QueueItem[]) => {
+  return { revision: base + revision, session: { sessionId: target.sessionId, directory: '/p', items, sendingId: null, held: false } }
+}
+const shown = () => getQueueForTarget(target).map(({ content }) => content)
+const sentBodies = () => server.mock.calls.flatMap(([path, , { body }]) => (path.endsWith('/items') ? (body as QueueAddition) : []))
+
+test('an older word of the server never replaces a newer one', () => {
+  const { runtimeKey } = target
+  applyServerSession(change(5, item('a')), runtimeKey)
+  applyServerSession(change(4), runtimeKey)
+  applyQueueSnapshot({ revision: base + 4, sessions: [] }, runtimeKey)
+  applyServerSession(change(9), 'another server')
+  expect(shown()).toEqual(['a'])
+  applyQueueSnapshot({ revision: base + 7, sessions: [] }, runtimeKey)
+  applyServerSession(change(6, item('a')), runtimeKey)
+  expect(shown()).toEqual([])
+})
+
+test('a message whose answer got lost is offered again under the same id, and never shows twice', async () => {
+  server.mockImplementationOnce(async () => {
+    applyServerSession(change(1, item('a', sentBodies()[0]!.item.requestId)), target.runtimeKey)
+    throw offline
+  })
+  server.mockImplementationOnce(async () => ({ ...change(2, item('a', sentBodies()[1]!.item.requestId)), seen: shown() }))
+  await addToQueue(target, { content: 'a', sendConfig })
+  expect((await server.mock.results[1]!.value).seen).toEqual(['a'])
+  expect(sentBodies()[1]).toEqual(sentBodies()[0])
+  expect(shown()).toEqual(['a'])
+})
+
+test('a refused message leaves the queue and the call rejects', async () => {
+  server.mockRejectedValue(new ServerCallError('The disk of the server is full.', 507))
+  const adding = addToQueue(target, { content: 'a', sendConfig })
+  expect(shown()).toEqual(['a'])
+  await expect(adding).rejects.toThrow('full')
+  expect(shown()).toEqual([])
+})
+
+test('a move shows at once and is taken back when the server is away', async () => {
+  applyServerSession(change(1, item('a'), item('b'), item('c')), target.runtimeKey)
+  const moving = reorderQueue(target, 'a', 'c')
+  expect(shown()).toEqual(['b', 'c', 'a'])
+  await moving
+  expect(shown()).toEqual(['a', 'b', 'c'])
+})
+
+test('a taken message returns to its place, and waits there until the server has it again', async () => {
+  applyServerSession(change(1, item('a'), item('b'), item('c')), target.runtimeKey)
+  server.mockResolvedValueOnce({ ...change(2, item('a'), item('c')), item: item('b') })
+  await returnToQueue(target, await takeForSend(target, 'b'))
+  applyQueueSnapshot({ revision: base + 3, sessions: [change(3, item('a'), item('c')).session] }, target.runtimeKey)
+  expect(shown()).toEqual(['a', 'b', 'c'])
+
+  server.mockResolvedValueOnce(change(4, item('a'), item('b'), item('c')))
+  await offerReturnedMessages()
+  await offerReturnedMessages()
+  expect(sentBodies()).toMatchObject([{ position: 1 }, { position: 1, item: { text: 'b' } }])
+  expect(shown()).toEqual(['a', 'b', 'c'])
+})

@@ -1,0 +1,137 @@
+import { queueChange, takenItem, takenItems } from '../../contract/message-queue'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { followStream } from '../../sync/events/event-followers'
+import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
+import { anticipate, applyServerSession, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
+import { keepUntilQueued, offerReturnedMessages, prepareWritingDown } from './message-queue-returns'
+import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
+import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from '../drafts/prompt-history-store'
+
+/** Keeps the window's copy of the queues up to date. Answers how to stop. */
+export function followMessageQueues(): () => void {
+  const hydrate = () => void refreshQueues().then(offerReturnedMessages)
+  const stops = [
+    followStream(({ type }) => type === 'connected' && hydrate()),
+    subscribeAppEvents((event) => {
+      if (event.type === 'event-stream-ready') hydrate()
+      else if (event.type === 'morvalen:message-queue.updated') applyServerSession(event.properties, getRuntimeKey())
+    }),
+  ]
+  hydrate()
+  return () => stops.forEach((stop) => stop())
+}
+
+export function createLocalId(): string {
+  return `queued-${Date.now()}-${Math.random().toString(36).slice(2, 9)}`
+}
+
+/** Messages reach the server in the order in which they were written, however large the first one is. */
+let lastAddition: Promise<unknown> = Promise.resolve()
+
+/** The message shows at once. When the server does not take it, it goes again and the call rejects. */
+export async function addToQueue(target: QueueTarget, given: MessageToQueue, id = createLocalId()): Promise<void> {
+  const { content, text = content, sendConfig, agentMention, attachments = [], context = [] } = given
+  if (!sendConfig) throw new Error('A queued message needs a provider and model to be delivered later.')
+  const message: QueuedMessage = {
+    id, createdAt: Date.now(), content, text, sendConfig,
+    ...(agentMention && { agentMention }), ...(attachments.length > 0 && { attachments }), ...(context.length > 0 && { context }),
+  }
+  const entry = { target, message }
+  showUnsent(entry)
+  const addition = lastAddition.then(async () => {
+    const body = { directory: target.directory, item: await toServerQueueItem(message) }
+    const add = () => callQueue(target, 'POST', '/items', queueChange, body)
+    // Only the answer may be lost. The message must not come back into the composer while it is in the queue, too.
+    return add().catch((error: unknown) => (isQueueRefusal(error) ? Promise.reject(error) : add()))
+  })
+  lastAddition = addition.catch(() => {})
+  try {
+    applyServerSession(await addition, target.runtimeKey)
+  } finally {
+    hideUnsent(entry)
+  }
+  const historyKey = promptHistorySessionKey(target.runtimeKey, target.directory, target.sessionId)
+  if (historyKey) usePromptHistoryStore.getState().appendSubmissions(historyKey, [toHistorySubmission(content, attachments)])
+}
+
+export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<void> {
+  const takeBack = anticipate(target.sessionId, (messages) => messages.filter(({ id }) => id !== messageId))
+  await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
+}
+
+/** The moved message takes the place that the other one has now. */
+export async function reorderQueue(target: QueueTarget, movedId: string, overId: string): Promise<void> {
+  const ids = getQueueForTarget(target).map(({ id }) => id)
+  if (movedId === overId || !ids.includes(movedId) || !ids.includes(overId)) return
+  const itemIds = ids.filter((id) => id !== movedId).toSpliced(ids.indexOf(overId), 0, movedId)
+  const takeBack = anticipate(target.sessionId, (messages) => {
+    return messages.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id))
+  })
+  await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
+}
+
+async function updateServer(target: QueueTarget, method: 'PUT' | 'DELETE', suffix: string, takeBack: () => void, body?: object) {
+  try {
+    applyServerSession(await callQueue(target, method, suffix, queueChange, body), target.runtimeKey)
+  } catch (error) {
+    console.warn('[queue] server update failed:', error)
+    takeBack()
+    await refreshQueues()
+  }
+}
+
+function itemPath(messageId: string): string {
+  return `/items/${encodeURIComponent(messageId)}`
+}
+
+// ---- taking messages out
+
+/** Where taken messages stood. */
+const formerPlaces = new WeakMap<QueuedMessage, number>()
+
+/**
+ * One message, or all that can be sent. From now on they are the caller's: the server no longer has them. When the call
+ * rejects they stay in the queue, or come back to it.
+ */
+export async function takeForSend(target: QueueTarget, messageId?: string): Promise<QueuedMessage[]> {
+  const ids = getQueueForTarget(target).map(({ id }) => id)
+  // Only what this window has a copy of: without an answer, that copy is all that is left.
+  const wanted = getSendableQueue(target).filter(({ id }) => !messageId || id === messageId)
+  if (wanted.length === 0) return []
+  const requestId = createLocalId()
+  const returns = wanted.map((message) => ({
+    target,
+    message: { ...message, id: createLocalId() },
+    position: ids.indexOf(message.id),
+    unansweredTake: { requestId, itemId: message.id },
+  }))
+  const writeDown = await prepareWritingDown(returns)
+  globalThis.window?.addEventListener('pagehide', writeDown)
+  try {
+    const answer = await (messageId
+      ? callQueue(target, 'POST', `${itemPath(messageId)}/take`, takenItem, { requestId })
+      : callQueue(target, 'POST', '/take', takenItems, { requestId, itemIds: wanted.map(({ id }) => id) }))
+    applyServerSession(answer, target.runtimeKey)
+    const messages = ('item' in answer ? [answer.item] : answer.items).map(fromServerQueueItem)
+    for (const message of messages) formerPlaces.set(message, ids.indexOf(message.id))
+    return messages
+  } catch (error) {
+    if (!isQueueRefusal(error)) await keepUntilQueued(returns)
+    await refreshQueues()
+    throw error
+  } finally {
+    globalThis.window?.removeEventListener('pagehide', writeDown)
+  }
+}
+
+export async function popToInput(target: QueueTarget, messageId: string): Promise<QueuedMessage | null> {
+  return (await takeForSend(target, messageId))[0] ?? null
+}
+
+/** Taken messages that could not be sent go back to their places. `sentAs`: the prompt that they left in, if any. Never rejects. */
+export function returnToQueue(target: QueueTarget, taken: readonly QueuedMessage[], sentAs?: string): Promise<void> {
+  return keepUntilQueued(taken.map((message, index) => {
+    return { target, message: { ...message, id: createLocalId(), sentAs }, position: formerPlaces.get(message) ?? index }
+  }))
+}

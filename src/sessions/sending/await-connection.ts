@@ -1,0 +1,27 @@
+import { probeConnection } from '../../config/connection-check'
+import { useConfigStore } from '../../config/config-store'
+import { countAsWaitingSend, waitForOpenCodeBeforeSend } from '../../config/opencode-start-gate'
+import { needsStreamedFetch } from '../../runtime/endpoint'
+
+/** How long a message waits for a connection that was lost, and for each look whether it is back. */
+const patience = { deadline: 15_000, probe: 3_000 }
+/** Requests through a relay or a proxy take their time. */
+const patienceFromAfar = { deadline: 45_000, probe: 10_000 }
+const pause = 100
+
+/** Settles when OpenCode answers. Rejects with a text for the user when it doesn't in time. */
+export async function awaitOpenCodeConnection(): Promise<void> {
+  await waitForOpenCodeBeforeSend()
+  if (!useConfigStore.getState().isConnected) await countAsWaitingSend(awaitLostConnection())
+}
+
+async function awaitLostConnection(): Promise<void> {
+  const { deadline, probe } = needsStreamedFetch() ? patienceFromAfar : patience
+  const end = Date.now() + deadline
+  for (let left = deadline; left > 0; left = end - Date.now()) {
+    if (useConfigStore.getState().isConnected) return
+    if (await probeConnection({ timeoutMs: Math.min(probe, left) })) return
+    await new Promise((resolve) => setTimeout(resolve, Math.min(pause, end - Date.now())))
+  }
+  throw new Error('OpenCode does not answer. The message was not sent.')
+}

@@ -1,0 +1,222 @@
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { FilePart, MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
+import type { ChildStore } from '../../sync/directories/child-store'
+import { notifyUnknownFileChange } from '../../sync/events/file-change-notices'
+import { requestGitRefresh } from '../../sync/events/git-refresh'
+import { getMessageLoader } from '../../sync/messages/message-loader'
+import { findMessageIndex } from '../../sync/messages/message-order'
+import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
+import { draftIdentity, writeDraft } from '../drafts/composer-drafts'
+import { type RestoredFile, toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
+import { finishForkGoal, objectiveOperations } from '../metadata/fork-metadata'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { findPromptStart, listPromptMessages, readPrompt } from './prompt-messages'
+import { getDirectoryForSession } from '../directories/session-directory'
+import { readSessionGoal } from '../metadata/session-goal'
+import { rememberSessionDirectory } from '../session-memory'
+import { updateSessionMetadata } from '../metadata/session-metadata'
+import { useSessionUiStore } from '../session-ui-store'
+
+const tailSize = 30
+
+/** Turns what was attached to a prompt back into comments: entered by the room that knows how they are written. */
+export type PromptComments = {
+  /** `messages` are those of the prompt; the comments go to the composer of the session. */
+  restore(messages: readonly MessageRecord[], target: { directory: string; sessionKey: string }): void
+}
+
+let promptComments: PromptComments | null = null
+
+export function registerPromptComments(keeper: PromptComments): void {
+  promptComments = keeper
+}
+
+type Place = { runtime: RuntimeGuard; directory: string; store: ChildStore }
+
+function placeOf(sessionId: string): Place {
+  const directory = getDirectoryForSession(sessionId) ?? opencodeClient.getDirectory()
+  const store = openChildStore(directory)
+  if (!directory || !store) throw new Error('The folder of this session is not known')
+  return { runtime: captureRuntime(), directory, store }
+}
+
+/** Reads the session again and shows it so. */
+async function refreshSession(sessionId: string, { runtime, directory, store }: Place): Promise<void> {
+  const chooseNewest = watchSessionRecord(store, sessionId)
+  const session = chooseNewest(await opencodeClient.getSession(sessionId, directory))
+  if (runtime.isCurrent()) writeSessionRecord(store, session)
+}
+
+// ---- reverting
+
+/**
+ * Hides the session's messages from this one on and undoes what they did to files. A prompt of the user goes back into the
+ * composer. When the server refuses, everything stays as it was.
+ */
+export async function revertToMessage(sessionId: string, messageID: string): Promise<void> {
+  const place = placeOf(sessionId)
+  const { runtime, directory, store } = place
+  await findMessage(sessionId, messageID, place)
+  const status = store.getState().session_status[sessionId]
+  if (status && status.type !== 'idle') await opencodeClient.abortSession(sessionId, directory).catch(() => {})
+  runtime.assertCurrent()
+
+  const { message: messages, part: parts } = store.getState()
+  const held = messages[sessionId] ?? []
+  const boundary = findPromptStart(held, messageID)
+  const prompt = held[findMessageIndex(held, messageID)]?.role === 'user' ? readPrompt(parts[messageID]) : null
+  const reverted = listPromptMessages(held, messageID)
+  const before = findSessionRecord(store.getState(), sessionId)?.revert
+  setRevert(store, sessionId, { messageID: boundary })
+  try {
+    await opencodeClient.stageRevert(sessionId, boundary, { directory })
+  } catch (error) {
+    if (runtime.isCurrent()) setRevert(store, sessionId, before)
+    throw error
+  }
+  runtime.assertCurrent()
+  // Only now: what the user is typing must not be lost to a revert that fails.
+  if (prompt) restorePrompt(sessionId, prompt, place)
+  promptComments?.restore(reverted, { directory, sessionKey: sessionId })
+  noteChangedFiles(directory)
+  await refreshSession(sessionId, place)
+}
+
+async function findMessage(sessionId: string, messageID: string, { directory, store }: Place): Promise<void> {
+  if ((store.getState().message[sessionId] ?? []).some(({ id }) => id === messageID)) return
+  const read = await opencodeClient.getSessionMessage(sessionId, messageID, directory).catch(() => null)
+  if (!read) throw new Error(`Cannot revert session: message ${messageID} was not found`)
+}
+
+function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['revert']): void {
+  const session = findSessionRecord(store.getState(), sessionId)
+  if (!session) return
+  const { revert: _former, ...rest } = session
+  writeSessionRecord(store, revert ? { ...rest, revert } : rest)
+}
+
+function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readPrompt>, { runtime, directory }: Place): void {
+  const { setPendingInputText, restoreAttachedFiles, pendingComposerRestore } = useComposerInputStore.getState()
+  const target = draftIdentity(runtime.runtimeKey, directory, sessionId)
+  const restored = toRestoredFiles(files)
+  restoreAttachedFiles(restored.map(toRestoredAttachment), target)
+  if (!text || !target) return
+  if (useSessionUiStore.getState().currentSessionId === sessionId) return setPendingInputText(text, 'replace')
+  // The main column shows another session by now, and the user may be typing there. This one's composer may be open beside it.
+  writeDraft(target, text, [])
+  if (!pendingComposerRestore) useComposerInputStore.setState({ pendingComposerRestore: { target, text, files: restored } })
+}
+
+function toRestoredFiles(files: readonly FilePart[]): RestoredFile[] {
+  return files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
+}
+
+/** Nobody says which files a revert puts back. */
+function noteChangedFiles(directory: string): void {
+  requestGitRefresh({ directory })
+  notifyUnknownFileChange(directory)
+}
+
+/** Shows the reverted messages again, also those of the sessions that worked for this one. */
+export async function clearSessionRevert(sessionId: string): Promise<void> {
+  const place = placeOf(sessionId)
+  const clear = async (id: string, at: Place) => {
+    await opencodeClient.clearRevert(id, at.directory)
+    at.runtime.assertCurrent()
+    await refreshSession(id, at)
+  }
+  for (const { session, directory } of findSessionDescendants(sessionId)) {
+    const store = openChildStore(directory)
+    if (!session.revert || !store) continue
+    try {
+      await clear(session.id, { ...place, directory, store })
+    } catch (error) {
+      place.runtime.assertCurrent()
+      console.warn(`[session-actions] Failed to clear revert in descendant ${session.id}:`, error)
+    }
+  }
+  await clear(sessionId, place)
+  noteChangedFiles(place.directory)
+}
+
+/** The sessions that were started by this one, and by those, with their folders. */
+export function findSessionDescendants(sessionId: string): { session: SessionRecord; directory: string }[] {
+  const known = new Map<string, { session: SessionRecord; directory: string }>()
+  for (const [directory, store] of listChildStores()) {
+    for (const session of store.getState().session) {
+      if (!known.has(session.id) || session.directory) known.set(session.id, { session, directory: session.directory || directory })
+    }
+  }
+  const family = new Set([sessionId])
+  // Grows while it is walked.
+  for (const parent of family) for (const { session } of known.values()) if (session.parentID === parent) family.add(session.id)
+  family.delete(sessionId)
+  return [...family].map((id) => known.get(id)!)
+}
+
+/** Reads the newest messages again. Rejects when that fails. */
+export async function refreshSessionMessages(sessionId: string): Promise<void> {
+  const loader = getMessageLoader()
+  const target = { directory: placeOf(sessionId).directory, sessionID: sessionId }
+  await loader?.refreshTail(target, tailSize)
+  const snapshot = loader?.getSnapshot(target)
+  if (snapshot?.status === 'error') throw snapshot.error ?? new Error('Session message refresh failed')
+}
+
+// ---- forking
+
+/** A new session that holds everything up to the end of this message's turn. Null when the window has changed its server. */
+export async function forkSessionAfterMessage(sessionId: string, messageID: string): Promise<SessionRecord | null> {
+  const place = placeOf(sessionId)
+  const messages = place.store.getState().message[sessionId] ?? []
+  const index = findMessageIndex(messages, messageID)
+  if (index < 0) throw new Error('Fork source message is not loaded')
+  const next = messages.slice(index + 1).find(({ role }) => role === 'user')
+  const fork = await opencodeClient.forkSession(sessionId, {
+    directory: place.directory,
+    before: next && findPromptStart(messages, next.id),
+  })
+  if (!place.runtime.isCurrent()) return null
+  registerFork(fork, place)
+  await finishFork(sessionId, fork, place)
+  return fork
+}
+
+/** A new session that ends before this prompt, which waits in its composer. */
+export async function forkSessionAtMessage(sessionId: string, messageID: string): Promise<SessionRecord | null> {
+  const place = placeOf(sessionId)
+  const { runtime, directory, store } = place
+  const messages = store.getState().message[sessionId] ?? []
+  const { text, files } = readPrompt(store.getState().part[messageID])
+  const fork = await opencodeClient.forkSession(sessionId, { directory, before: findPromptStart(messages, messageID) })
+  if (!runtime.isCurrent()) return null
+
+  const target = draftIdentity(runtime.runtimeKey, fork.directory || directory, fork.id)
+  if (!target) throw new Error('Forked session has no composer directory')
+  registerFork(fork, place)
+  useComposerInputStore.setState({
+    pendingComposerRestore: { target, text, files: toRestoredFiles(files) },
+  })
+  promptComments?.restore(listPromptMessages(messages, messageID), { directory: target.directory, sessionKey: fork.id })
+  await finishFork(sessionId, fork, place)
+  return fork
+}
+
+function registerFork(fork: SessionRecord, { directory }: Place): void {
+  const place = fork.directory || directory
+  rememberSessionDirectory(fork.id, place)
+  writeSessionRecord(openChildStore(place), fork)
+  useGlobalSessions.getState().upsertSession(fork)
+}
+
+/** Before the first prompt: the parent's goal must not drive the fork. */
+async function finishFork(sourceSessionId: string, fork: SessionRecord, { runtime, directory }: Place): Promise<void> {
+  const place = fork.directory || directory
+  await finishForkGoal(sourceSessionId, fork, {
+    ...objectiveOperations,
+    readGoalId: async (id) => readSessionGoal(await opencodeClient.getSession(id, place))?.id ?? null,
+    patchMetadata: (id, update) => updateSessionMetadata(id, place, update, runtime.runtimeKey),
+  })
+}
+

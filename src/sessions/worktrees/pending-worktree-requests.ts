@@ -1,0 +1,37 @@
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+
+// A draft can be sent while its worktree is still being made. The send then waits here for the folder.
+
+type Request = { directory: Promise<string>; resolve(path: string): void; reject(error: unknown): void }
+
+const requests = new Map<string, Request>()
+/** A send that began before the end may come to wait a little after it. */
+const keptAfterEnd = 60_000
+let lastId = 0
+
+function settle(id: string, end: (request: Request) => void): void {
+  const request = requests.get(id)
+  if (!request) return
+  end(request)
+  setTimeout(() => requests.delete(id), keptAfterEnd)
+}
+
+export const pendingWorktreeRequests = {
+  create(): string {
+    const id = `worktree-${(lastId += 1)}`
+    let ends!: Omit<Request, 'directory'>
+    const directory = new Promise<string>((resolve, reject) => (ends = { resolve, reject }))
+    // Nobody may be waiting.
+    directory.catch(() => {})
+    requests.set(id, { directory, ...ends })
+    return id
+  },
+  resolve: (id: string, path: string) => settle(id, (request) => request.resolve(path)),
+  reject: (id: string, error: unknown) => settle(id, (request) => request.reject(error)),
+  /** The folder of the worktree. Rejects when it could not be made. */
+  wait: (id: string): Promise<string> => requests.get(id)?.directory ?? Promise.reject(new Error('Failed to create worktree')),
+}
+
+registerRuntimeReset('worktree-discovery', () => {
+  for (const id of requests.keys()) pendingWorktreeRequests.reject(id, new Error('Runtime changed'))
+})

@@ -1,0 +1,111 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { WorktreeBootstrap } from '../../contract/git'
+import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { setWorktreeMetadata } from '../current-session'
+import { useSessionUiStore } from '../session-ui-store'
+import {
+  getWorktreeBootstrapState, markWorktreeDirectoryCreated, waitForWorktreeBootstrap, watchWorktreeBootstrap,
+} from './worktree-bootstrap'
+import { discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
+import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from './worktree-attachment-store'
+
+const notify = vi.hoisted(() => vi.fn(async () => {}))
+vi.mock('../notify', () => ({ notify }))
+
+/** What git answers, call by call; the last answer stays. */
+let answers: Record<string, (unknown[] | (() => unknown)[])> = {}
+const fetch = vi.fn(async (address: string) => {
+  const path = new URL(address).pathname
+  const [next, ...rest] = answers[path] ?? []
+  if (rest.length > 0) answers[path] = rest
+  const answer = typeof next === 'function' ? next() : next
+  return answer === undefined ? new Response('{"error":"fatal: not a git repository"}', { status: 500 }) : Response.json(answer)
+})
+vi.stubGlobal('fetch', fetch)
+
+let servers = 0
+beforeEach(() => {
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: `host:${(servers += 1)}` })
+  answers = {}
+  fetch.mockClear()
+  notify.mockClear()
+})
+
+const entry = (path: string, branch: string) => ({
+  path, name: '', branch, worktreeRoot: path, worktreeStatus: 'ready', headState: 'branch', worktreeSource: 'existing',
+})
+const listings = () => fetch.mock.calls.filter(([address]) => address.includes('/worktrees')).length
+
+test('the worktrees of a project, without its own checkout, by label', async () => {
+  answers['/api/git/location'] = [{ projectDirectory: '/main', worktreeRoot: '/p', branch: 'x' }]
+  const entries = [entry('/p/', 'main'), entry('/w/b', 'refs/heads/beta'), entry('/w/z', ''), entry(' ', 'x'), entry('/w/a', 'Alpha')]
+  answers['/api/git/worktrees'] = [{ worktrees: entries }]
+  const worktrees = await discoverProjectWorktrees({ path: '/p' })
+  expect(worktrees.map(({ label, path, branch }) => [label, path, branch])).toEqual([
+    ['Alpha', '/w/a', 'Alpha'], ['beta', '/w/b', 'beta'], ['z', '/w/z', ''],
+  ])
+  expect(worktrees[0]).toMatchObject({ projectDirectory: '/main', source: 'sdk' })
+})
+
+test('many who ask share an answer; who wants it fresh gets it fresh; a failure keeps the last one', async () => {
+  const list = (path: string) => ({ worktrees: [entry(path, path)] })
+  answers['/api/git/worktrees'] = [list('/old'), list('/new'), undefined]
+  const discover = (force = false) => discoverProjectWorktrees({ path: '/p/' }, { force }).then(([first]) => first?.path)
+  const [one, two, forced] = [discover(), discover(), discover(true)]
+  expect(await Promise.all([one, two, forced])).toEqual(['/old', '/old', '/new'])
+  expect(listings()).toBe(2)
+  await expect(discover(true)).rejects.toThrow('fatal: not a git repository')
+  expect(await discover()).toBe('/new')
+
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: 'host:other' })
+  await expect(discover()).rejects.toThrow()
+})
+
+const bootstrap = (status: WorktreeBootstrap['status'], setup: WorktreeBootstrap['setup'], fields: Partial<WorktreeBootstrap> = {}) => {
+  return { bootstrap: { status, setup, lifecycleVersion: 1, ...fields } }
+}
+const quick = { pollIntervalMs: 1, checkoutTimeoutMs: 60 }
+
+test.each<[rule: string, states: unknown[], calls: string]>([
+  ['ready and set up', [bootstrap('pending', 'none'), bootstrap('ready', 'running'), bootstrap('ready', 'done')], 'ready'],
+  ['its setup fails', [bootstrap('ready', 'running'), bootstrap('failed', 'failed', { error: 'npm' })], 'ready,failed npm,toast npm'],
+  ['removed meanwhile', [bootstrap('pending', 'none'), { bootstrap: null }], ''],
+  ['made again meanwhile', [bootstrap('pending', 'none'), bootstrap('ready', 'done', { lifecycleVersion: 2 })], ''],
+  ['nothing ever comes of it', [bootstrap('pending', 'none')], 'failed Setting it up took too long.,toast Setting it up took too long.'],
+])('a new worktree is watched: %s', async (_rule, states, expected) => {
+  const path = `/w/${servers}`
+  answers['/api/git/worktrees/bootstrap'] = states
+  markWorktreeDirectoryCreated(path)
+  const calls: string[] = []
+  notify.mockImplementation(async (...[, , description]: unknown[]) => void calls.push(`toast ${String(description)}`))
+  const watch = { ...quick, onReady: () => calls.push('ready'), onFailed: ({ error }: WorktreeBootstrap) => calls.push(`failed ${error}`) }
+  watchWorktreeBootstrap(path, watch)
+  watchWorktreeBootstrap(path, watch)
+  await new Promise((resolve) => setTimeout(resolve, 150))
+  expect(calls.join()).toBe(expected)
+})
+
+test('a wait ends with what it waited for, or says why it never comes', async () => {
+  const states = [bootstrap('pending', 'none'), bootstrap('ready', 'running'), bootstrap('ready', 'done')]
+  answers['/api/git/worktrees/bootstrap'] = states
+  await waitForWorktreeBootstrap('/a', 'checkout', quick)
+  expect(getWorktreeBootstrapState('/a/')).toMatchObject({ setup: 'running' })
+  await waitForWorktreeBootstrap('/a', 'setup', quick)
+  answers['/api/git/worktrees/bootstrap'] = [{ bootstrap: null }]
+  await expect(waitForWorktreeBootstrap('/a', 'setup', quick)).rejects.toThrow('Worktree bootstrap wait was cancelled')
+})
+
+test('the state of a worktree shows wherever the worktree does', () => {
+  const { path, ...rest } = entry('/w/a', 'a')
+  const record = { ...rest, path, source: 'sdk', label: 'a', projectDirectory: '/p' } as never
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/p', [record]], ['/q', []]]))
+  setWorktreeMetadata('s', record)
+  const { availableWorktreesByProject: before } = useSessionUiStore.getState()
+  setWorktreeStatus('/w/a/', 'invalid')
+  const { availableWorktrees, availableWorktreesByProject, worktreeMetadata } = useSessionUiStore.getState()
+  expect([availableWorktrees[0], worktreeMetadata.get('s')].map((one) => one?.worktreeStatus)).toEqual(['invalid', 'invalid'])
+  expect(availableWorktreesByProject.get('/q')).toBe(before.get('/q'))
+  expect(worktreeAttachmentDirectory(useWorktreeAttachmentStore.getState().getAttachment('s'))).toBeNull()
+  setWorktreeStatus('/w/a', 'invalid')
+  expect(useSessionUiStore.getState().availableWorktreesByProject).toBe(availableWorktreesByProject)
+})

@@ -1,0 +1,115 @@
+import type { WorktreeEntry } from '../../contract/git'
+import { normalizePath, pathBaseName } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { runtimeMemoryKey } from './persisted-worktrees'
+import { useSessionUiStore } from '../session-ui-store'
+import type { WorktreeMetadata, WorktreeRecord, WorktreeStatus } from './worktree-records'
+import { useWorktreeAttachmentStore } from './worktree-attachment-store'
+import { listGitWorktrees, resolveProjectDirectory } from './worktree-server'
+
+// Which worktrees the projects have. Many views ask: they share one answer for a while.
+
+const freshness = 30_000
+
+type Discovery = { worktrees: WorktreeRecord[]; at: number }
+
+/** By server and project path. Raised generations make readings that are under way worthless. */
+const known = new Map<string, Discovery>()
+const running = new Map<string, { generation: number; reading: Promise<WorktreeRecord[]> }>()
+const generations = new Map<string, number>()
+
+function keyOf(projectPath: string): string {
+  return `${runtimeMemoryKey(getRuntimeKey())}\n${normalizePath(projectPath)}`
+}
+
+/** Whatever is known of the project's worktrees is outdated. */
+export function invalidateWorktreeDiscovery(projectPath: string): void {
+  const key = keyOf(projectPath)
+  generations.set(key, (generations.get(key) ?? 0) + 1)
+  known.delete(key)
+}
+
+/** Rejects when git can't be asked. `force`: nothing older than this call will do. */
+export function discoverProjectWorktrees(project: { path: string }, { force = false }: { force?: boolean } = {}): Promise<WorktreeRecord[]> {
+  const key = keyOf(project.path)
+  const before = known.get(key)
+  if (force) invalidateWorktreeDiscovery(project.path)
+  else if (before && Date.now() - before.at < freshness) return Promise.resolve(before.worktrees)
+  const generation = generations.get(key) ?? 0
+  const isCurrent = () => (generations.get(key) ?? 0) === generation
+  const shared = running.get(key)
+  if (shared?.generation === generation) return shared.reading
+
+  const reading = listProjectWorktrees(project.path).then(
+    (worktrees) => {
+      if (isCurrent()) known.set(key, { worktrees, at: Date.now() })
+      return worktrees
+    },
+    (error: unknown) => {
+      if (force && before && isCurrent() && !known.has(key)) known.set(key, before)
+      throw error
+    },
+  ).finally(() => {
+    if (running.get(key)?.reading === reading) running.delete(key)
+  })
+  running.set(key, { generation, reading })
+  return reading
+}
+
+/** Without the project's own checkout, by label. */
+export async function listProjectWorktrees(projectPath: string): Promise<WorktreeRecord[]> {
+  const own = normalizePath(projectPath)
+  const [projectDirectory, entries] = await Promise.all([resolveProjectDirectory(own).catch(() => own), listGitWorktrees(own)])
+  const sortKey = ({ label, branch, path }: WorktreeRecord) => (label || branch || path).toLowerCase()
+  return entries
+    .filter(({ path }) => path.trim() && normalizePath(path) !== own)
+    .map((entry) => toWorktreeRecord(entry, normalizePath(projectDirectory)))
+    .sort((one, other) => sortKey(one).localeCompare(sortKey(other)))
+}
+
+function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): WorktreeRecord {
+  const path = normalizePath(entry.path)
+  const branch = entry.branch.replace(/^refs\/heads\//, '').trim()
+  const name = entry.name.trim() || pathBaseName(path)
+  const { worktreeStatus, headState, worktreeSource, provenance } = entry
+  return {
+    source: 'sdk',
+    name,
+    path,
+    projectDirectory,
+    branch,
+    label: branch || name,
+    worktreeRoot: normalizePath(entry.worktreeRoot) || path,
+    worktreeStatus,
+    headState,
+    worktreeSource,
+    ...(provenance && { provenance }),
+  }
+}
+
+// ---- what is shown of them
+
+/** Wherever the worktree shows: in the lists, and on the sessions that work in it. */
+export function setWorktreeStatus(worktreePath: string, worktreeStatus: WorktreeStatus): void {
+  const path = normalizePath(worktreePath)
+  if (!path) return
+  const isConcerned = (worktree: WorktreeMetadata) => normalizePath(worktree.path) === path && worktree.worktreeStatus !== worktreeStatus
+  const { availableWorktreesByProject, worktreeMetadata, setAvailableWorktrees } = useSessionUiStore.getState()
+  if ([...availableWorktreesByProject.values()].some((list) => list.some(isConcerned))) {
+    setAvailableWorktrees(new Map([...availableWorktreesByProject].map(([project, list]) => {
+      const changed = list.map((worktree) => (isConcerned(worktree) ? { ...worktree, worktreeStatus } : worktree))
+      return [project, list.some(isConcerned) ? changed : list]
+    })))
+  }
+
+  const concerned = [...worktreeMetadata].filter(([, metadata]) => isConcerned(metadata))
+  if (concerned.length === 0) return
+  const changed = new Map(worktreeMetadata)
+  for (const [sessionId, metadata] of concerned) changed.set(sessionId, { ...metadata, worktreeStatus })
+  useSessionUiStore.setState({ worktreeMetadata: changed })
+  const { getAttachment, setAttachment } = useWorktreeAttachmentStore.getState()
+  for (const [sessionId] of concerned) {
+    const attachment = getAttachment(sessionId)
+    if (attachment && attachment.worktreeStatus !== worktreeStatus) setAttachment(sessionId, { ...attachment, worktreeStatus })
+  }
+}

@@ -1,0 +1,24 @@
+import { isRecord } from '../../lib/is-record'
+import { readSurfaceZones } from './context-surfaces'
+import { adoptSurfaceZones } from '../ui-store'
+
+/** Where surfaces are docked is the one thing in which all windows follow one another. Answers the function that stops it. */
+export function syncContextSurfaceZonesFromStorage(): () => void {
+  const follow = ({ key, newValue }: StorageEvent) => {
+    if (key !== 'ui-store' || !newValue) return
+    const zones = readZones(newValue)
+    if (zones) adoptSurfaceZones(readSurfaceZones(zones))
+  }
+  window.addEventListener('storage', follow)
+  return () => window.removeEventListener('storage', follow)
+}
+
+function readZones(text: string): Record<string, unknown> | null {
+  try {
+    const record: unknown = JSON.parse(text)
+    const zones = isRecord(record) && isRecord(record.state) ? record.state.contextSurfaceZones : null
+    return isRecord(zones) ? zones : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,21 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
+import { contextZones, zoneOfSurface, type ContextSurfaceMode } from './context-surfaces'
+import { useUIStore } from '../ui-store'
+import { moveToZoneKey, zoneIcons } from './zone-labels'
+
+/** Menu items that dock a surface in one of the other zones: what dragging does, for everybody who can't drag. */
+export function SurfaceZoneMenuItems({ mode }: { mode: ContextSurfaceMode }) {
+  const { t, direction } = useI18n()
+  const current = useUIStore((state) => zoneOfSurface(state.contextSurfaceZones, mode))
+  const moveTo = useUIStore((state) => state.moveContextSurfaceToZone)
+  return contextZones
+    .filter((zone) => zone !== current)
+    .map((zone) => (
+      <DropdownMenuItem key={zone} onSelect={() => moveTo(mode, zone)}>
+        <Icon name={zoneIcons[zone]} />
+        {t(moveToZoneKey(zone, direction))}
+      </DropdownMenuItem>
+    ))
+}

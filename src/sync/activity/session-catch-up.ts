@@ -1,0 +1,86 @@
+import { normalizePath } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { OpenCodeEvent } from '../../runtime/opencode/events'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { getChildStoreRegistry } from '../directories/child-store-registry'
+import { applyPendingRequestsSnapshot, type PendingRequestsState, usePendingRequestsStore } from '../requests/pending-requests-store'
+import {
+  adoptRecordedOutcomes, followSessionActivity, observeSessionStatusEvents, useSessionStatusStore,
+} from './session-status-store'
+import { catchUpWithTurnEnds } from './turn-ends'
+
+// The sidebar shows of every session whether it is at work, waits for the user or has ended unseen. Events tell of the changes.
+// What a reload or an outage has missed of them is found out here, as soon as all sessions are listed.
+
+/** A session that has given no sign of life for longer counts as idle, whatever the server believes. */
+const longestSilence = 30 * 60_000
+
+type Sessions = ReadonlyMap<string, SessionRecord>
+type Snapshot = NonNullable<Awaited<ReturnType<typeof opencodeClient.getHostSessionStatusSnapshot>>>
+
+let running: Promise<void> | null = null
+
+/** Never rejects. */
+export function catchUpWithSessions(): Promise<void> {
+  running ??= catchUp().catch(() => {}).finally(() => {
+    running = null
+  })
+  return running
+}
+
+async function catchUp(): Promise<void> {
+  const runtime = captureRuntime()
+  const heard = new Set<string>()
+  const stopListening = followSessionActivity({
+    observe: ({ sessions }) => sessions.forEach(({ sessionId }) => heard.add(sessionId)),
+    compare: () => {},
+  })
+  const { bySession: askedBefore } = usePendingRequestsStore.getState()
+  const snapshot = await opencodeClient.getHostSessionStatusSnapshot().finally(stopListening)
+  if (!runtime.isCurrent()) return
+  const { entityById: sessions } = useGlobalSessions.getState()
+  if (snapshot) {
+    followStatuses(snapshot, sessions, heard)
+    followRequests(snapshot, sessions, askedBefore)
+  }
+  adoptRecordedOutcomes([...sessions.values()])
+  catchUpWithTurnEnds(sessions)
+}
+
+/** Tells the stores of the beginnings and ends that they missed. What they heard since the question was asked is newer. */
+function followStatuses(snapshot: Snapshot, sessions: Sessions, heard: ReadonlySet<string>): void {
+  const { activeSessionIds } = useSessionStatusStore.getState()
+  const events = new Map<string, OpenCodeEvent[]>()
+  const active: string[] = []
+  for (const { id: sessionID, directory: folder, outcome } of sessions.values()) {
+    const told = snapshot.sessions[sessionID]
+    const isActive = told !== undefined && told.status !== 'idle' && snapshot.serverTime - told.lastUpdateAt <= longestSilence
+    if (isActive) active.push(sessionID)
+    if (heard.has(sessionID) || isActive === activeSessionIds.has(sessionID)) continue
+    const event: OpenCodeEvent = isActive
+      ? { type: 'session.status', properties: { sessionID, status: { type: 'busy' } } }
+      : { type: outcome === 'failed' ? 'session.error' : 'session.idle', properties: { sessionID } }
+    const directory = normalizePath(folder)
+    events.set(directory, [...(events.get(directory) ?? []), event])
+  }
+  for (const [directory, missed] of events) observeSessionStatusEvents(directory, missed)
+  getChildStoreRegistry()?.refreshStaleDirectoriesWithActiveSessions(active)
+}
+
+function followRequests({ pending }: Snapshot, sessions: Sessions, askedBefore: PendingRequestsState['bySession']): void {
+  const { bySession } = usePendingRequestsStore.getState()
+  const ids = new Set([...bySession.keys(), ...Object.keys(pending)])
+  applyPendingRequestsSnapshot([...ids].flatMap((sessionId) => {
+    const held = bySession.get(sessionId)
+    const directory = sessions.get(sessionId)?.directory ?? held?.directory
+    if (!directory || held !== askedBefore.get(sessionId)) return []
+    const { permissions = [], forms = [], pages = [] } = pending[sessionId] ?? {}
+    return { sessionId, directory, permissions, forms, pages }
+  }))
+}
+
+useGlobalSessions.subscribe((state, previous) => {
+  if (state.status === 'ready' && previous.status !== 'ready') void catchUpWithSessions()
+})

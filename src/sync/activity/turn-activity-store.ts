@@ -1,0 +1,124 @@
+import { z } from 'zod'
+import { create } from 'zustand'
+import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
+import { registerPageHideFlush } from '../../runtime/storage'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { readJson, writeText } from '../../sessions/browser-storage'
+import type { SessionLifecycleObservation } from './session-status-store'
+
+// How long the agent has been at work on a prompt, and how long the last one took.
+
+export type TurnActivityState = {
+  /** When the turn that is running began, by session. */
+  startedAt: ReadonlyMap<string, number>
+  /** How many ms the last finished turn took. */
+  settledMs: ReadonlyMap<string, number>
+}
+
+const initial: TurnActivityState = { startedAt: new Map(), settledMs: new Map() }
+
+export const useTurnActivityStore = create<TurnActivityState>()(() => initial)
+
+export function useTurnStart(sessionId: string): number | undefined {
+  return useTurnActivityStore(({ startedAt }) => startedAt.get(sessionId))
+}
+
+export function useLastTurnDuration(sessionId: string): number | undefined {
+  return useTurnActivityStore(({ settledMs }) => settledMs.get(sessionId))
+}
+
+// ---- changes
+
+class Draft {
+  readonly #held = useTurnActivityStore.getState()
+  readonly #now = Date.now()
+  readonly startedAt = new Map(this.#held.startedAt)
+  readonly #settledMs = new Map(this.#held.settledMs)
+  #startsChanged = false
+  #durationsChanged = false
+
+  start(sessionId: string): void {
+    if (this.startedAt.has(sessionId)) return
+    this.startedAt.set(sessionId, readStoredStart(sessionId, this.#now) ?? this.#now)
+    this.#startsChanged = true
+    if (this.#settledMs.delete(sessionId)) this.#durationsChanged = true
+  }
+
+  settle(sessionId: string): void {
+    const start = this.startedAt.get(sessionId)
+    if (start === undefined) return
+    this.startedAt.delete(sessionId)
+    this.#settledMs.set(sessionId, Math.max(0, this.#now - start))
+    this.#startsChanged = this.#durationsChanged = true
+  }
+
+  forget(sessionId: string): void {
+    if (this.startedAt.delete(sessionId)) this.#startsChanged = true
+    if (this.#settledMs.delete(sessionId)) this.#durationsChanged = true
+  }
+
+  publish(): void {
+    if (!this.#startsChanged && !this.#durationsChanged) return
+    useTurnActivityStore.setState({
+      ...(this.#startsChanged && { startedAt: this.startedAt }),
+      ...(this.#durationsChanged && { settledMs: this.#settledMs }),
+    })
+    if (this.#startsChanged) storeStarts()
+  }
+}
+
+/** `covers`: the sessions that were asked for. Those among them that are not active have come to rest. */
+export function syncTurnActivity(active: ReadonlySet<string>, covers?: (sessionId: string) => boolean): void {
+  const draft = new Draft()
+  for (const sessionId of active) draft.start(sessionId)
+  for (const sessionId of [...draft.startedAt.keys()]) if (!active.has(sessionId) && covers?.(sessionId)) draft.settle(sessionId)
+  draft.publish()
+}
+
+export function applyTurnActivityObservations(observations: readonly SessionLifecycleObservation[]): void {
+  if (observations.length === 0) return
+  const draft = new Draft()
+  for (const observation of observations) {
+    if (observation.type === 'remove') draft.forget(observation.sessionId)
+    else if (observation.phase === 'active') draft.start(observation.sessionId)
+    else draft.settle(observation.sessionId)
+  }
+  draft.publish()
+}
+
+// ---- over a reload
+
+const storageKey = 'mv.sync.turn-starts'
+/** After a longer absence the turn that runs may well be another one. */
+const longestAbsence = 5 * 60_000
+
+const storedStarts = z.record(z.string(), z.object({ startedAt: z.number(), seenAt: z.number() })).catch({})
+
+function keyOf(sessionId: string): string {
+  return `${getRuntimeKey()} ${sessionId}`
+}
+
+function readStarts(now: number): z.output<typeof storedStarts> {
+  const recent = Object.entries(storedStarts.parse(readJson(storageKey))).filter(([, { seenAt }]) => now - seenAt < longestAbsence)
+  return Object.fromEntries(recent)
+}
+
+function readStoredStart(sessionId: string, now: number): number | undefined {
+  return readStarts(now)[keyOf(sessionId)]?.startedAt
+}
+
+/** What other windows stored of other servers stays. */
+function storeStarts(): void {
+  const now = Date.now()
+  const own = [...useTurnActivityStore.getState().startedAt].map(([id, startedAt]) => [keyOf(id), { startedAt, seenAt: now }] as const)
+  const others = Object.entries(readStarts(now)).filter(([key]) => !key.startsWith(keyOf('')))
+  writeText(storageKey, JSON.stringify(Object.fromEntries([...others, ...own])))
+}
+
+function noteAbsence(): void {
+  if (useTurnActivityStore.getState().startedAt.size > 0) storeStarts()
+}
+
+registerPageHideFlush(noteAbsence)
+onRuntimeEndpointWillChange(noteAbsence)
+registerRuntimeReset('middle-caches', () => useTurnActivityStore.setState(initial))

@@ -1,0 +1,62 @@
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { ProjectRecord } from '../../runtime/opencode/records'
+import { runtimeFetch } from '../../runtime/request'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import type { GlobalSync } from '../global-sync-state'
+import { compareIds } from '../messages/message-order'
+import { neighbour } from '../messages/neighbours'
+import { retryTransient } from '../retry'
+
+const healthProbeTime = 4_000
+
+/**
+ * Reads where OpenCode works, its configuration and its projects. Never rejects: `set` learns of a failure, too. Answers
+ * whether everything could be read.
+ */
+export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => void): Promise<boolean> {
+  const runtime = captureRuntime()
+  const read = <Result>(task: () => Promise<Result>) => {
+    return retryTransient(() => {
+      runtime.assertCurrent()
+      return task()
+    })
+  }
+  const chatDirectories = neighbour('ensureChatDirectoriesLoaded')?.().catch(() => {})
+  const tasks = await Promise.allSettled([
+    read(async () => {
+      const [{ directory, project }, home] = await Promise.all([opencodeClient.getLocation(), opencodeClient.getFilesystemHome()])
+      set({ path: { directory, worktree: project.directory, home: home ?? '' } })
+    }),
+    read(async () => set({ config: await opencodeClient.getConfig() })),
+    read(async () => set({ projects: selectProjects(await opencodeClient.listProjects()) })),
+  ])
+  await chatDirectories
+  if (!runtime.isCurrent()) return false
+
+  const failures = tasks.flatMap((task) => (task.status === 'rejected' ? [task.reason as unknown] : []))
+  if (failures.length > 0) console.warn('[bootstrap] global bootstrap failed', failures[0])
+  const isUnreachable = failures.length === tasks.length
+  const error = isUnreachable ? { type: 'init' as const, message: await explainFailure(failures[0]) } : undefined
+  set({ ready: true, error })
+  return failures.length === 0
+}
+
+/** The server knows more about why OpenCode does not answer. */
+async function explainFailure(failure: unknown): Promise<string> {
+  const message = failure instanceof Error ? failure.message : String(failure)
+  try {
+    const response = await runtimeFetch('/health', { signal: AbortSignal.timeout(healthProbeTime) })
+    const health = response.ok ? ((await response.json()) as { lastOpenCodeError?: string | null; openCodeRunning?: boolean }) : {}
+    if (health.lastOpenCodeError) return health.lastOpenCodeError
+    return health.openCodeRunning === false ? 'OpenCode process is not running' : message
+  } catch {
+    return message
+  }
+}
+
+/** Projects with a folder, in a stable order; those of OpenCode's own tests are no projects of the user. */
+export function selectProjects(projects: readonly ProjectRecord[]): ProjectRecord[] {
+  return projects
+    .filter(({ worktree }) => worktree && !worktree.includes('opencode-test'))
+    .sort((one, other) => compareIds(one.id, other.id))
+}

@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { createEventPipeline, type EventPipeline, type StreamTransport } from './event-pipeline'
+
+// How the stream survives. The tests play the server, and time passes when they say so.
+
+class PlayedSocket {
+  static opened: PlayedSocket[] = []
+  readonly #listeners = new Map<string, (event: object) => void>()
+  readonly lastEventId: string | null
+
+  constructor(address: string) {
+    this.lastEventId = new URL(address).searchParams.get('lastEventId')
+    PlayedSocket.opened.push(this)
+  }
+
+  addEventListener(type: string, listener: (event: object) => void): void {
+    this.#listeners.set(type, listener)
+  }
+
+  close(): void {}
+
+  say(...frames: object[]): void {
+    for (const frame of frames) this.#listeners.get('message')?.({ data: JSON.stringify(frame) })
+  }
+
+  end(code = 1006): void {
+    this.#listeners.get('close')?.({ code, reason: '' })
+  }
+}
+
+let pipeline: EventPipeline
+let told: string[]
+let answerStream: () => AsyncIterable<object>
+const never = () => new Promise<never>(() => {})
+
+function start(transport?: StreamTransport): void {
+  pipeline = createEventPipeline({
+    sdk: { event: { subscribe: () => answerStream() } } as unknown as Parameters<typeof createEventPipeline>[0]['sdk'],
+    transport,
+    routeDirectory: (directory) => directory,
+    isShown: (_directory, sessionID) => sessionID === 'shown',
+    onEvents: (directory, events) => told.push(`${directory}: ${events.map(({ type }) => type).join()}`),
+    onConnect: ({ eventsMissed }) => told.push(eventsMissed ? 'connected, events missed' : 'connected'),
+    onDisconnect: (reason) => told.push(reason),
+    onSpaceEvent() {},
+  })
+}
+
+const connection = async (count: number) => {
+  await vi.waitFor(() => expect(PlayedSocket.opened).toHaveLength(count))
+  return PlayedSocket.opened[count - 1]!
+}
+const branch = (number: number) => {
+  return { type: 'event', eventId: `run-${number}`, directory: '/a', payload: { type: 'vcs.branch.updated', data: { branch: `${number}` } } }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.stubGlobal('WebSocket', PlayedSocket)
+  vi.stubGlobal('fetch', async () => Response.json({ token: 'token', expiresAt: Date.now() + 3_600_000 }))
+  setRuntimeEndpoint({ apiBaseUrl: 'https://stream.test' })
+  PlayedSocket.opened = []
+  told = []
+  answerStream = async function* () {
+    yield { type: 'server.connected', data: {} }
+    await never()
+  }
+})
+
+afterEach(() => {
+  pipeline.cleanup()
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+test('a broken connection goes on where it ended, and tells when that was not possible', async () => {
+  start()
+  const first = await connection(1)
+  first.say({ type: 'ready' }, branch(7))
+  await vi.advanceTimersByTimeAsync(3_000)
+  first.end()
+  await vi.advanceTimersByTimeAsync(1_000)
+  const second = await connection(2)
+  expect(second.lastEventId).toBe('run-7')
+  second.say({ type: 'ready' }, branch(7), branch(8))
+  await vi.advanceTimersByTimeAsync(3_000)
+  second.end(1012)
+  await vi.advanceTimersByTimeAsync(1_000)
+  const third = await connection(3)
+  third.say({ type: 'ready', replayReset: true })
+  expect(told).toEqual([
+    'connected', '/a: vcs.branch.updated', 'ws_closed:code=1006', 'connected', '/a: vcs.branch.updated', 'ws_closed:code=1012',
+    'connected, events missed',
+  ])
+})
+
+test('a text that nobody sees grows in long steps, and holds back nothing else', async () => {
+  const piece = (sessionID: string, directory: string) => {
+    const data = { sessionID, assistantMessageID: `msg_${sessionID}`, ordinal: 0, delta: 'word' }
+    return { type: 'event', directory, payload: { type: 'session.text.delta', data } }
+  }
+  const toldAfter = async (time: number, ...frames: object[]) => {
+    told = []
+    socket.say(...frames)
+    await vi.advanceTimersByTimeAsync(time)
+    return told
+  }
+  start()
+  const socket = await connection(1)
+  const bundle = { type: 'events', frames: [piece('unseen', '/a'), piece('shown', '/b')] }
+  const [unseen, shown] = ['/a: message.part.delta', '/b: message.part.delta']
+  expect(await toldAfter(5, { type: 'ready' }, bundle)).toEqual(['connected', unseen, shown])
+  expect(await toldAfter(100, bundle)).toEqual([shown])
+  expect(await toldAfter(5, branch(1))).toEqual([`${unseen},vcs.branch.updated`])
+  expect(await toldAfter(600, piece('unseen', '/a'))).toEqual([unseen])
+})
+
+test('a web socket that does not work here gives way to server-sent events without an outage', async () => {
+  start()
+  const socket = await connection(1)
+  socket.say({ type: 'ready' })
+  await vi.advanceTimersByTimeAsync(1_500)
+  socket.end()
+  await vi.waitFor(() => expect(told).toEqual(['connected', 'connected, events missed', 'global: server.connected']))
+  expect(PlayedSocket.opened).toHaveLength(1)
+})
+
+test('silence ends a connection', async () => {
+  start('ws')
+  const socket = await connection(1)
+  socket.say({ type: 'ready' })
+  await vi.advanceTimersByTimeAsync(20_000)
+  socket.say({ type: 'heartbeat' })
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(told).toEqual(['connected'])
+  await vi.advanceTimersByTimeAsync(1_500)
+  expect(told).toEqual(['connected', 'ws_heartbeat_timeout'])
+  await connection(2)
+})
+
+test.each([
+  [401, 1, 59_000],
+  [429, 3, 4_000],
+])('a refusal with status %i is followed by %i attempts within %i ms', async (status, attempts, time) => {
+  let count = 0
+  // oxlint-disable-next-line require-yield -- it fails before its first event
+  answerStream = async function* () {
+    count += 1
+    throw Object.assign(new Error('refused'), { status })
+  }
+  start('sse')
+  await vi.waitFor(() => expect(count).toBe(1))
+  await vi.advanceTimersByTimeAsync(time)
+  expect(count).toBe(attempts)
+  expect(told).toEqual(['sse_error:refused'])
+})

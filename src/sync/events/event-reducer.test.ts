@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { CompactionMessage, SessionRecord } from '../../runtime/opencode/records'
+import { createChildStore } from '../directories/child-store'
+import { applyDirectoryEvent } from './event-reducer'
+
+test('an archived session that is being read comes back when another device restores it', () => {
+  const info = { id: 's', title: 'Restored', directory: '/project', time: { created: 1, updated: 2 } } as SessionRecord
+  const state = { ...createChildStore('/project', false).getState(), session: [{ ...info, time: { created: 1, updated: 3, archived: 4 } }] }
+  applyDirectoryEvent(state, { type: 'session.created', properties: { info } })
+  expect(state.session.map(({ time }) => time)).toEqual([{ created: 1, updated: 3 }])
+})
+
+test('the end of a compaction takes the place of its beginning, and never that of an earlier one', () => {
+  const state = createChildStore('/project', false).getState()
+  const tell = (id: string, created: number, status: CompactionMessage['status'], summary = '') => {
+    const info = { id, sessionID: 's', role: 'compaction', reason: 'auto', time: { created }, status, summary } as const
+    applyDirectoryEvent(state, { type: 'message.updated', properties: { info } })
+    return (state.message.s as CompactionMessage[]).map((message) => `${message.id} ${message.status} ${message.summary}`)
+  }
+  tell('a', 1, 'running')
+  expect(tell('b', 2, 'completed', 'First')).toEqual(['a completed First'])
+  // Its beginning was not heard.
+  expect(tell('c', 3, 'completed', 'Second')).toEqual(['a completed First', 'c completed Second'])
+  expect(tell('d', 4, 'failed')).toEqual(['a completed First', 'c completed Second', 'd failed '])
+  // The history names it otherwise.
+  expect(tell('e', 5, 'failed')).toHaveLength(3)
+})

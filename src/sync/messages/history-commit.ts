@@ -1,0 +1,57 @@
+import type { MessageRecord } from '../../runtime/opencode/records'
+import type { ChildStore } from '../directories/child-store'
+import type { HistoryEntry } from './history-entries'
+import { compareMessages } from './message-order'
+import type { MessageWindow } from './message-window'
+import { addOptimisticMessages, mergeMessagePage, removeMessages } from './page-merge'
+
+export type CommitOptions = {
+  mode?: 'merge' | 'prepend'
+  /** The messages as they were when the window was asked for. */
+  heldBefore?: ReadonlySet<MessageRecord>
+  /** Messages that lie within the window and are not in it are gone. */
+  dropsMissing?: boolean
+  /** Older messages go, too. */
+  dropsOlder?: boolean
+  /** So do those before the window alone: nobody knows whether it goes on from them. */
+  dropsEarlier?: boolean
+  /** Events were missed since the window was asked for. */
+  isOutdated?: boolean
+}
+
+/** Puts a window into the store. Answers the session's messages. */
+export function commitWindow(store: ChildStore, entry: HistoryEntry, window: MessageWindow, options: CommitOptions): MessageRecord[] {
+  const { sessionID } = entry.target
+  const state = store.getState()
+  const { records, confirmed } = addOptimisticMessages(window.records, entry.optimistic)
+  const dropped = messagesToDrop(state.message[sessionID] ?? [], window, entry, options)
+  const remaining = removeMessages(state, sessionID, dropped)
+  const { message, part, streamedTexts, messages } = mergeMessagePage(remaining, sessionID, records, options)
+  for (const id of confirmed) entry.optimistic.delete(id)
+  if (message !== state.message || part !== state.part || streamedTexts !== state.streamedTexts) {
+    store.setState({ message, part, streamedTexts })
+  }
+  return messages
+}
+
+function messagesToDrop(
+  held: readonly MessageRecord[],
+  window: MessageWindow,
+  { optimistic }: HistoryEntry,
+  { heldBefore = new Set(), dropsMissing = false, dropsOlder = false, dropsEarlier = false }: CommitOptions,
+): Set<string> {
+  const inWindow = new Set(window.records.map(({ info }) => info.id))
+  const idsBefore = new Set([...heldBefore].map(({ id }) => id))
+  const { oldest } = window
+  const isCovered = (message: MessageRecord) => {
+    if (dropsOlder || window.complete) return dropsOlder || dropsMissing
+    if (!oldest) return false
+    return compareMessages(message, oldest) > 0 ? dropsMissing : dropsEarlier
+  }
+  const dropped = held.filter((message) => {
+    // The server's version of a message that was sent from here takes the place of ours.
+    if (inWindow.has(message.id)) return optimistic.get(message.id)?.message === message
+    return !optimistic.has(message.id) && idsBefore.has(message.id) && isCovered(message)
+  })
+  return new Set(dropped.map(({ id }) => id))
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
+import { ChildStoreRegistry } from '../directories/child-store-registry'
+import { MessageLoader } from './message-loader'
+
+const target = { directory: '/project', sessionID: 's' }
+
+const message = (number: number): MessageRecord => {
+  return { id: `m${number}`, sessionID: 's', role: 'user', time: { created: number } } as MessageRecord
+}
+
+/** A session of 1000 messages. `answer` waits until the test lets the server speak. */
+function openHistory(answer: () => Promise<void> = async () => {}) {
+  const registry = new ChildStoreRegistry({ seedsSessions: () => false })
+  const asked: (number | undefined)[] = []
+  const loader = new MessageLoader(registry, {
+    runtimeKey: 'test',
+    client: {
+      async getSessionMessages(_sessionID, { limit = 100, cursor } = {}) {
+        asked.push(limit)
+        await answer()
+        const newest = cursor ? Number(cursor) : 1_000
+        const items = Array.from({ length: limit }, (_, index): MessageWithParts => ({ info: message(newest - index), parts: [] }))
+        return { items, cursor: { next: String(newest - limit) } }
+      },
+    },
+  })
+  const store = registry.ensureChild(target.directory, { bootstrap: false })
+  const numbers = () => (store.getState().message.s ?? []).map(({ time }) => time.created)
+  return { loader, store, asked, numbers }
+}
+
+test('messages that events brought long before leave no hole in front of the newest ones', async () => {
+  const { loader, store, numbers } = openHistory()
+  store.setState({ message: { s: [message(3), message(4), message(1_000)] } })
+  loader.markHistoryStale()
+  await loader.ensure(target)
+  expect([numbers()[0], numbers().length]).toEqual([901, 100])
+  await loader.loadOlder(target)
+  expect([numbers()[0], numbers().length]).toEqual([801, 200])
+})
+
+test('a refresh that is asked for during a forced load is not lost with the load that it overtook', async () => {
+  const waiting: (() => void)[] = []
+  const { loader, asked } = openHistory(() => new Promise((resolve) => waiting.push(resolve)))
+  void loader.ensure(target)
+  void loader.refreshTail(target, 30)
+  const forced = loader.ensure(target, { force: true })
+  const refreshed = loader.refreshTail(target, 40)
+  for (const resolve of waiting.splice(0)) resolve()
+  await forced
+  await expect.poll(() => waiting.length).toBe(1)
+  waiting[0]!()
+  await refreshed
+  expect(asked).toEqual([100, 100, 40])
+})

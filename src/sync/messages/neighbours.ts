@@ -1,0 +1,53 @@
+import type { ConfigRecord } from '../../runtime/opencode/convert-records'
+import type { CatalogKind } from '../../runtime/opencode/events'
+import type { SessionRecord } from '../../runtime/opencode/records'
+
+export type SessionMutation = { type: 'upsert'; session: SessionRecord } | { type: 'remove'; sessionId: string }
+
+/**
+ * What the live copy asks of rooms that build on it, and tells them. They import this room, so it can't import them:
+ * each enters its members here when its module loads. Nothing happens where nobody has entered.
+ *
+ * Who only wants to hear of something looks at event-followers.ts (single events, the stream's connection),
+ * forget-session.ts (deleted sessions) and git-refresh.ts.
+ */
+export type SyncNeighbours = {
+  // sessions/
+
+  /** The records of all sessions, in every folder. */
+  sessionIndex: {
+    find(sessionID: string): SessionRecord | undefined
+    applySessionMutations(mutations: SessionMutation[]): void
+    /** Events were missed: any record may be outdated. */
+    reload(): void
+  }
+  /** The session that this window shows. */
+  currentSession(): { sessionId: string; directory: string } | null
+  /** The sessions of a folder were read: the session on screen may now learn where it belongs. */
+  adoptAuthoritativeSessionDirectory(): void
+  /** A side conversation is being made below this session: its fork comes as no news. */
+  isCreatingSideConversation(parentID: string): boolean
+  /** The session works in another folder from now on: moves what the two stores hold of it. */
+  moveSessionBetweenDirectories(session: SessionRecord, from: string, to: string): void
+  ensureChatDirectoriesLoaded(): Promise<unknown>
+  isInChatDirectory(directory: string): boolean
+  /** One of the worktrees of the projects in this window. */
+  isProjectWorktree(directory: string): boolean
+
+  // config/
+
+  /** OpenCode's configuration of a folder was read. */
+  publishDirectoryConfig(directory: string, config: ConfigRecord): void
+  /** A catalogue changed at the server: reads it again for these folders. */
+  refreshCatalogForScope(kind: CatalogKind, directories: string[]): Promise<unknown>
+}
+
+const entered: Partial<SyncNeighbours> = {}
+
+export function enterNeighbour<Name extends keyof SyncNeighbours>(name: Name, member: SyncNeighbours[Name]): void {
+  entered[name] = member
+}
+
+export function neighbour<Name extends keyof SyncNeighbours>(name: Name): SyncNeighbours[Name] | undefined {
+  return entered[name]
+}

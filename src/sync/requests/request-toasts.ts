@@ -1,0 +1,89 @@
+import { getRuntimeKey } from '../../runtime/endpoint'
+import type { PermissionRequest } from '../../runtime/opencode/records'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { RecentKeys } from '../recent-keys'
+import { listAncestors } from '../session-family'
+import { dismissToast, openSession, showInfo, type ShowToast, text } from '../toasts'
+import { isSessionViewed } from '../activity/viewed-sessions'
+
+// Tells the user of requests in sessions that are on no screen, of each request once.
+
+const announcedPermissions = new RecentKeys()
+const announcedForms = new RecentKeys()
+
+registerRuntimeReset('middle-caches', () => {
+  announcedPermissions.clear()
+  announcedForms.clear()
+})
+
+function requestKey(sessionId: string, requestId: string): string | null {
+  return sessionId && requestId ? `${sessionId}:${requestId}` : null
+}
+
+type Announcement = {
+  directory: string
+  isViewed: boolean
+  /** The keys of the requests that were announced before. */
+  pendingIds: RecentKeys
+  show: ShowToast
+  openSession(sessionId: string, directory: string): void
+}
+
+/** Answers whether a toast was shown. */
+export function showPermissionToast({ permission, ...announcement }: Announcement & { permission: PermissionRequest }): boolean {
+  const { id, sessionID, message, action } = permission
+  const description = message?.trim() || action?.trim() || text('chat.toast.permission.description')
+  const title = text('chat.toast.permission.title')
+  return showRequestToast({ ...announcement, kind: 'permission', id, sessionID, title, description })
+}
+
+type RequestToast = Announcement & { kind: 'permission' | 'form'; id: string; sessionID: string; title: string; description: string }
+
+function showRequestToast(request: RequestToast): boolean {
+  const { kind, id, sessionID, title, description, directory, isViewed, pendingIds, show } = request
+  const key = requestKey(sessionID, id)
+  if (isViewed || !key || !pendingIds.add(key)) return false
+  show(title, {
+    id: `${kind}-${key}`,
+    description,
+    action: { label: text('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
+  })
+  return true
+}
+
+/** What a subagent asks shows in the chat of the session that it works for. */
+function isRequestViewed(directory: string, sessionId: string): boolean {
+  return [sessionId, ...listAncestors(sessionId)].some((id) => isSessionViewed(directory, id))
+}
+
+function announcementFor(directory: string, sessionId: string, pendingIds: RecentKeys): Announcement {
+  const runtimeKey = getRuntimeKey()
+  return {
+    directory,
+    isViewed: isRequestViewed(directory, sessionId),
+    pendingIds,
+    show: showInfo,
+    openSession: (id, folder) => openSession(id, folder, runtimeKey),
+  }
+}
+
+export function announcePermission(directory: string, permission: PermissionRequest): void {
+  showPermissionToast({ permission, ...announcementFor(directory, permission.sessionID, announcedPermissions) })
+}
+
+/** A form, or a page that waits for an answer. */
+export function announceForm(directory: string, { id, sessionID, title }: { id: string; sessionID: string; title?: string }): void {
+  const description = text('chat.toast.form.description')
+  showRequestToast({
+    ...announcementFor(directory, sessionID, announcedForms), kind: 'form', id, sessionID, title: title || description, description,
+  })
+}
+
+/** The request is settled: nobody needs to be told any more. */
+export function withdrawAnnouncement(kind: 'permission' | 'form', sessionId: string, requestId: string): void {
+  const key = requestKey(sessionId, requestId)
+  const announced = kind === 'permission' ? announcedPermissions : announcedForms
+  if (!key || !announced.has(key)) return
+  announced.delete(key)
+  dismissToast(`${kind}-${key}`)
+}

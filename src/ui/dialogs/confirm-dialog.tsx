@@ -1,0 +1,77 @@
+import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
+import { useLastShown } from '../use-last-shown'
+
+export type ConfirmDialogOptions = {
+  title: string
+  /** Line breaks in it are kept. */
+  message?: string
+  /** What the confirming button says it will do. */
+  action: string
+  decline?: string
+  destructive?: boolean
+}
+
+type Confirmation = { confirm: (options: ConfirmDialogOptions) => Promise<boolean>; dialog: ReactNode }
+
+/** `await confirm({...})` asks and answers true or false, never fails. Draw `dialog` somewhere in the component. */
+export function useConfirmDialog(): Confirmation {
+  const [options, setOptions] = useState<ConfirmDialogOptions | null>(null)
+  const resolver = useRef<((isConfirmed: boolean) => void) | null>(null)
+  const isMounted = useRef(true)
+
+  const settle = useCallback((isConfirmed: boolean) => {
+    const resolve = resolver.current
+    resolver.current = null
+    setOptions(null)
+    resolve?.(isConfirmed)
+  }, [])
+
+  const confirm = useCallback((next: ConfirmDialogOptions) => {
+    resolver.current?.(false)
+    // Nobody would see the question any more.
+    if (!isMounted.current) return Promise.resolve(false)
+    return new Promise<boolean>((resolve) => {
+      resolver.current = resolve
+      setOptions(next)
+    })
+  }, [])
+
+  useEffect(() => {
+    isMounted.current = true
+    return () => {
+      isMounted.current = false
+      resolver.current?.(false)
+    }
+  }, [])
+
+  return { confirm, dialog: <ConfirmDialog options={options} onSettle={settle} /> }
+}
+
+type ConfirmDialogProps = { options: ConfirmDialogOptions | null; onSettle: (isConfirmed: boolean) => void }
+
+function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
+  const { t } = useI18n()
+  const declineRef = useRef<HTMLButtonElement>(null)
+  const shown = useLastShown(options)
+  return (
+    <Dialog open={options !== null} onOpenChange={(open) => !open && onSettle(false)}>
+      <DialogContent initialFocus={declineRef} className="max-w-md">
+        <DialogHeader>
+          <DialogTitle>{shown?.title}</DialogTitle>
+          {shown?.message && <DialogDescription className="whitespace-pre-line">{shown.message}</DialogDescription>}
+        </DialogHeader>
+        <DialogFooter>
+          <Button ref={declineRef} variant="outline" size="sm" onClick={() => onSettle(false)}>
+            {shown?.decline ?? t('dialog.common.actions.cancel')}
+          </Button>
+          <Button variant={shown?.destructive ? 'destructive' : 'default'} size="sm" onClick={() => onSettle(true)}>
+            {shown?.action}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

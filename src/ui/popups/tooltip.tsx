@@ -1,0 +1,133 @@
+// Only the provider comes with this import: the rest is the late library's.
+import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
+import { createContext, useContext, useState } from 'react'
+import { renderOrChildren } from '../as-child'
+import { mergeClassNames, type WithClassName } from '../class-names'
+import { GlassRedrawGuard } from '../glass-redraw-guard'
+import { useLongPress, type LongPressHandlers } from '../long-press'
+import { popups } from './late-library'
+import { PopupContent, PopupRoot, PopupTrigger } from './popup-parts'
+import { RenderGuard } from '../render-guard'
+
+type TooltipProviderProps = BaseTooltip.Provider.Props & {
+  delayDuration?: number
+  skipDelayDuration?: number
+}
+
+/** Sets how long the pointer rests before tooltips below open (ms). Once one is open its neighbours follow at once. */
+export function TooltipProvider({ delay, closeDelay, delayDuration, skipDelayDuration, ...props }: TooltipProviderProps) {
+  return <BaseTooltip.Provider delay={delay ?? delayDuration ?? 0} closeDelay={closeDelay ?? skipDelayDuration} {...props} />
+}
+
+const LongPressContext = createContext<LongPressHandlers | null>(null)
+
+type TooltipProps = BaseTooltip.Root.Props & { delayDuration?: number }
+
+/** An explanation shown by hover, keyboard focus or, on touch, a long press. */
+export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration, ...props }: TooltipProps) {
+  const [isOpenByItself, setOpenByItself] = useState(defaultOpen)
+  const longPress = useLongPress(
+    () => setOpenByItself(true),
+    () => setOpenByItself(false),
+  )
+  const followOpenChange: TooltipProps['onOpenChange'] = (nextOpen, details) => {
+    onOpenChange?.(nextOpen, details)
+    if (!details.isCanceled) setOpenByItself(nextOpen)
+  }
+  const tooltip = (
+    <LongPressContext value={open === undefined ? longPress : null}>
+      <PopupRoot kind="Tooltip" props={{ open: open ?? isOpenByItself, onOpenChange: followOpenChange, ...props }} />
+    </LongPressContext>
+  )
+  return delayDuration === undefined ? tooltip : <TooltipProvider delay={delayDuration}>{tooltip}</TooltipProvider>
+}
+
+type TooltipTriggerProps = BaseTooltip.Trigger.Props & { asChild?: boolean }
+
+export function TooltipTrigger(props: TooltipTriggerProps) {
+  return (
+    <RenderGuard fallback={props.children}>
+      <Trigger {...props} />
+    </RenderGuard>
+  )
+}
+
+function Trigger({ asChild, children, ...props }: TooltipTriggerProps) {
+  const longPress = useContext(LongPressContext)
+  const handlers: BaseTooltip.Trigger.Props = {
+    onPointerDown(event) {
+      props.onPointerDown?.(event)
+      longPress?.onPointerDown(event)
+    },
+    onPointerMove(event) {
+      props.onPointerMove?.(event)
+      longPress?.onPointerMove(event)
+    },
+    onPointerUp(event) {
+      props.onPointerUp?.(event)
+      longPress?.onPointerEnd()
+    },
+    onPointerCancel(event) {
+      props.onPointerCancel?.(event)
+      longPress?.onPointerEnd()
+    },
+    onClickCapture(event) {
+      longPress?.onClickCapture(event)
+      if (!event.defaultPrevented) props.onClickCapture?.(event)
+    },
+    onContextMenu(event) {
+      longPress?.onContextMenu(event)
+      if (!event.defaultPrevented) props.onContextMenu?.(event)
+    },
+  }
+  const drawn = renderOrChildren(asChild, children, props.render)
+  return <PopupTrigger kind="Tooltip" props={{ 'data-slot': 'tooltip-trigger', ...props, ...handlers, ...drawn }} />
+}
+
+type TooltipContentProps = WithClassName<BaseTooltip.Popup.Props> & {
+  side?: 'top' | 'bottom' | 'left' | 'right'
+  align?: 'start' | 'center' | 'end'
+  /** Moves the tooltip further away (px). */
+  sideOffset?: number
+  showArrow?: boolean
+}
+
+export function TooltipContent(props: TooltipContentProps) {
+  return (
+    <PopupContent kind="Tooltip">
+      {() => (
+        <RenderGuard>
+          <Content {...props} />
+        </RenderGuard>
+      )}
+    </PopupContent>
+  )
+}
+
+/** Between the tooltip and what it explains. */
+const gap = 4
+
+function Content({ side, align, sideOffset = 0, showArrow = false, className, children, ...props }: TooltipContentProps) {
+  const { Tooltip: Base } = popups()
+  return (
+    <Base.Portal>
+      <Base.Positioner side={side} align={align} sideOffset={sideOffset + gap} className="z-50">
+        <Base.Popup
+          data-slot="tooltip-content"
+          className={mergeClassNames(
+            'mv-glass-tooltip z-50 max-w-72 origin-(--transform-origin) rounded-md px-2 py-1 text-meta text-foreground shadow-popup',
+            'transition-[opacity,scale] duration-150 ease-out data-instant:transition-none',
+            'data-starting-style:scale-95 data-starting-style:opacity-0 data-ending-style:scale-95 data-ending-style:opacity-0',
+            !showArrow && 'overflow-hidden',
+            className,
+          )}
+          {...props}
+        >
+          {children}
+          <GlassRedrawGuard />
+          {showArrow && <Base.Arrow className="mv-tooltip-arrow" />}
+        </Base.Popup>
+      </Base.Positioner>
+    </Base.Portal>
+  )
+}

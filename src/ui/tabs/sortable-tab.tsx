@@ -1,0 +1,137 @@
+import { memo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { mergeClassNames } from '../class-names'
+import { Icon } from '../icons/icon'
+import { tabText, type SortableTabItem } from './sortable-tab-item'
+import { isPillLook, tabButtonClasses, type TabLook } from './sortable-tab-look'
+
+type TabButtonProps = {
+  item: SortableTabItem
+  isActive: boolean
+  isIconOnly: boolean
+  /** The one tab that the Tab key reaches; arrow keys lead to the others. */
+  isTabStop: boolean
+  isTouch: boolean
+  look: TabLook
+  className?: string
+  hintId?: string
+  onSelect: (id: string) => void
+  onDoubleClick: (id: string) => void
+  /** Only for tabs that can be closed. */
+  onClose?: (id: string) => void
+}
+
+export const TabButton = memo(function TabButton(props: TabButtonProps) {
+  const { item, isActive, isIconOnly, isTabStop, isTouch, look, className, hintId, onSelect, onDoubleClick, onClose } = props
+  const title = item.title ?? item.label
+  const close = onClose && <CloseControl item={item} onClose={onClose} />
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={isActive}
+      // Without a name of its own it would also be called by what its close control does.
+      aria-label={isIconOnly ? title : tabText(item)}
+      aria-describedby={hintId}
+      tabIndex={isTabStop ? 0 : -1}
+      title={title}
+      className={mergeClassNames(
+        'group/tab flex w-full min-w-0 items-center gap-1.5 text-ui whitespace-nowrap text-muted-foreground outline-offset-[-2px] select-none',
+        'hover:text-foreground aria-selected:text-foreground',
+        tabButtonClasses(look),
+        className,
+      )}
+      onClick={() => onSelect(item.id)}
+      onDoubleClick={() => onDoubleClick(item.id)}
+      {...(onClose && middleClick(() => onClose(item.id)))}
+    >
+      {item.icon && (
+        <TabIcon isActive={isActive && !isPillLook(look)} isTouch={isTouch} close={close}>
+          {item.icon}
+        </TabIcon>
+      )}
+      {!isIconOnly && (
+        <span dir="auto" className={mergeClassNames('truncate', isPillLook(look) && 'animated-tabs__label', item.preview && 'px-0.5 italic')}>
+          <TabPathLabel item={item} />
+        </span>
+      )}
+      {!item.icon && close && (
+        <span
+          className={mergeClassNames('-me-1 flex', !isTouch && 'opacity-0 group-hover/tab:opacity-100 group-aria-selected/tab:opacity-100')}
+        >
+          {close}
+        </span>
+      )}
+    </button>
+  )
+})
+
+type TabIconProps = { isActive: boolean; isTouch: boolean; close: ReactNode; children: ReactNode }
+
+/** A tab that can be closed shows how in the place of its icon, always where nothing can hover. */
+function TabIcon({ isActive, isTouch, close, children }: TabIconProps) {
+  return (
+    <span className={mergeClassNames('relative grid size-4 shrink-0 place-items-center', isActive && 'text-primary')}>
+      <span className={mergeClassNames('grid', close && (isTouch ? 'invisible' : 'group-hover/tab:opacity-0'))}>{children}</span>
+      {close && (
+        <span className={mergeClassNames('absolute -inset-0.5 text-foreground', !isTouch && 'opacity-0 group-hover/tab:opacity-100')}>
+          {close}
+        </span>
+      )}
+    </span>
+  )
+}
+
+/** Lies inside the tab's button, so it is none itself: the keyboard closes a tab with Delete. */
+function CloseControl({ item, onClose }: { item: SortableTabItem; onClose: (id: string) => void }) {
+  const { t } = useI18n()
+  const label = item.closeLabel ?? t('sortableTabsStrip.aria.close', { label: item.label })
+  return (
+    <span
+      role="button"
+      aria-label={label}
+      title={label}
+      className="grid size-5 place-items-center rounded-sm hover:bg-hover active:bg-active"
+      onClick={(event) => {
+        event.stopPropagation()
+        onClose(item.id)
+      }}
+      onDoubleClick={stop}
+      onPointerDown={stop}
+      data-no-drag
+    >
+      <Icon name="close" className="size-3.5" />
+    </span>
+  )
+}
+
+function stop(event: SyntheticEvent): void {
+  event.stopPropagation()
+}
+
+function middleClick(act: () => void) {
+  const isMiddle = (event: MouseEvent) => event.button === 1
+  return {
+    // Otherwise the browser begins to scroll with the mouse.
+    onMouseDown: (event: MouseEvent) => {
+      if (isMiddle(event)) event.preventDefault()
+    },
+    onAuxClick: (event: MouseEvent) => {
+      if (!isMiddle(event)) return
+      event.preventDefault()
+      event.stopPropagation()
+      act()
+    },
+  }
+}
+
+/** A tab's label. A folder before it makes a path, which runs from left to right in every language. */
+export function TabPathLabel({ item: { label, labelFolder } }: { item: SortableTabItem }) {
+  if (!labelFolder) return label
+  return (
+    <span dir="ltr">
+      <span className="text-faint-foreground">{labelFolder}/</span>
+      {label}
+    </span>
+  )
+}
