@@ -1,6 +1,15 @@
 import { defineConfig, devices } from '@playwright/test'
 import { findChromium } from './scripts/chromium.mjs'
 
+// Chromium builds the lists below its address bar as two web pages for every window, which costs more than many a test.
+// It heeds only the last such switch, so those of Playwright's own that bear on pages and profiles are named again.
+const disabledFeatures = [
+  'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup',
+  'AvoidUnnecessaryBeforeUnloadCheckSync', 'DestroyProfileOnBrowserClose', 'HttpsUpgrades', 'HttpsFirstBalancedModeAutoEnable',
+  'LensOverlay', 'MediaRouter', 'PaintHolding', 'SuppressFullscreenFromUnfocusedView', 'ThirdPartyStoragePartitioning',
+  'AvoidCorsURLLoaderRestartOnRedirect', 'OptimizationHints', 'NetworkTimeServiceQuerying', 'AimEnabled', 'PreconnectToSearch',
+]
+
 // Every worker starts the built server for itself (e2e/server.ts), so tests run side by side without meeting.
 export default defineConfig({
   testDir: 'e2e',
@@ -20,7 +29,7 @@ export default defineConfig({
   use: {
     ...devices['Desktop Chrome'],
     viewport: { width: 1440, height: 900 },
-    launchOptions: { executablePath: findChromium() ?? undefined },
+    launchOptions: { executablePath: findChromium() ?? undefined, args: [`--disable-features=${disabledFeatures.join(',')}`] },
     // Recording every test would double the time of all.
     trace: 'on-first-retry',
     screenshot: 'only-on-failure',

@@ -24,6 +24,8 @@ async function openSettled(page: Page): Promise<void> {
 /** Goes down the open menu to an item and presses it. */
 async function choose(page: Page, name: string): Promise<void> {
   await expect(item(page, name)).toBeVisible()
+  // A menu places its first focus in the frame after it has opened.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
   await expect(async () => {
     await page.keyboard.press('ArrowDown')
     await expect(item(page, name)).toBeFocused({ timeout: 100 })
