@@ -47,8 +47,10 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
       )}
       {permission.message && <p dir="auto" className="whitespace-pre-wrap">{permission.message}</p>}
       <p>
-        {t(summary.titleKey, { tool: summary.tool ?? '' })}
-        {summary.scope && ` ${t('chat.permissionCard.summary.inPath', { path: displayPath(summary.scope) })}`}
+        <bdi>
+          {t(summary.titleKey, { tool: summary.tool ?? '' })}
+          {summary.scope && ` ${t('chat.permissionCard.summary.inPath', { path: displayPath(summary.scope) })}`}
+        </bdi>
       </p>
       {targets.length > 0 && (
         <ul dir="ltr" className={boxClasses}>
