@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { recordStartupTrace } from '../runtime/startup-trace'
@@ -69,7 +70,7 @@ export async function loadWithRetries<Result>(
       if (!isCurrent()) return undefined
       trace('attemptError', { attempt, error: String(error) })
       if (isFinal?.(error)) throw error
-      await new Promise((resolve) => setTimeout(resolve, attemptPause * attempt))
+      await pause(attemptPause * attempt)
       if (!isCurrent()) return undefined
       if (attempt === mostAttempts) throw error
     }

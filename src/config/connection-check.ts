@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
 import type { HealthProbeResult } from '../runtime/opencode/health'
 import { captureRuntime } from '../runtime/runtime-guard'
@@ -41,7 +42,7 @@ export async function checkConnection(): Promise<boolean> {
       return outcome.result === 'healthy'
     }
     const spent = 'error' in outcome ? 0 : performance.now() - start
-    await new Promise((resolve) => setTimeout(resolve, Math.max(0, probePause * attempt - spent)))
+    await pause(Math.max(0, probePause * attempt - spent))
   }
   return false
 }

@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { captureRuntime } from '../runtime/runtime-guard'
 
 type LoadOptions<Value> = {
@@ -71,7 +72,7 @@ export class DirectoryLoads<Value> {
         return await read(directory, signal, isForced)
       } catch (error) {
         if (signal.aborted || attempt === attempts) throw error
-        await new Promise((resolve) => setTimeout(resolve, pauseStep * attempt))
+        await pause(pauseStep * attempt)
         signal.throwIfAborted()
       }
     }

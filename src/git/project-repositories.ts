@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { mostProjectRepositories, projectRepositoriesSchema, type ProjectRepository, type ProjectRepositoryField } from '../contract/git'
 import { callServer } from '../runtime/call-server'
 import { getRuntimeKey } from '../runtime/endpoint'
@@ -27,7 +28,7 @@ function joinBatch(field: ProjectRepositoryField): Batch {
   const open = openBatches.get(key)
   if (open) return open
   const directories = new Set<string>()
-  const answers = new Promise((resolve) => setTimeout(resolve, batchDelay)).then(() => {
+  const answers = pause(batchDelay).then(() => {
     openBatches.delete(key)
     if (runtimeKey !== getRuntimeKey()) throw new Error('Runtime changed before project repository batch was sent')
     return send(field, [...directories])

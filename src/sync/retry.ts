@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { isRecord } from '../lib/is-record'
 
 const transientTexts = [
@@ -34,7 +35,7 @@ export async function retryTransient<Result>(operation: () => Promise<Result>, o
       return await operation()
     } catch (error) {
       if (failures + 1 >= attempts || !retryIf(error)) throw error
-      await new Promise((resolve) => setTimeout(resolve, Math.min(delay * factor ** failures, maxDelay)))
+      await pause(Math.min(delay * factor ** failures, maxDelay))
     }
   }
 }

@@ -1,3 +1,4 @@
+import { pause } from '../../lib/pause'
 import { useConfigStore } from '../../config/config-store'
 import { initializeApp } from '../../config/initialize-app'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -22,5 +23,5 @@ const longestWait = 60
 async function awaitNearServer(): Promise<void> {
   const { isConnected, isInitialized, lastInitFailure } = useConfigStore.getState()
   if (!isConnected || isInitialized || lastInitFailure) return
-  await Promise.race([initializeApp(), new Promise((resolve) => setTimeout(resolve, longestWait))])
+  await Promise.race([initializeApp(), pause(longestWait)])
 }

@@ -1,3 +1,4 @@
+import { pause } from '../../lib/pause'
 import { updateInstallSchema, updateStatusSchema } from '../../contract/updates'
 import { isRecord } from '../../lib/is-record'
 import { runtimeFetch } from '../../runtime/request'
@@ -46,7 +47,7 @@ export async function waitForUpdateApplied(
     const get = (path: string) => fetchUpdate(path, { headers: { Accept: 'application/json' }, signal })
     const outcome = await lookOnce(get, target, previousVersion).catch(() => null)
     if (outcome) return outcome
-    if (remaining() > 0) await new Promise((resolve) => setTimeout(resolve, Math.min(intervalMs, remaining())))
+    if (remaining() > 0) await pause(Math.min(intervalMs, remaining()))
   }
   return { status: 'timeout' }
 }

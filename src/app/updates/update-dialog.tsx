@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { pause } from '../../lib/pause'
 import type { UpdateCheckResult } from '../../contract/updates'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
@@ -137,7 +138,7 @@ function useServerUpdate(info: UpdateCheckResult | null) {
     if (!installed.success) return fail(installed.error)
     if (installed.autoRestart) {
       setBusy('restarting')
-      await new Promise((resolve) => setTimeout(resolve, 2_000))
+      await pause(2_000)
     }
     setBusy('reconnecting')
     const waited = await waitForUpdateApplied(installed.target, info?.currentVersion)

@@ -1,3 +1,4 @@
+import { pause } from '../../lib/pause'
 import type { DesktopBridge } from '../../runtime/desktop-bridge'
 import { type RuntimeEndpoint, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { writeHostGlobal } from '../../runtime/host-globals'
@@ -124,7 +125,7 @@ const commands: Record<string, (args: CommandArguments) => unknown> = {
     const total = 3_000_000
     sendProgress('Started', { contentLength: total })
     for (let downloaded = total / 10; downloaded <= total; downloaded += total / 10) {
-      await new Promise((resolve) => setTimeout(resolve, 300))
+      await pause(300)
       sendProgress('Progress', { downloaded, total })
     }
     sendProgress('Finished')

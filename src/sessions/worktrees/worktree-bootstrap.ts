@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { pause } from '../../lib/pause'
 import type { WorktreeBootstrap } from '../../contract/git'
 import { useI18nStore } from '../../i18n/i18n-store'
 import { translate } from '../../i18n/translate'
@@ -76,7 +77,7 @@ async function* followBootstrap(directory: string, pace: Pace): AsyncGenerator<W
       yield markFailed(directory, translate(useI18nStore.getState().dictionary, 'worktree.bootstrap.toast.timeoutDescription'))
       return
     }
-    await new Promise((resolve) => setTimeout(resolve, pollIntervalMs))
+    await pause(pollIntervalMs)
   }
 }
 

@@ -1,3 +1,4 @@
+import { pause } from '../../lib/pause'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
 import { isFileSystemError } from '../../runtime/files/files-api'
@@ -43,7 +44,7 @@ export async function runDirectoryBootstrap(registry: ChildStoreRegistry, run: B
       break
     }
     console.warn(`[bootstrap] sessions empty for ${directory} after attempt ${attempt}; retrying in 2s`)
-    await new Promise((resolve) => setTimeout(resolve, emptyListPause))
+    await pause(emptyListPause)
     if (isCurrent()) store.setState({ status: 'loading' })
   }
   if (isCurrent()) neighbour('adoptAuthoritativeSessionDirectory')?.()
