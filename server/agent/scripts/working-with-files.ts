@@ -17,7 +17,7 @@ export const fileScripts: Script[] = [
         { tool: 'read', input: { path: 'morvalen-demo/recipes/scale.mjs', offset: 2 } },
         { tool: 'read', input: { path: 'morvalen-demo/no-such-file.md' } },
       )
-      await turn.say(`I read ${paths.length + 1} files. One more was missing, which the last call shows.`)
+      await turn.say(`I read ${paths.length === 0 ? 'one file' : `${paths.length + 1} files`}. One more was missing, which the last call shows.`)
     },
   },
   {
