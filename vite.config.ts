@@ -46,6 +46,8 @@ const program: UserConfig = {
       },
     },
     ssr: {
+      // Node.js takes longer to find and read their hundreds of files than to run them.
+      resolve: { noExternal: ['zod', 'yaml', 'hono'] },
       build: {
         outDir: 'dist/server',
         target: 'node20',

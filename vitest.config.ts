@@ -1,11 +1,24 @@
-import { defineConfig } from 'vitest/config'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { defineConfig, defaultExclude } from 'vitest/config'
 import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/icon-markup.mjs'
+
+// Starting a process takes longer than most test files do. Those that only call functions share theirs. One that fakes or
+// starts something, by itself or with a `test-` helper, gets its own, and so does every test of the server.
+const needsOwnProcess = /\bvi\b|\bglobalThis\b|\bprocess\.|\/test-|\/server\//
+const root = join(import.meta.dirname, 'src')
+const plainTests = readdirSync(root, { recursive: true, encoding: 'utf8' })
+  .filter((file) => file.endsWith('.test.ts') && !needsOwnProcess.test(readFileSync(join(root, file), 'utf8')))
+  .map((file) => `src/${file.replaceAll('\\', '/')}`)
 
 export default defineConfig({
   plugins: [iconMarkup(), fileIconSymbols()],
   test: {
-    include: ['src/**/*.test.ts', 'server/**/*.test.ts'],
+    projects: [
+      { extends: true, test: { name: 'apart', include: ['{src,server}/**/*.test.ts'], exclude: [...defaultExclude, ...plainTests] } },
+      { extends: true, test: { name: 'plain', include: plainTests, isolate: false, setupFiles: ['scripts/fresh-modules.mjs'] } },
+    ],
     environment: 'node',
     testTimeout: 20_000,
     hookTimeout: 30_000,

@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { brotliCompressSync } from 'node:zlib'
 import { type BrowserContext, chromium } from '@playwright/test'
 import { build } from 'vite'
-import { findChromium } from '../scripts/chromium.mjs'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Figure, median } from './figure'
 import { benchProject, startBuiltServer } from './processes'
@@ -22,7 +22,7 @@ export async function figures(): Promise<Figure[]> {
   await fetch(`${server.address}/api/opencode/health?wait=30000`)
   await openProject(server.address)
   const removeEmptyPage = await addEmptyPage()
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
   try {
     const [ours, empty] = [await browser.newContext(), await browser.newContext()]
     const emptyPage = `${server.address}/empty.html`

@@ -1,4 +1,4 @@
-import { chromium, type Page } from '@playwright/test'
+import { type CDPSession, chromium, type Page } from '@playwright/test'
 import { chatOf } from '../e2e/composer'
 import { importLongSession } from '../e2e/long-session'
 import { startWorkspace } from '../e2e/workspace'
@@ -6,6 +6,7 @@ import { findChromium } from '../scripts/chromium.mjs'
 import type { Figure } from './figure'
 
 const minutes = Number(process.env.MINUTES || 20)
+const megabyte = 2 ** 20
 const scripts = ['edit', 'markdown', 'read', 'output', 'subagents']
 
 /** Works in one window without a pause. What the window holds at the end should be what it held after the first minute. */
@@ -55,9 +56,9 @@ export async function figures(): Promise<Figure[]> {
       name: `After ${minutes} minutes of work (${rounds} sessions): ${name}`,
       value: last[name],
       baseline: first[name],
-      unit: name === 'memory' ? 'MB' : '',
+      unit: name.startsWith('memory') ? 'MB' : '',
       against: 'after the first minute',
-      aim: 'the same',
+      aim: name === 'memory, compiled code' ? undefined : 'the same',
     }))
   } finally {
     await browser.close()
@@ -72,8 +73,37 @@ async function readHoldings(page: Page) {
   for (let pass = 0; pass < 3; pass += 1) await devtools.send('HeapProfiler.collectGarbage')
   const { usedSize } = await devtools.send('Runtime.getHeapUsage')
   const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters')
+  const timers = await page.evaluate<number>('runningTimers.size')
+  const { code, data } = await splitHeap(devtools)
   await devtools.detach()
-  return { memory: usedSize / 2 ** 20, nodes, listeners: jsEventListeners, timers: await page.evaluate<number>('runningTimers.size') }
+  return {
+    memory: usedSize / megabyte,
+    'memory, compiled code': code / megabyte,
+    'memory, data': data / megabyte,
+    nodes,
+    listeners: jsEventListeners,
+    timers,
+  }
+}
+
+type HeapSnapshot = { snapshot: { meta: { node_fields: string[]; node_types: [string[]] } }; nodes: number[] }
+
+/**
+ * In bytes. The engine compiles a function anew, and larger, when it has run often enough, so its code grows for a long time
+ * whatever the page does. The data are all objects, texts and closures; what the browser holds for itself is in neither.
+ */
+async function splitHeap(devtools: CDPSession): Promise<{ code: number; data: number }> {
+  const chunks: string[] = []
+  devtools.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => chunks.push(chunk))
+  await devtools.send('HeapProfiler.takeHeapSnapshot')
+  const { snapshot: { meta }, nodes } = JSON.parse(chunks.join('')) as HeapSnapshot
+  const [typeAt, sizeAt] = [meta.node_fields.indexOf('type'), meta.node_fields.indexOf('self_size')]
+  const sizes = { code: 0, data: 0 }
+  for (let node = 0; node < nodes.length; node += meta.node_fields.length) {
+    const type = meta.node_types[0][nodes[node + typeAt]!]
+    if (type !== 'native') sizes[type === 'code' ? 'code' : 'data'] += nodes[node + sizeAt]!
+  }
+  return sizes
 }
 
 const countTimers = `{

@@ -96,8 +96,14 @@ async function measureStreams(agent: Started, server: Started, plain: Started): 
   const bare = added(relayed)
   const title = `${streams} sessions at ${deltasPerSecond} deltas a second`
   return [
-    { name: `${title}: added to a delta, median`, value: median(ours), baseline: median(bare), unit: 'ms', against: 'bare relay', aim: 'under 2 ms' },
-    { name: `${title}: added to a delta, 95 of 100`, value: percentile(ours, 95), baseline: percentile(bare, 95), unit: 'ms', against: 'bare relay' },
+    {
+      name: `${title}: added to a delta, median`, value: median(ours), baseline: median(bare), unit: 'ms', against: 'bare relay',
+      aim: 'under 2 ms',
+    },
+    {
+      name: `${title}: added to a delta, 95 of 100`, value: percentile(ours, 95), baseline: percentile(bare, 95), unit: 'ms',
+      against: 'bare relay',
+    },
     { name: `${title}: server's processor`, value: share(0), baseline: share(1), unit: '% core', against: 'bare relay', aim: 'under 25 %' },
     { name: `${title}: server's memory`, value: after[0].memory, baseline: after[1].memory, unit: 'MB', against: 'bare relay' },
   ]

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocket, WebSocketServer } from 'ws'
+import { pause } from '../src/lib/pause'
 
 // A server that answers for one large project and streams as fast as it is told to. Its frames have the form and the
 // length of the real ones, and cost it so little that the browser's work can be measured beside it.
@@ -109,10 +110,10 @@ export async function startPlayedServer(files: Readonly<Record<string, string>>)
     async flood(words) {
       for (let sentWords = 0; sentWords < words; sentWords += wordsAtOnce) {
         for (const one of answers) send(one.next(wordsAtOnce))
-        while (isBehind()) await new Promise((resolve) => setTimeout(resolve, 5))
+        while (isBehind()) await pause(5)
         if (sentWords % 500 === 0) await new Promise((resolve) => setImmediate(resolve))
       }
-      while ([...sockets.clients].some(({ bufferedAmount }) => bufferedAmount > 0)) await new Promise((resolve) => setTimeout(resolve, 20))
+      while ([...sockets.clients].some(({ bufferedAmount }) => bufferedAmount > 0)) await pause(20)
     },
     close() {
       for (const socket of sockets.clients) socket.terminate()

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
+import { expectNoBarriers } from './barriers'
 import { openBusyChat, readPrompts } from './composer'
-import { composerOf, expectNoBarriers } from './requests'
+import { composerOf } from './requests'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 async function send(page: Page, text: string): Promise<void> {
@@ -47,8 +48,17 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
   const sessionID = await agent.createSession()
   await openWindow(page, sessionID)
   await send(page, 'Say hello')
-  await page.getByRole('button', { name: /Use the suggestion/ }).click()
+  const suggestion = page.getByRole('button', { name: /Use the suggestion/ })
+  const readLength = () => page.locator('[data-scrollbar="chat"] > div').first().evaluate(async (content) => {
+    for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
+    return content.clientHeight
+  })
+  await expect(suggestion).toBeVisible()
+  const length = await readLength()
+  await suggestion.click()
   await expect(composerOf(page)).toHaveText('Explain that in more detail')
+  await expect(suggestion).toBeHidden()
+  expect(await readLength(), 'the transcript stays where it is').toBe(length)
   await composerOf(page).clear()
 
   await test.step('no suggestion shows before it is known whether the agent works', async () => {

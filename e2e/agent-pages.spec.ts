@@ -81,7 +81,7 @@ const hostilePage = (outside: string) => `
   addEventListener('keydown', ({ key }) => key === 'n' && (location = '${outside}/self'))
 </script>`
 
-test('a hostile page reaches neither the network nor the application, and forges nothing', async ({
+test('a hostile page reaches neither the network nor the application, and forges nothing', { tag: '@whole-browser' }, async ({
   page, context, workspace, expectedErrors,
 }) => {
   expectedErrors.push(/Content Security Policy|sandbox|Unsafe attempt|Failed to load resource/)

@@ -1,6 +1,6 @@
-import AxeBuilder from '@axe-core/playwright'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { findBarriers } from './barriers'
 import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
 
 async function archive({ address, project }: Workspace, ids: string[], action = 'archive'): Promise<void> {
@@ -30,7 +30,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   const view = page.getByRole('region', { name: 'Archive' })
   const rows = view.getByRole('list', { name: 'Archived sessions' }).getByRole('listitem')
   await expect(rows).toHaveCount(5)
-  expect((await new AxeBuilder({ page }).include('main').disableRules('color-contrast').analyze()).violations).toEqual([])
+  expect(await findBarriers(page, (axe) => axe.include('main').disableRules('color-contrast'))).toEqual([])
 
   const { keyboard } = page
   await expect(view.getByRole('searchbox')).toBeFocused()
@@ -69,4 +69,13 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await keyboard.press('Enter')
   await expect(view).toBeHidden()
   await expect(page.getByRole('tab', { name: 'Elsewhere', selected: true })).toBeVisible()
+
+  // What another device archives stays on screen without being drawn anew.
+  await agent.prompt(wanted, 'Still here')
+  await page.locator(`[data-session-row="${wanted}"]`).click()
+  const prompt = await page.getByRole('article', { name: 'You', exact: true }).elementHandle()
+  await agent.idle(wanted)
+  await archive(workspace, [wanted])
+  await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeHidden()
+  expect(await prompt!.evaluate(({ isConnected }) => isConnected)).toBe(true)
 })

@@ -1,7 +1,6 @@
-import AxeBuilder from '@axe-core/playwright'
-import type { Page } from '@playwright/test'
 import { readdirSync } from 'node:fs'
 import { basename } from 'node:path'
+import { findBarriers } from './barriers'
 import { expect, test } from './gallery'
 
 const pages = readdirSync(new URL('../src/entries/gallery', import.meta.url))
@@ -19,11 +18,6 @@ for (const name of pages) {
     expect.soft(await findBarriers(page, (axe) => axe.withRules('color-contrast'))).toEqual([])
     expect(complaints).toEqual([])
   })
-}
-
-async function findBarriers(page: Page, choose: (axe: AxeBuilder) => AxeBuilder): Promise<string[]> {
-  const { violations } = await choose(new AxeBuilder({ page })).analyze()
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
 }
 
 test('a dialog puts the caret into its first field; Escape closes one layer and gives the focus back', async ({ page, openGallery }) => {

@@ -3,7 +3,6 @@ import { mkdir, readFile, rename } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { build } from 'vite'
 
 export { expect } from '@playwright/test'
 
@@ -23,7 +22,7 @@ type GalleryFixtures = {
 export const test = base.extend<GalleryFixtures, { galleryFolder: string }>({
   galleryFolder: [
     // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
-    async ({}, provide, { project }) => provide(await buildOnce(join(project.outputDir, 'gallery'))),
+    async ({}, provide, { project }) => provide(process.env.BUILT_GALLERY ?? await buildOnce(join(project.outputDir, 'gallery'))),
     { scope: 'worker', timeout: 120_000 },
   ],
   complaints: async ({ page }, provide) => {
@@ -41,7 +40,10 @@ export const test = base.extend<GalleryFixtures, { galleryFolder: string }>({
   },
 })
 
-/** The worker that comes first builds; the others wait for it. Every run begins with an empty output folder. */
+/**
+ * `npm test` has built it beforehand. Otherwise the worker that comes first builds, and the others wait for it. Every run begins
+ * with an empty output folder.
+ */
 async function buildOnce(folder: string): Promise<string> {
   const unfinished = `${folder}-unfinished`
   await mkdir(join(folder, '..'), { recursive: true })
@@ -59,6 +61,7 @@ async function buildOnce(folder: string): Promise<string> {
 }
 
 export async function buildGallery(folder: string): Promise<void> {
+  const { build } = await import('vite')
   await build({ root, mode: 'gallery', logLevel: 'warn', build: { outDir: folder, emptyOutDir: false } })
 }
 

@@ -42,7 +42,9 @@ test('code takes the colours of another theme without being highlighted again', 
   expect(await askedSoFar()).toEqual(asked)
 })
 
-test('while 2,000 lines of code are written no frame waits, and coloured lines are never touched again', { tag: '@alone' }, async ({ page, openGallery }) => {
+test('while 2,000 lines of code are written no frame waits, and coloured lines are never touched again', { tag: '@alone' }, async ({
+  page, openGallery,
+}) => {
   test.setTimeout(120_000)
   await openGallery({ page: 'markdown' })
   await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=long-code')

@@ -60,7 +60,10 @@ const selections = [
   { name: 'a few items', text: '1. One\n2. Two\n3. Three', from: 'Two', to: 'Three', copied: '1. Two\n2. Three' },
   { name: 'cells in a list', text: '- List\n\n  | A | B |\n  | - | - |\n  | 1 | 2 |', from: '1', to: '2', copied: '| 1 | 2 |\n| --- | --- |' },
   { name: 'lines of code', text: '```ts\nfirst()\nsecond()\nthird()\n```', from: 'first', to: 'second', copied: 'first()\nsecond' },
-  { name: 'code and what follows', text: '```ts\nfirst()\nsecond()\n```\n\nText', from: 'second', to: 'Text', copied: '```ts\nsecond()\n```\n\nText' },
+  {
+    name: 'code and what follows', text: '```ts\nfirst()\nsecond()\n```\n\nText',
+    from: 'second', to: 'Text', copied: '```ts\nsecond()\n```\n\nText',
+  },
 ]
 
 test('a piece of a text keeps what it needs to be read', async ({ page, openGallery }) => {

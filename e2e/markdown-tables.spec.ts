@@ -75,7 +75,8 @@ test('cells wrap or not, as the person likes, in every table', async ({ page, op
   await openGallery({ page: 'markdown-text' })
   const table = `| One | Two |\n| - | - |\n| a | ${'word '.repeat(60)} |`
   await showText(page, `${table}\n\nText\n\n${table}`)
-  const heights = () => page.getByRole('cell', { name: 'word' }).evaluateAll((cells) => cells.map((cell) => Math.round(cell.getBoundingClientRect().height)))
+  const heights = () => page.getByRole('cell', { name: 'word' })
+    .evaluateAll((cells) => cells.map((cell) => Math.round(cell.getBoundingClientRect().height)))
   const toggle = page.getByRole('button', { name: 'wrap cells' }).last()
   await expect(toggle).toHaveAttribute('aria-pressed', 'true')
   const before = await heights()
@@ -123,7 +124,9 @@ test('a table can be copied and saved for other programs', async ({ page, openGa
   expect(await copyAs('Markdown')).toBe('| Only | headings |\n| --- | --- |\n')
 })
 
-test('while 50 tables are written no frame waits, and a finished one stays as it is', { tag: '@alone' }, async ({ page, openGallery, complaints }) => {
+test('while 50 tables are written no frame waits, and a finished one stays as it is', { tag: '@alone' }, async ({
+  page, openGallery, complaints,
+}) => {
   test.setTimeout(120_000)
   await openGallery({ page: 'markdown' })
   await page.goto('http://gallery.localhost/gallery.html?page=markdown&sample=fifty-tables')

@@ -107,7 +107,8 @@ for (const { name, chip, isGrowing } of [
             await type(current)
             // A finished text changes after the next frame.
             if (!grows) await new Promise((resolve) => setTimeout(resolve, 100))
-            const handlers = [...rendered.querySelectorAll('*')].flatMap((element) => element.getAttributeNames().filter((name) => name.startsWith('on')))
+            const handlers = [...rendered.querySelectorAll('*')]
+              .flatMap((element) => element.getAttributeNames().filter((name) => name.startsWith('on')))
             if (handlers.length > 0 || rendered.querySelector(selector)) found.add(`left in: ${current}`)
           }
           for (const link of rendered.querySelectorAll('a, button')) {
@@ -268,7 +269,8 @@ test('local images take the place of their names, and a click shows them large',
   await page.route('**/auth/url-token', (route) => route.fulfill({ json: { token: 't', expiresAt: Date.now() + 3_600_000 } }))
   await page.route('**/markdown-image-grants*', (route) => {
     const { sources } = route.request().postDataJSON() as { sources: string[] }
-    const results = sources.map((source) => (source.includes('gone') ? { source, status: 'missing' } : { source, status: 'ready', path: `/project/${source}` }))
+    const results = sources.map((source) =>
+      (source.includes('gone') ? { source, status: 'missing' } : { source, status: 'ready', path: `/project/${source}` }))
     return route.fulfill({ json: { results } })
   })
   await page.route('**/api/fs/raw?*', (route) => route.fulfill({ body: picture, contentType: 'image/png' }))
@@ -292,7 +294,8 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
   await show('`src/a.ts:12:5` `src/a.ts` `lib/b.ts` `only.ts` `npm test` [here](src/c.ts#L3)\n\n```text\nat src/a.ts:7\n```')
   const links = shown.locator('[data-morvalen-file-link="true"]')
   await expect(links).toHaveText(['src/a.ts:12:5', 'src/a.ts', 'only.ts', 'here', 'src/a.ts:7'])
-  for (const [index, expected] of ['/project/src/a.ts:12:5', '/project/src/a.ts:1:1', '/project/deep/only.ts:1:1', '/project/src/c.ts:3:1', '/project/src/a.ts:7:1'].entries()) {
+  const places = ['src/a.ts:12:5', 'src/a.ts:1:1', 'deep/only.ts:1:1', 'src/c.ts:3:1', 'src/a.ts:7:1'].map((place) => `/project/${place}`)
+  for (const [index, expected] of places.entries()) {
     await links.nth(index).click()
     await expect(page.getByRole('status')).toHaveText(`Opened: ${expected}`)
   }

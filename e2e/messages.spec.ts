@@ -210,9 +210,20 @@ test('while an answer streams no other message is drawn, and that one once an in
   expect(all).toBe(streaming)
   expect(streaming).toBeLessThanOrEqual(milliseconds / 60 + 2)
 
+  // The browser skips what a long answer said earlier. That keeps its room, its order, and only the end has the caret.
+  const group = page.locator('[data-md-group]').first()
+  await expect.poll(() => group.locator('p').first().evaluate((text) => text.checkVisibility({ contentVisibilityAuto: true }))).toBe(false)
+  const skippedHeight = (await group.boundingBox())!.height
+  await expect(page.locator('[data-md-end]')).toHaveCount(1)
+
   await agent.client.session.interrupt({ sessionID: session })
   await expect(answers(page).last()).toContainText('The running turn was stopped')
   await expect(page.locator('[data-streaming-reply]')).toHaveCount(0)
+  expect((await group.boundingBox())!.height).toBeCloseTo(skippedHeight, 0)
+  const beginnings = await answers(page).last().locator('[data-md-block]').evaluateAll((blocks) => {
+    return blocks.slice(0, -1).map((block) => block.textContent.trim().slice(0, 3)).join(' ')
+  })
+  expect(`${beginnings} `).toMatch(/^(The Flo Mix jsc The ){13,}(The (Flo (Mix (jsc )?)?)?)?$/)
 })
 
 test('a thought follows its end until the reader scrolls back in it', async ({ page, workspace: { agent } }) => {

@@ -1,5 +1,5 @@
-import AxeBuilder from '@axe-core/playwright'
 import type { Locator, Page } from '@playwright/test'
+import { findBarriers } from './barriers'
 import { openPlainWindow } from './plain-views'
 import { expect, test as base } from './server'
 
@@ -88,8 +88,7 @@ test('assistive technology finds its way through the whole window', async ({ pag
   await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
   await railButton(page, 'Terminal').click()
   await expect(field(page)).toHaveCount(2)
-  const { violations } = await new AxeBuilder({ page }).disableRules('meta-viewport').analyze()
-  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`))).toEqual([])
+  expect(await findBarriers(page, (axe) => axe.disableRules('meta-viewport'))).toEqual([])
 })
 
 test('a reload shows the layout as it was, and windows follow one another only in where panels are docked', async ({ page, context }) => {

@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { composerOf, expectNoBarriers, recordReplies, switchTo } from './requests'
+import { expectNoBarriers } from './barriers'
+import { composerOf, recordReplies, switchTo } from './requests'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 const dockOf = (page: Page) => page.getByRole('dialog', { name: 'Permission needed' })

@@ -1,8 +1,8 @@
-import AxeBuilder from '@axe-core/playwright'
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { findBarriers } from './barriers'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 async function openDialog(page: Page) {
@@ -25,8 +25,7 @@ test('folders become projects by keyboard: one that is there, a new one, several
   const path = dialog.getByRole('combobox', { name: 'Folder' })
   await expect(dialog.getByRole('row', { name: 'harbor' })).toContainText('Added')
   await expect(path).toBeFocused()
-  const audit = new AxeBuilder({ page }).include('[data-slot="dialog-content"]').disableRules('color-contrast')
-  expect((await audit.analyze()).violations).toEqual([])
+  expect(await findBarriers(page, (axe) => axe.include('[data-slot="dialog-content"]').disableRules('color-contrast'))).toEqual([])
 
   // The beginning of a name leads into the folder, and makes no new one.
   await path.pressSequentially('lan')

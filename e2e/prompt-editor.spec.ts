@@ -1,8 +1,8 @@
-import AxeBuilder from '@axe-core/playwright'
 import type { Locator, Page } from '@playwright/test'
 import { strToU8, zipSync } from 'fflate'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { findBarriers } from './barriers'
 import { expect, openWindow, test } from './workspace'
 
 const promptOf = (page: Page) => page.locator('[data-chat-input="true"]').getByRole('textbox')
@@ -81,6 +81,14 @@ test('a long prompt keeps its styling, stays inside a low window, and in focus m
   await expect.poll(async () => (await page.locator('[data-chat-input="true"]').boundingBox())?.y).toBeGreaterThan(100)
 
   await page.setViewportSize({ width: 900, height: 700 })
+  // It gives its room back, and takes it again.
+  const height = async () => (await page.locator('[data-chat-input="true"]').boundingBox())!.height
+  await prompt.press('ControlOrMeta+a')
+  await prompt.press('Delete')
+  await expect.poll(height).toBeLessThan(50)
+  await prompt.press('ControlOrMeta+z')
+  await expect.poll(height).toBeGreaterThan(250)
+
   await page.getByRole('button', { name: 'Focus mode' }).click()
   // Not `fill`, which selects only the lines that are drawn.
   await prompt.press('ControlOrMeta+a')
@@ -110,8 +118,8 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await page.keyboard.press('ArrowDown')
   await expect.poll(() => announced(prompt)).toContain('Take back the last message')
   // The list is scrolled by the keys of the field, which the check cannot know.
-  const check = new AxeBuilder({ page }).disableRules('scrollable-region-focusable')
-  expect((await check.include('[data-slot="suggestion-list"]').include('[data-chat-input]').analyze()).violations).toEqual([])
+  const parts = '[data-slot="suggestion-list"], [data-chat-input]'
+  expect(await findBarriers(page, (axe) => axe.include(parts).disableRules('scrollable-region-focusable'))).toEqual([])
   await page.keyboard.press('Escape')
   await expect(page.getByRole('listbox', { name: 'Commands' })).toBeHidden()
   await expect(prompt).not.toHaveAttribute('aria-activedescendant')

@@ -1,4 +1,5 @@
-import { composerOf, expectNoBarriers, switchTo } from './requests'
+import { expectNoBarriers } from './barriers'
+import { composerOf, switchTo } from './requests'
 import { expect, openWindow, test } from './workspace'
 
 test('a form with every kind of field is checked, kept and answered by keyboard', async ({ page, workspace, expectedErrors }) => {

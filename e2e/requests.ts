@@ -1,6 +1,4 @@
-import AxeBuilder from '@axe-core/playwright'
-import type { Locator, Page } from '@playwright/test'
-import { expect } from './workspace'
+import type { Page } from '@playwright/test'
 
 // For tests of what the agent asks and of what else stands above the composer.
 
@@ -18,15 +16,4 @@ export function recordReplies(page: Page): string[] {
 
 export async function switchTo(page: Page, sessionTitle: string): Promise<void> {
   await page.locator('[data-session-row-main]', { hasText: sessionTitle }).first().click()
-}
-
-export async function expectNoBarriers(part: Locator): Promise<void> {
-  await part.evaluate(async (element) => {
-    element.setAttribute('data-examined', '')
-    const ending = element.getAnimations({ subtree: true }).filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
-    await Promise.allSettled(ending.map(({ finished }) => finished))
-  })
-  const { violations } = await new AxeBuilder({ page: part.page() }).include('[data-examined]').analyze()
-  await part.evaluate((element) => element.removeAttribute('data-examined'))
-  expect(violations.flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))).toEqual([])
 }

@@ -24,13 +24,30 @@ async function openSettled(page: Page): Promise<void> {
 /** Goes down the open menu to an item and presses it. */
 async function choose(page: Page, name: string): Promise<void> {
   await expect(item(page, name)).toBeVisible()
-  // A menu places its first focus in the frame after it has opened.
-  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
   await expect(async () => {
     await page.keyboard.press('ArrowDown')
     await expect(item(page, name)).toBeFocused({ timeout: 100 })
   }).toPass({ intervals: [0] })
   await page.keyboard.press('Enter')
+}
+
+/** What waits for a frame goes on waiting, until the answered function is called. */
+async function holdFrames(page: Page): Promise<() => Promise<void>> {
+  const gate = await page.evaluateHandle(() => {
+    const { requestAnimationFrame: request, cancelAnimationFrame: cancel } = window
+    const waiting = new Map<number, FrameRequestCallback>()
+    window.requestAnimationFrame = (callback) => {
+      const id = request(() => {})
+      waiting.set(id, callback)
+      return id
+    }
+    window.cancelAnimationFrame = (id) => (waiting.delete(id) ? undefined : cancel(id))
+    return () => {
+      Object.assign(window, { requestAnimationFrame: request })
+      for (const callback of waiting.values()) callback(performance.now())
+    }
+  })
+  return () => gate.evaluate((open) => open())
 }
 
 // Requests are answered in the server's place here, which a service worker would prevent.
@@ -52,8 +69,12 @@ test('keys rename, pin, file, archive, undo and delete; the focus stays in the l
   await keyboard.type('Not this')
   await keyboard.press('Escape')
   await expect(row(page, 'Alpha')).toBeFocused()
+  // Quick keys on a busy page: no frame comes between them, and the highlight goes round the end.
+  const releaseFrames = await holdFrames(page)
   await keyboard.press('Shift+F10')
-  await choose(page, 'Rename')
+  await expect(item(page, 'Rename')).toBeVisible()
+  for (const key of ['ArrowUp', 'ArrowDown', 'Enter']) await keyboard.press(key)
+  await releaseFrames()
   await keyboard.type('First of all')
   await keyboard.press('Enter')
   await expect(row(page, 'First of all')).toBeFocused()
@@ -113,8 +134,13 @@ test('several are selected, filed and archived; what the server refuses stays as
   await row(page, 'Beta').press('Shift+Space')
   await expect(page.getByText('3 selected')).toBeVisible()
   await page.getByRole('button', { name: 'Move to folder' }).press('Enter')
-  await choose(page, 'New folder…')
-  await page.getByRole('textbox', { name: 'Folder name' }).press('Enter')
+  await expect(item(page, 'New folder…')).toBeFocused()
+  // The frame that comes after quick keys leaves the focus in the field that they have opened.
+  const releaseFrames = await holdFrames(page)
+  for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await releaseFrames()
+  await expect(page.getByRole('textbox', { name: 'Folder name' })).toBeFocused()
+  await page.keyboard.press('Enter')
   await expect(page.locator('[data-folder-row]')).toHaveText('New folder3')
 
   expectedErrors.push(/500|archiveSession failed|rename failed/)

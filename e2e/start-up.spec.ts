@@ -141,7 +141,9 @@ async function createSession(address: string): Promise<string> {
   return ((await answer.json()) as { data: { id: string } }).data.id
 }
 
-test('a notice reaches the user outside the page, and leads back to its session', async ({ page, context, server }) => {
+test('a notice reaches the user outside the page, and leads back to its session', { tag: '@whole-browser' }, async ({
+  page, context, server,
+}) => {
   await context.grantPermissions(['notifications'])
   const agent = connectAgent(server.address, server.home)
   await page.goto('/')

@@ -146,6 +146,18 @@ test('a session of 5,000 messages opens with a few rows, and has no blank on the
   expect(await distanceToEnd(page)).toBeLessThan(2)
   expect(await page.locator('[data-turn-id]').count()).toBeLessThan(20)
 
+  // A page that arrives in the middle of a scroll lasts the reader for a while: it is not followed by the next at once.
+  const pages = await transcript(page).evaluate(async (node) => {
+    const count = () => performance.getEntriesByType('resource').filter(({ name }) => /\/message\?.*cursor=/.test(name)).length
+    performance.clearResourceTimings()
+    for (let framesLeft = 40; framesLeft > 0; framesLeft -= Math.min(1, count())) {
+      node.scrollTop -= count() === 0 && node.scrollTop > 4 * node.clientHeight ? 200 : 2
+      await new Promise(requestAnimationFrame)
+    }
+    return count()
+  })
+  expect(pages).toBe(1)
+
   const trip = await transcript(page).evaluate(async (node) => {
     const seen = { blanks: 0, jumps: 0, mostRows: 0 }
     const painted = () => new Promise((resolve) => requestAnimationFrame(resolve))

@@ -5,19 +5,24 @@ import { join } from 'node:path'
 import { buildWhenOld } from './build.mjs'
 import { installChromium } from './chromium.mjs'
 import { installMissing } from './install.mjs'
-import { runTool } from './run.mjs'
+import { root, runTool } from './run.mjs'
 
-// Everything that must hold: types, lint, unit tests, the build, browser tests. The last line adds up the tests.
+// Everything that must hold: types, lint, the build, unit tests, browser tests. The last line adds up the tests.
 
 await installMissing()
 const reports = mkdtempSync(join(tmpdir(), 'morvalen-test-'))
+const gallery = join(root, 'dist', 'gallery')
 
-const checks = await Promise.all([
+// All that only prepares goes on side by side. The tests of both kinds fill the machine by themselves, so they take turns.
+const hasChromium = installChromium()
+const checking = Promise.all([
   check('Types', runTool('typescript', 'tsc', ['--noEmit'], { quiet: true })),
   check('Lint', runTool('oxlint', 'oxlint', ['-c', 'oxlint.config.mjs', '--quiet'], { quiet: true })),
+  check('Gallery', runTool('vite', 'vite', ['build', '--mode', 'gallery', '--logLevel', 'warn'], { quiet: true })),
 ])
-const unitTests = await runUnitTests()
 await buildWhenOld()
+const checks = await checking
+const unitTests = await runUnitTests()
 const browserTests = await runBrowserTests()
 rmSync(reports, { recursive: true, force: true })
 
@@ -40,12 +45,12 @@ async function runUnitTests() {
 }
 
 async function runBrowserTests() {
-  if (!(await installChromium())) {
+  if (!(await hasChromium)) {
     console.error('There is no Chromium for the browser tests, and none could be installed.')
     return count(1, 0, 0)
   }
   const file = join(reports, 'browser.json')
-  const env = { PLAYWRIGHT_JSON_OUTPUT_NAME: file }
+  const env = { PLAYWRIGHT_JSON_OUTPUT_NAME: file, BUILT_GALLERY: gallery }
   const code = await runTool('@playwright/test', 'playwright', ['test', '--reporter=list,json'], { env })
   const { expected = 0, unexpected = 0, flaky = 0 } = readReport(file).stats ?? {}
   return count(code, expected + flaky, unexpected)

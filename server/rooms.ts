@@ -10,6 +10,7 @@ import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
 import { projectSetupRoom } from './projects/routes'
 import { queueRoom } from './queue/routes'
+import { routingRoom } from './routing/routes'
 import { searchRoom } from './search/routes'
 import { sessionsRoom } from './sessions/routes'
 import { settingsRoom } from './settings/routes'
@@ -21,6 +22,6 @@ export const rooms: RoomTable = {
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
-    updatesRoom, projectSetupRoom, pageAnswersRoom, openCodeRoom,
+    updatesRoom, projectSetupRoom, routingRoom, pageAnswersRoom, openCodeRoom,
   ],
 }

@@ -1,3 +1,4 @@
+import type { PermissionRequest } from '@opencode-ai/client'
 import type { Hono } from 'hono'
 import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
@@ -20,6 +21,7 @@ export type Services = {
   notices: NoticeHub
   notifier: Notifier
   pages: WaitingPages
+  routing: Routing
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
   restart?(): void
 }
@@ -168,6 +170,21 @@ export type WaitingPages = {
   wait(page: PageNotice, signal: AbortSignal): Promise<PageOutcome>
   /** False when the page waits no longer. */
   answer(sessionID: string, callID: string, answer: PageAnswer): boolean
+}
+
+// ---- the automatic model and the safety check (routing/)
+
+/** `score` goes from 0 to 1; `kind` names the risk in a few words. */
+export type SafetyVerdict = { isHarmless: boolean; score: number; kind: string }
+
+export type Routing = {
+  /** The session was switched to the automatic model, or to a real one. */
+  setRouted(sessionId: string, isRouted: boolean): Promise<void>
+  isRouted(sessionId: string): boolean
+  /** Switches a routed session to the model and agent that fit this prompt. */
+  routePrompt(sessionId: string, text: string): Promise<void>
+  /** Rejects with a sentence for the user when there is no verdict. */
+  checkSafety(request: PermissionRequest): Promise<SafetyVerdict>
 }
 
 // ---- rooms

@@ -14,6 +14,7 @@ import { createNotifier } from './notifications/notifier'
 import { createOpenCodeLink } from './opencode/link'
 import { createMessageStream } from './opencode/message-stream'
 import { rooms } from './rooms'
+import { openRouting } from './routing/routing'
 import type { Environment, Log, Services, SettingsFile } from './services'
 import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
@@ -76,6 +77,7 @@ async function openServices(environment: Environment, address: string, log: Log)
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
+    const notices = createNoticeHub()
     const services: Services = {
       environment,
       serverId,
@@ -86,9 +88,10 @@ async function openServices(environment: Environment, address: string, log: Log)
       sessions,
       openCode,
       stream,
-      notices: createNoticeHub(),
+      notices,
       notifier,
       pages: createWaitingPages(openCode, stream, notifier),
+      routing: await openRouting({ environment, openCode, settings, notices, log }),
     }
     return { services, close }
   } catch (error) {

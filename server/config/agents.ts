@@ -8,7 +8,7 @@ import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room } from '../services'
-import { readOpenCodeData } from './ask-opencode'
+import { askOpenCode } from './ask-opencode'
 import {
   addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, listDefinitions,
   removeDefinition, toChanges,
@@ -51,7 +51,7 @@ export const agentsRoom: Room = ({ http }, services) => {
     const [[definition], documents, info] = await Promise.all([
       findDefinitions(kind, target.places, name),
       readDocuments(target.places),
-      readOpenCodeData<AgentInfo>(openCode, agentPath(name), target.directory),
+      readAgent(openCode, name, target.directory),
     ])
     return answerJson({
       global: documents.toReversed().flatMap(({ config }) => readRules(config.permissions)),
@@ -142,9 +142,14 @@ function readConfig({ mode, description, model, system, steps, color, hidden, pe
   return { mode, description, model: formatModel(model), system, steps, color, hidden, permissions, request } as AgentConfig
 }
 
+async function readAgent(openCode: OpenCodeLink, name: string, directory: string | null): Promise<AgentInfo> {
+  const whenUnknown = `The agent "${name}" was not found.`
+  return (await askOpenCode<{ data: AgentInfo }>(openCode, agentPath(name), { directory, whenUnknown })).data
+}
+
 /** The agent as OpenCode has it now. */
 async function readPresent(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<AgentConfig> {
-  const { id: _id, name: _name, model, ...info } = await readOpenCodeData<AgentInfo>(openCode, agentPath(name), directory)
+  const { id: _id, name: _name, model, ...info } = await readAgent(openCode, name, directory)
   return readConfig({ ...info, model: model && formatAgentModel(model) })
 }
 

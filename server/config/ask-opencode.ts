@@ -1,9 +1,18 @@
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink } from '../services'
 
-type Question = { directory?: string | null; method?: string; body?: object; signal?: AbortSignal }
+type Question = {
+  directory?: string | null
+  method?: string
+  body?: object
+  signal?: AbortSignal
+  /** For a thing that the caller named: that OpenCode does not know it is no failure of OpenCode's then. */
+  whenUnknown?: string
+}
 
 const longestAnswer = 10_000
+
+export const sessionPath = (sessionId: string) => `/api/session/${encodeURIComponent(sessionId)}`
 
 /** OpenCode's answer to one of its own calls. Rejects with a sentence for the user. */
 export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, question: Question = {}): Promise<Answer> {
@@ -14,6 +23,7 @@ export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, 
     directory: directory ?? undefined,
     ...(body && { body: JSON.stringify(body), headers: { 'content-type': 'application/json' } }),
   })
+  if (response.status === 404 && question.whenUnknown) throw new HttpFailure(404, question.whenUnknown)
   if (!response.ok) {
     const { message } = (await response.json().catch(() => null)) as { message?: unknown } ?? {}
     const reason = typeof message === 'string' && message
@@ -25,4 +35,11 @@ export async function askOpenCode<Answer>(openCode: OpenCodeLink, path: string, 
 /** The same for lists and records that come with their location. */
 export async function readOpenCodeData<Data>(openCode: OpenCodeLink, path: string, directory: string | null): Promise<Data> {
   return (await askOpenCode<{ data: Data }>(openCode, path, { directory })).data
+}
+
+/** Whether OpenCode says that it has no such session. False when it can't tell. */
+export async function isSessionGone(openCode: OpenCodeLink, sessionId: string): Promise<boolean> {
+  const response = await openCode.request(sessionPath(sessionId), { signal: AbortSignal.timeout(longestAnswer) }).catch(() => null)
+  await response?.body?.cancel()
+  return response?.status === 404
 }

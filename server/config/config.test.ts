@@ -258,3 +258,10 @@ describe('single catalogues', () => {
     expect(room.read('project/.opencode/agents/help.md')).toBe(written)
   })
 })
+
+test('an agent that nobody has defined is unknown, and a change makes none', async () => {
+  const path = '/api/config/agents/nobody'
+  const answers = [await room.call('GET', `${path}/config`), await room.call('PATCH', path, { steps: 1 })]
+  expect(answers.map(({ status }) => status)).toEqual([404, 404])
+  expect(existsSync(room.userConfig)).toBe(false)
+})

@@ -10,7 +10,6 @@ import { openCodeSwitchesRoom } from './opencode-switches'
 import { pluginsRoom } from './plugins'
 import { providersRoom } from './models/providers'
 import { restartAgent } from './restart-agent'
-import { routingRoom } from './models/routing'
 import { skillCatalogRoom } from './skills/skill-catalog'
 import { skillsRoom } from './skills/skills'
 import { smallModelRoom } from './models/small-model'
@@ -21,7 +20,7 @@ const rooms = [
   // Its calls have names that a skill could have.
   skillCatalogRoom, skillsRoom,
   mcpServersRoom, pluginsRoom, snippetsRoom, magicPromptsRoom,
-  smallModelRoom, providersRoom, openCodeSwitchesRoom, behaviorRoom, routingRoom,
+  smallModelRoom, providersRoom, openCodeSwitchesRoom, behaviorRoom,
 ]
 
 /** What the application changes of OpenCode's configuration, in OpenCode's own files, and what this server keeps beside it. */

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
 import { answerJson } from '../files/calls'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
-import type { OpenCodeEvent, OpenCodeLink, Services } from '../services'
+import type { OpenCodeEvent, Services } from '../services'
 import { askOpenCode } from './ask-opencode'
 import type { ConfigTarget } from './places'
 import { restartAgent } from './restart-agent'
@@ -37,7 +37,6 @@ export async function answerChange(
 
 /** Brings a saved change into force and tells the other windows of it. */
 export async function takeEffect(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
-  const { environment, openCode } = services
   announce(services, change)
   // So that tests can see how the application deals with an OpenCode that has to start anew.
   const wanted = process.env.MORVALEN_CONFIG_WRITES
@@ -47,15 +46,16 @@ export async function takeEffect(services: Services, change: ConfigChange): Prom
     return { requiresReload: true }
   }
   // The demonstration agent reads the files whenever it is asked.
-  if (environment.openCodeUrl === null) return {}
-  return (await isTakenUp(openCode, change).catch(() => false)) ? {} : { requiresManualRestart: true }
+  if (services.environment.openCodeUrl === null) return {}
+  return (await isTakenUp(services, change).catch(() => false)) ? {} : { requiresManualRestart: true }
 }
 
 /** Has OpenCode look at the files again. It may read those of another machine or user: then it will never know of this one. */
-async function isTakenUp(openCode: OpenCodeLink, { directory, path }: ConfigChange): Promise<boolean> {
+async function isTakenUp({ openCode, stream }: Services, { directory, path }: ConfigChange): Promise<boolean> {
   const folders = directory === null ? await askOpenCode<LocationRef[]>(openCode, '/api/debug/location') : [{ directory }]
-  await Promise.all(folders.map((folder) => {
-    return askOpenCode(openCode, '/api/debug/location', { method: 'DELETE', directory: folder.directory })
+  await Promise.all(folders.map(async (folder) => {
+    await askOpenCode(openCode, '/api/debug/location', { method: 'DELETE', directory: folder.directory })
+    stream.publish({ type: 'location.shutdown', properties: {} }, folder.directory)
   }))
   const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory })
   const place = await resolveLinks(path)

@@ -46,6 +46,15 @@ test.each([
   expect(readdirSync(room.outside)).toEqual(left)
 })
 
+test('a clone in one call answers its folder, and a failure as one', async () => {
+  const clone = (name: string) => {
+    return room.call('POST', '/api/fs/clone', {}, { remoteUrl: `https://code.example/${name}`, destinationPath: join(room.outside, name) })
+  }
+  expect(await clone('project')).toMatchObject({ status: 200, body: { success: true, path: join(room.outside, 'project') } })
+  expect(await clone('nothing')).toMatchObject({ status: 502, body: { error: expect.stringContaining('does not') } })
+  expect(readdirSync(room.outside)).toEqual(['project'])
+})
+
 test('a clone that hangs is cancelled, and one that a restart cut off has failed', async () => {
   vi.stubEnv('GIT_SSH_COMMAND', 'sleep 600 #')
   const planned = await plan('git@code.example:team/project.git', join(room.outside, 'copy'))

@@ -3,12 +3,13 @@ import {
   createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, type ProjectRepository,
   type ProjectRepositoryField,
 } from '../../src/contract/git'
-import { networkOperationTargetSchema } from '../../src/contract/git-network'
+import { cloneRequestSchema, networkOperationTargetSchema } from '../../src/contract/git-network'
 import { findInWorkspace } from '../files/access'
 import { answerJson } from '../files/calls'
 import { readPath, resolveLinks, writePath } from '../files/paths'
 import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
+import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readBranches } from './branches'
 import { NetworkOperations } from './network-operations'
@@ -108,4 +109,14 @@ function enterNetworkCalls(http: Hono, services: Services): void {
   http.get(`${path}/:id`, async (context) => answerJson((await opening).read(context.req.param('id'))))
   http.post(`${path}/:id/execute`, async (context) => answerJson(await (await opening).execute(context.req.param('id'))))
   http.post(`${path}/:id/cancel`, async (context) => answerJson(await (await opening).cancel(context.req.param('id'))))
+
+  // Planned and executed in one, for callers that show no progress.
+  http.post('/api/fs/clone', async (context) => {
+    const place = await readBody(context.req.raw, cloneRequestSchema)
+    const operations = await opening
+    const { operationId } = await operations.plan({ operation: 'clone', ...place, transportMode: 'system', unverifiedConfirmed: true })
+    const { error } = await operations.execute(operationId)
+    if (error) throw new HttpFailure(502, error.message, { code: error.code })
+    return answerJson({ success: true, path: writePath(readPath(place.destinationPath.trim())) })
+  })
 }

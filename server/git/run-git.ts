@@ -24,7 +24,8 @@ export async function runGit(folder: string, args: string[], options?: RunOption
 }
 
 /** For commands whose failure is an answer. Nothing ever asks for a password or opens an editor. */
-export function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+export async function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+  if (args.some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.')
   const env = { ...gitEnvironment(), GIT_EDITOR: 'true', ...options.variables }
   return follow(spawn('git', [...harmlessGit, ...args], { ...ownGroup(folder), env }), folder, options)
 }

@@ -3,7 +3,7 @@ import type { SessionNoticeKind } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
-import { readOpenCodeData } from '../config/ask-opencode'
+import { isSessionGone, readOpenCodeData, sessionPath } from '../config/ask-opencode'
 import type { Notifier, Services } from '../services'
 import { composeNotice } from './notice-texts'
 
@@ -23,7 +23,7 @@ export function createNotifier(services: Needs): Notifier {
   const goesOn = (sessionId: string) => continuations.some((test) => test(sessionId))
 
   async function publish(cause: Exclude<SessionNoticeKind, 'subtask'>, id: string, message?: string): Promise<void> {
-    const session = await readOpenCodeData<SessionInfo>(openCode, `/api/session/${encodeURIComponent(id)}`, null)
+    const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(id), null)
     const kind = cause === 'completion' && session.parentID ? 'subtask' : cause
     if (!readSetting(settings.read(), switches[kind])) return
     // A side conversation is shown within the session it belongs to.
@@ -35,9 +35,9 @@ export function createNotifier(services: Needs): Notifier {
     stream.publish({ type: 'morvalen:notification', properties }, directory)
   }
 
-  function tell(...occasion: Parameters<typeof publish>): void {
-    publish(...occasion).catch((error) => {
-      if (openCode.state().ready) log.warn('notifications', 'A notification could not be made', error)
+  function tell(...[cause, id, message]: Parameters<typeof publish>): void {
+    publish(cause, id, message).catch(async (error) => {
+      if (openCode.state().ready && !(await isSessionGone(openCode, id))) log.warn('notifications', 'A notification could not be made', error)
     })
   }
 

@@ -1,8 +1,8 @@
 import type { StreamFrame } from '../../src/contract/opencode'
 import type { OpenCodeEvent } from '../services'
 
-/** Shorter than the steps in which a window draws a text that grows. */
-const bundleInterval = 32
+/** As long as the steps in which a window draws a text that grows. */
+const bundleInterval = 60
 
 /** An event that adds `delta` to a text. Pieces of the same text have the same `textKey`. */
 export type PieceOfText = { event: OpenCodeEvent; textKey: string; delta: string }

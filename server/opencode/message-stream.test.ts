@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
+import { pause } from '../../src/lib/pause'
 import type { OpenCodeEvent } from '../services'
 import { createMessageStream, type WindowStream } from './message-stream'
 import { eventually } from './test-opencode'
@@ -150,7 +151,7 @@ describe('web socket', () => {
     const megabyte = 'x'.repeat(1024 * 1024)
     for (let count = 0; count < 40; count++) {
       say(megabyte)
-      await new Promise((resolve) => setTimeout(resolve, 5))
+      await pause(5)
     }
     await eventually(() => quick.texts().length).toBe(40)
     slow.socket.resume()

@@ -5,8 +5,9 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { pause } from '../../src/lib/pause'
 import { readEnvironment } from '../environment'
 import { startServer, type RunningServer } from '../start'
 import { eventually, sendJson, TestOpenCode } from './test-opencode'
@@ -49,6 +50,13 @@ describe('passing on', () => {
     expect(openCode.seen).toMatchObject([{ method: 'PATCH', url: address, body: '{"label":"ü"}' }])
   })
 
+  it('tells the windows of a folder that OpenCode has dropped', async () => {
+    const publish = vi.spyOn(server.services.stream, 'publish')
+    openCode.answer('DELETE /api/debug/location', null, 204)
+    expect((await send('/api/debug/location?location%5Bdirectory%5D=%2Fwork', { method: 'DELETE' })).status).toBe(204)
+    expect(publish).toHaveBeenCalledWith({ type: 'location.shutdown', properties: {} }, '/work')
+  })
+
   it('streams answers that are no JSON, and stops OpenCode when the reader goes', async () => {
     const before = openCode.abandoned
     openCode.answers['GET /api/experimental/session/ses_1/log'] = (_request, response) => {
@@ -76,7 +84,7 @@ describe('passing on', () => {
     const { port } = new URL(server.address)
     const caller = connect(Number(port), '127.0.0.1')
     caller.write(`POST /api/session/ses_1/prompt HTTP/1.1\r\nHost: localhost:${port}\r\nContent-Length: 100\r\n\r\n{"text":"delete`)
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await pause(50)
     caller.destroy()
     await once(caller, 'close')
     expect((await send('/api/other')).status).toBe(404)

@@ -6,6 +6,7 @@ import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room, Services } from '../services'
 import type { WindowStream } from './message-stream'
 import { Proxy } from './proxy'
+import { enterRoutedCalls } from './routed-calls'
 import { enterSessionCalls } from './session-calls'
 import { readSessionDiff } from './session-diff'
 import { initializeRepository } from './vcs-init'
@@ -53,7 +54,15 @@ export const openCodeRoom: Room = (routes, services) => {
     return openCode.request('/api/vcs', { directory })
   })
 
+  // OpenCode itself does not tell that it has dropped what it knew of a folder, which another window may be showing.
+  http.delete('/api/debug/location', async ({ req }) => {
+    const answer = await proxy.passOn(req.raw)
+    if (answer.ok) stream.publish({ type: 'location.shutdown', properties: {} }, requestDirectory(req.raw) ?? undefined)
+    return answer
+  })
+
   enterSessionCalls(routes, services, proxy)
+  enterRoutedCalls(routes, services, proxy)
   http.all('/api/morvalen/*', (context) => context.notFound())
   http.all('/api/*', ({ req }) => proxy.passOn(req.raw))
 }

@@ -6,7 +6,7 @@ import type { ModeBook } from './mode-book'
 
 const answerTime = 10_000
 
-type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'notifier' | 'log'>
+type Needs = Pick<Services, 'openCode' | 'stream' | 'notices' | 'notifier' | 'routing' | 'log'>
 
 /** Answers the agent's permission requests in the place of users who chose so. */
 export class AutomaticReplies {
@@ -17,7 +17,7 @@ export class AutomaticReplies {
   readonly #parents = new Map<string, string | null>()
   /** By request: one decision after the other, since the mode may change meanwhile. */
   readonly #decisions = new Map<string, Promise<void>>()
-  /** Requests that the check has left to the user: it would say the same again. */
+  /** Open requests that went to the safety check: it would say the same again. */
   readonly #checked = new Set<string>()
   /** Requests that the user was notified of; open ones are considered again at every change of a mode. */
   readonly #told = new Set<string>()
@@ -63,16 +63,29 @@ export class AutomaticReplies {
   async #decide(request: PermissionRequest, directory?: string): Promise<void> {
     const { id: requestID, sessionID } = request
     const mode = await this.#findMode(sessionID)
-    if (mode === 'auto' && (await this.#allow(request))) return
+    if (mode === 'ask' || (mode === 'safety' && this.#checked.has(requestID))) return this.#tellUser(request)
+    if (await (mode === 'auto' ? this.#allow(request) : this.#allowIfHarmless(request))) return
     this.#tellUser(request)
-    if (mode === 'ask' || (mode === 'safety' && this.#checked.has(requestID))) return
-    if (mode === 'safety') {
-      // There is no check yet: what can't be judged is the user's.
-      this.#checked.add(requestID)
-      this.#services.notices.publish('morvalen:routing.safety-skipped', { error: 'No safety check is available.' })
-    }
     const left = { sessionID, requestID, ...(directory && { directory }) }
     this.#services.stream.publish({ type: 'morvalen:permission-auto-accept.left-for-user', properties: left }, directory)
+  }
+
+  /** Answers false when the request still waits. What can't be judged is the user's. */
+  async #allowIfHarmless(request: PermissionRequest): Promise<boolean> {
+    const { routing, notices } = this.#services
+    this.#checked.add(request.id)
+    const verdict = await routing.checkSafety(request).catch((error: Error) => error)
+    // The check takes its time, in which the user may have answered or chosen another mode.
+    const mode = await this.#findMode(request.sessionID)
+    if (!this.#checked.has(request.id)) return true
+    if (mode !== 'safety') {
+      this.#checked.delete(request.id)
+      return mode === 'auto' && this.#allow(request)
+    }
+    if (verdict instanceof Error) notices.publish('morvalen:routing.safety-skipped', { error: verdict.message })
+    else if (verdict.isHarmless) return this.#allow(request)
+    else notices.publish('morvalen:routing.permission-held', { permissionId: request.id, score: verdict.score, kind: verdict.kind })
+    return false
   }
 
   #tellUser({ id, sessionID, action, resources }: PermissionRequest): void {

@@ -52,13 +52,7 @@ export class ModeBook {
       if (mode) modes.set(sessionID, mode)
       else modes.delete(sessionID)
       const table = { revision: revision + 1, modes }
-      const before = this.file.value
-      this.file.value = { ...before, [scope]: { revision: table.revision, modes: Object.fromEntries(modes) } }
-      // A change that was refused must not reach the disk with the next one.
-      await this.file.save().catch((error) => {
-        this.file.value = before
-        throw error
-      })
+      await this.file.change((tables) => ({ ...tables, [scope]: { revision: table.revision, modes: Object.fromEntries(modes) } }))
       this.#tables.set(scope, table)
       return true
     })

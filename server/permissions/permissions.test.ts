@@ -54,7 +54,8 @@ async function openServer() {
   const notices = { publish: (type: string, properties: Record<string, unknown>) => void published.push({ type, properties }) }
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   const environment = { dataDirectory: join(folder, 'server') }
-  const services = { openCode: withParents(link), stream, notices, notifier: { tellOfQuestion() {} }, log, environment }
+  const routing = { checkSafety: () => Promise.reject(new Error('No classifier is set up.')) }
+  const services = { openCode: withParents(link), stream, notices, notifier: { tellOfQuestion() {} }, routing, log, environment }
   permissionsRoom({ http, socket: () => {} }, services as unknown as Services)
   cleanUp.push(() => link.close())
   await link.waitUntilReady(5_000)

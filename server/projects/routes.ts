@@ -33,16 +33,8 @@ export const projectSetupRoom: Room = ({ http }, { environment, settings, log })
   const readOwn = async (project: string) => (await opening).value[project] ?? untouched
   const answerSetup = async (project: string) => answerJson(combine(await readSharedConfig(project), await readOwn(project)))
 
-  function changeOwn(project: string, change: Partial<Own>): Promise<void> {
-    return inTurn(async () => {
-      const file = await opening
-      const before = file.value
-      file.value = { ...before, [project]: { ...(before[project] ?? untouched), ...change } }
-      await file.save().catch((error: unknown) => {
-        file.value = before
-        throw error
-      })
-    })
+  async function changeOwn(project: string, change: Partial<Own>): Promise<void> {
+    await (await opening).change((all) => ({ ...all, [project]: { ...(all[project] ?? untouched), ...change } }))
   }
 
   http.get(path, async (context) => answerSetup(await projectOf(context)))

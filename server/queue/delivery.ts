@@ -1,9 +1,10 @@
 import type { SessionInfo } from '@opencode-ai/client'
 import { createMessageId } from '../../src/lib/message-id'
 import { readOpenCodeData } from '../config/ask-opencode'
+import { sessionPath } from '../config/ask-opencode'
 import type { OpenCodeEvent, Services } from '../services'
 import { type QueueBook, type StoredItem, withoutItems } from './queue-book'
-import { hasArrived, readIfKnown, sendItem, sessionPath } from './send-item'
+import { hasArrived, readIfKnown, sendItem } from './send-item'
 
 /** Who stops a run gets a moment to take back what waits, too. */
 const pauseAfterAbort = 2_000

@@ -56,6 +56,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     environment: { dataDirectory: join(folder, 'server') },
     notices: { publish: (_type: string, change: QueueChange) => published.push(change) },
     notifier: { keepQuietWhile() {} },
+    routing: { setRouted() {} },
     sessions: { metadata: () => ({}) },
     settings: { read: () => ({}) },
   } as unknown as Services)

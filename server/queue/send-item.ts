@@ -1,5 +1,6 @@
 import type { SessionInboxInfo } from '@opencode-ai/client'
-import { askOpenCode, readOpenCodeData } from '../config/ask-opencode'
+import { isAutoModel } from '../../src/contract/auto-model'
+import { askOpenCode, readOpenCodeData, sessionPath } from '../config/ask-opencode'
 import type { OpenCodeLink, Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
 import type { StoredItem } from './queue-book'
@@ -7,8 +8,6 @@ import type { StoredItem } from './queue-book'
 const answerTime = 10_000
 /** Attachments may be large. */
 const promptTime = 60_000
-
-export const sessionPath = (sessionId: string) => `/api/session/${encodeURIComponent(sessionId)}`
 
 /** Sends a queued message the way a window would. OpenCode takes a message id only once, so this may be repeated. */
 export async function sendItem(
@@ -24,8 +23,11 @@ export async function sendItem(
     return askOpenCode(services.openCode, `${sessionPath(sessionId)}/${call}`, question)
   }
   await syncSessionKnowledge(services, sessionId).catch(() => {})
-  await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
+  const isRouted = isAutoModel(providerID, modelID)
+  await services.routing.setRouted(sessionId, isRouted)
+  if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
   if (agent) await post('agent', { agent })
+  if (isRouted) await services.routing.routePrompt(sessionId, text)
   for (const [index, entry] of context.entries()) {
     const metadata = entry.kind === 'context' ? entry.metadata : undefined
     if (entry.text.trim()) await post('synthetic', { id: messageIds[index], text: entry.text, metadata, resume: false })

@@ -2,8 +2,8 @@ import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
-import { readOpenCodeData } from '../config/ask-opencode'
-import { generateWithSmallModel } from '../config/models/small-model'
+import { isSessionGone, readOpenCodeData, sessionPath } from '../config/ask-opencode'
+import { generateWithSmallModel, readJsonReply } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 
@@ -37,10 +37,12 @@ export const sessionAssistRoom: Room = (_routes, services) => {
     running.set(sessionId, job)
     setTimeout(() => {
       writeAssist(services, sessionId, job.signal)
-        .catch((error) => {
+        .catch(async (error) => {
           const hasNoModel = error instanceof HttpFailure && error.status === 404
           const isExpected = job.signal.aborted || hasNoModel || !services.openCode.state().ready
-          if (!isExpected) services.log.warn('sessions', 'A session got no recap', error)
+          // OpenCode's word that a session was deleted may come after its refusal.
+          if (isExpected || (await isSessionGone(services.openCode, sessionId))) return
+          services.log.warn('sessions', 'A session got no recap', error)
         })
         .finally(() => running.get(sessionId) === job && running.delete(sessionId))
     }, quietTime).unref()
@@ -55,15 +57,16 @@ async function writeAssist(services: Services, sessionId: string, signal: AbortS
   const wantsVerdict = readSetting(settings.read(), 'sessionWorkEnabled') && own?.work?.state === 'open'
   if (signal.aborted || own?.kind === 'btw' || !(wantsRecap || wantsSuggestion || wantsVerdict)) return
 
-  const path = `/api/session/${encodeURIComponent(sessionId)}`
+  const path = sessionPath(sessionId)
   const { parentID, location, model, time } = await readOpenCodeData<SessionInfo>(openCode, path, null)
   if (parentID) return
   const exchange = readLastExchange(await readOpenCodeData<SessionMessageInfo[]>(openCode, `${path}/message?limit=30`, null))
   if (!exchange) return
   // Nobody asked for this, so the conversation goes to no provider that does not have it already.
   const request = { system, prompt: exchange.prompt, preferredProviderID: model?.providerID, preferredModelID: model?.id }
-  const reply = await generateWithSmallModel(services, { ...request, restrictToPreferredProvider: Boolean(model) }, location.directory, signal)
-  const { recap, suggestion, done } = modelAnswer.parse(JSON.parse(reply.text.slice(reply.text.indexOf('{'), reply.text.lastIndexOf('}') + 1)))
+  const restricted = { ...request, restrictToPreferredProvider: Boolean(model) }
+  const reply = await generateWithSmallModel(services, restricted, location.directory, signal)
+  const { recap, suggestion, done } = modelAnswer.parse(readJsonReply(reply.text))
   if (signal.aborted) return
 
   // OpenCode's clock may be ahead of this one.

@@ -48,12 +48,13 @@ async function openServer() {
   const book = await openSessionBook(folder, stream, log)
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   const pages = { list: () => [] }
-  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book, pages } as unknown as Services)
+  const environment = { dataDirectory: folder }
+  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book, pages, environment } as unknown as Services)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)
     const response = await http.request(path, body === undefined ? {} : { method: 'POST', body: text })
-    return { status: response.status, answer: await response.json() }
+    return { status: response.status, answer: response.status === 204 ? null : await response.json() }
   }
   const tell = (type: string, data: Record<string, unknown>) => {
     for (const listener of eventListeners) listener({ id: 'evt', created: 1, type, data })
@@ -162,4 +163,13 @@ test('asks for what it may have missed before its start and in a gap', async () 
     sessions: { a: { status: 'idle' }, b: { status: 'idle' } },
     pending: {},
   })
+})
+
+test('a deleted session leaves its folder, also when no window is open', async () => {
+  const server = await openServer()
+  const foldersMap = { '/a': [{ id: 'f', name: 'Bread', sessionIds: ['a', 'b'], createdAt: 1, parentId: null }] }
+  await server.call('/api/session-folders', { version: 1, foldersMap, updatedAt: 1 })
+  server.tell('session.deleted', { sessionID: 'a' })
+  const read = async () => (await (await openServer()).call('/api/session-folders')).answer.foldersMap
+  await expect.poll(read).toMatchObject({ '/a': [{ name: 'Bread', sessionIds: ['b'] }] })
 })

@@ -26,6 +26,7 @@ export async function writeFileSafely(path: string, content: string | Uint8Array
 export class JsonFile<Value> {
   #waiting: Promise<void> | null = null
   #running: Promise<void> = Promise.resolve()
+  #lastChange: Promise<unknown> = Promise.resolve()
 
   private constructor(
     readonly path: string,
@@ -49,6 +50,21 @@ export class JsonFile<Value> {
       terminalLog.warn('storage', `${path} cannot be read and is begun anew. What it held is kept in ${basename(aside)}.`)
       return new JsonFile(path, initial)
     }
+  }
+
+  /** Replaces the value and saves it, one change after the other. A change that can't be saved is taken back. */
+  change(update: (value: Value) => Value): Promise<void> {
+    const run = this.#lastChange.then(async () => {
+      const before = this.value
+      this.value = update(before)
+      if (this.value === before) return
+      await this.save().catch((error: unknown) => {
+        this.value = before
+        throw error
+      })
+    })
+    this.#lastChange = run.catch(() => {})
+    return run
   }
 
   /** Resolves when the value as it is now (or newer) is on disk. */

@@ -8,8 +8,8 @@ import { isSameRuntimeEndpoint, onRuntimeEndpointChanged } from '../runtime/endp
 import { isStartupTraceEnabled, recordStartupTrace } from '../runtime/startup-trace'
 import { resetStoresForRuntimeSwitch } from '../runtime/switch-reset'
 import { blockWindowWhile } from '../shell/busy-store'
-import { LazyView } from '../shell/lazy-view'
 import { ErrorBoundary } from '../ui/error-boundary'
+import { LateView } from '../ui/late-view'
 import { toast, ToastHost } from '../ui/toast'
 import { WindowEffects } from './effects/window-effects'
 import { useBootScreen } from './start-up/boot-screen'
@@ -43,7 +43,7 @@ export function App({ apis }: { apis: RuntimeApis }) {
       <ReadySignal />
       <ErrorBoundary>
         {bootScreen && loadBootScreen ? (
-          <LazyView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
+          <LateView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
         ) : start.hasFailed ? (
           <InitRecoveryScreen key={generation} onRetry={start.retry} isRetrying={start.isRetrying} />
         ) : (

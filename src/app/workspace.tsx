@@ -2,11 +2,11 @@ import { memo } from 'react'
 import { opencodeClient } from '../runtime/opencode/client'
 import { isDesktopShell } from '../runtime/platform'
 import { useDirectoryStore } from '../sessions/directories/directory-store'
-import { LazyView } from '../shell/lazy-view'
 import { useWindowParts } from '../shell/window-parts'
 import { SyncProvider } from '../sync/sync-provider'
 import { AppLinkConfirmDialog } from '../ui/dialogs/app-link-dialog'
 import { SharedTrustDialog } from '../ui/dialogs/shared-trust-dialog'
+import { LateView, leaveOut } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
 import { AppEffects } from './effects/app-effects'
 import { MainLayout } from './layout/main-layout'
@@ -43,5 +43,5 @@ const Content = memo(function Content() {
 /** None of them is part of the first screen: they are fetched once the start is over, and stay. */
 function WindowDialogs() {
   const dialogs = useWindowParts((state) => state.dialogs)
-  return useIsStartOver() && dialogs.map((load, index) => <LazyView key={index} load={load} props={{}} onFailure={() => {}} />)
+  return useIsStartOver() && dialogs.map((load, index) => <LateView key={index} load={load} props={{}} onFailure={leaveOut} />)
 }

@@ -47,6 +47,23 @@ export function requestKeyOf(directoryKey: string): string {
   return JSON.stringify([getRuntimeKey(), directoryKey])
 }
 
+/** Joins the load that is under way for the same request, or begins one. `running` holds them by their request keys. */
+export async function shareLoad<Result>(
+  running: Map<string, Promise<Result>>, { requestKey, trace }: CatalogueRequest, { fresh }: LoadOptions, load: () => Promise<Result>,
+): Promise<Result> {
+  if (fresh) await running.get(requestKey)
+  const shared = running.get(requestKey)
+  if (shared) {
+    trace('deduped')
+    return shared
+  }
+  const run = load().finally(() => {
+    if (running.get(requestKey) === run) running.delete(requestKey)
+  })
+  running.set(requestKey, run)
+  return run
+}
+
 const mostAttempts = 3
 const attemptPause = 200
 

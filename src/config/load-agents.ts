@@ -3,7 +3,7 @@ import type { AgentRecord } from '../runtime/opencode/records'
 import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import { traceStartupStep } from '../runtime/startup-trace'
 import { readOpenCodeDefaults, rederiveSelection } from './choices/apply-defaults'
-import { describeRequest, loadWithRetries, requestKeyOf, type CatalogueRequest, type LoadOptions } from './catalogue-load'
+import { describeRequest, loadWithRetries, requestKeyOf, shareLoad, type CatalogueRequest, type LoadOptions } from './catalogue-load'
 import {
   cacheRetryDelay, cacheRetrySource, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue, shouldHoldAnswer,
 } from './catalogue-freshness'
@@ -29,18 +29,7 @@ export function getLastAgentsError(directoryKey: string): string | null {
 export async function loadAgents(options: LoadOptions = {}): Promise<boolean> {
   const request = describeRequest('loadAgents', options)
   if (!request) return false
-  const { requestKey } = request
-  if (options.fresh) await running.get(requestKey)
-  const shared = running.get(requestKey)
-  if (shared) {
-    request.trace('deduped')
-    return shared
-  }
-  const run = loadUntilSettled(request).finally(() => {
-    if (running.get(requestKey) === run) running.delete(requestKey)
-  })
-  running.set(requestKey, run)
-  return run
+  return shareLoad(running, request, options, () => loadUntilSettled(request))
 }
 
 /** Whoever waits gets the answer that holds: agents that changed meanwhile are read once more. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from '../runtime/endpoint'
 import { useConfigStore } from './config-store'
 import { markConnected, markDisconnected } from './connection-check'
@@ -27,7 +28,7 @@ function startSends(...names: string[]): void {
   for (const name of names) {
     const send = async () => {
       log.push(`${name} begins`)
-      await new Promise((resolve) => setTimeout(resolve, name === 'first' ? 50 : 10))
+      await pause(name === 'first' ? 50 : 10)
       log.push(`${name} ends`)
     }
     runAfterOpenCodeStart(send).catch((error: Error) => log.push(`${name}: ${error.message}`))

@@ -16,6 +16,9 @@ export const networkOperationTargetSchema = z.object({
 })
 export type NetworkOperationTarget = z.output<typeof networkOperationTargetSchema>
 
+/** POST /api/fs/clone. */
+export const cloneRequestSchema = networkOperationTargetSchema.pick({ remoteUrl: true, destinationPath: true })
+
 export const networkOperationSchema = z.object({
   operationId: z.string().min(1),
   /** Of the server, kept over restarts. */

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 
 const arabic = { 'dialog.common.actions.close': 'إغلاق', 'chat.appLink.confirm.description': 'روابط {scheme}' }
 
@@ -46,7 +47,7 @@ test('texts that arrive after another language was chosen are not shown', async 
   store.getState().setLocale('ar')
   await vi.waitFor(() => expect(store.getState().dictionary).toBe(arabic))
   arrive({ dict: { 'dialog.common.actions.close': 'Schließen' } })
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await pause(20)
   expect(store.getState()).toMatchObject({ locale: 'ar', loadingLocale: null, dictionary: arabic })
   expect(values.get('morvalen.i18n.v1')).toBe('{"locale":"ar"}')
 })

@@ -1,3 +1,3 @@
-export function pause(milliseconds: number): Promise<void> {
+export function pause(milliseconds: number): Promise<undefined> {
   return new Promise((resolve) => setTimeout(resolve, milliseconds))
 }

@@ -1,5 +1,6 @@
 import { afterPaint } from '../ui/after-paint'
 import { isTyping } from '../ui/typing'
+import { BlockList } from './block-list'
 import { applyMarkdownCodeBlockWrapState } from './code/decorate-code'
 import { decorateMarkdown } from './decorate-markdown'
 import type { MarkdownDecorationContext } from './decoration-context'
@@ -51,8 +52,10 @@ export class MarkdownView {
   private keepable: { key: MarkdownDomCacheKey; copiedLabel: string } | null = null
   private diagrams: DiagramViewportManager | null = null
   private readonly tables: TableLayout
+  private readonly elements: BlockList
 
   constructor(private readonly content: HTMLElement) {
+    this.elements = new BlockList(content)
     this.tables = createTableLayout(content, () => {
       const { context, tableLayoutSettled = false } = this.input ?? {}
       return { wrap: context?.tableCellWrap ?? true, isSettled: tableLayoutSettled }
@@ -71,7 +74,8 @@ export class MarkdownView {
     if (this.content.hasChildNodes() || !input.text) return
     if (this.restore(input)) return
     const blocks = renderMarkdownNow(input.text, input)
-    this.content.append(createBlocks(blocks, input.context))
+    this.elements.append(createBlocks(blocks, input.context), input.streaming)
+    this.elements.markEnd(input.streaming)
     this.shownText = input.text
     if (blocks.some(({ hasDiagram }) => hasDiagram)) this.refreshDiagrams()
     if (input.tableLayoutSettled) this.tables.layOut('now')
@@ -148,30 +152,27 @@ export class MarkdownView {
   // ---- elements
 
   private reconcile(blocks: readonly RenderedMarkdownBlock[], text: string): void {
-    const { content, input } = this
+    const { content, elements, input } = this
     if (!input) return
     this.shownText = text
+    if (input.streaming) elements.measureGroups()
     const hadTables = input.tableLayoutSettled && content.querySelector('[data-md-table-layout="fixed"]') !== null
     const disclosures = /<details/i.test(text) ? readDisclosures(content) : []
     const counts = { entered: 0 }
     const fades = performance.now() - this.grewAt > calmPace && !isTyping()
-    if (blocks.length > content.children.length) this.grewAt = performance.now()
+    if (blocks.length > elements.length) this.grewAt = performance.now()
     let touchesDiagrams = false
     blocks.forEach((block, index) => {
       if (block === this.shownBlocks[index]) return
-      const shown = content.children[index]
+      const shown = elements.at(index)
       if (shown && isShown(shown, block, input.context)) return
       touchesDiagrams ||= block.hasDiagram || (shown !== undefined && hasDiagramBlock(shown))
       if (shown) updateBlock(shown, block, input.context)
-      else content.append(this.createEntering(block, input, fades && index > 0, counts))
+      else elements.append([this.createEntering(block, input, fades && index > 0, counts)], input.streaming)
     })
     this.shownBlocks = blocks
-    while (content.children.length > blocks.length) {
-      const surplus = content.lastElementChild
-      touchesDiagrams ||= surplus !== null && hasDiagramBlock(surplus)
-      surplus?.remove()
-    }
-    if (touchesDiagrams) this.refreshDiagrams()
+    const surplus = elements.cutAt(blocks.length)
+    if (touchesDiagrams || surplus.some(hasDiagramBlock)) this.refreshDiagrams()
     restoreDisclosures(content, disclosures)
     this.settle(input, hadTables ? 'now' : 'soon')
   }
@@ -191,11 +192,12 @@ export class MarkdownView {
   }
 
   private showsAllOf(blocks: RenderedMarkdownBlock[] | null, context: MarkdownDecorationContext): boolean {
-    const { children } = this.content
-    return blocks?.length === children.length && blocks.every((block, index) => isShown(children[index], block, context))
+    const { elements } = this
+    return blocks?.length === elements.length && blocks.every((block, index) => isShown(elements.at(index), block, context))
   }
 
   private settle(input: MarkdownViewInput, tables: 'now' | 'soon'): void {
+    this.elements.markEnd(input.streaming)
     if (input.domCacheKey) this.keepable = { key: input.domCacheKey, copiedLabel: input.context.labels.copied }
     if (input.tableLayoutSettled) this.tables.layOut(tables)
   }
@@ -239,9 +241,8 @@ export class MarkdownView {
 
 /** Not while somebody is doing something with it. */
 function canBeKept(content: Element, copiedLabel: string): boolean {
-  if (hasDiagramBlock(content) || [...content.childNodes].some((node) => !(node instanceof Element && node.hasAttribute('data-md-id')))) {
-    return false
-  }
+  const isOwn = (node: Node) => node instanceof Element && node.matches('[data-md-id], [data-md-group]')
+  if (hasDiagramBlock(content) || ![...content.childNodes].every(isOwn)) return false
   if (content.querySelector('[data-md-copy-pending], [data-md-menu]:not(.hidden)')) return false
   if ([...content.querySelectorAll('[data-md-action]')].some((button) => button.getAttribute('title') === copiedLabel)) return false
   const selection = content.ownerDocument.getSelection()
@@ -251,8 +252,7 @@ function canBeKept(content: Element, copiedLabel: string): boolean {
 // ---- one block
 
 /** All at once: one look for code, tables and links finds those of every block. */
-function createBlocks(blocks: readonly RenderedMarkdownBlock[], context: MarkdownDecorationContext): DocumentFragment {
-  const fragment = document.createDocumentFragment()
+function createBlocks(blocks: readonly RenderedMarkdownBlock[], context: MarkdownDecorationContext): Element[] {
   const holder = document.createElement('div')
   holder.innerHTML = blocks.map(({ html }) => `<div data-md-block="" style="display:contents">${html}</div>`).join('')
   decorateMarkdown(holder, context)
@@ -260,12 +260,11 @@ function createBlocks(blocks: readonly RenderedMarkdownBlock[], context: Markdow
     const element = holder.children[index]
     if (element) nameBlock(element, block, context)
   })
-  fragment.append(...holder.childNodes)
-  return fragment
+  return [...holder.children]
 }
 
 function createBlock(block: RenderedMarkdownBlock, context: MarkdownDecorationContext): Element {
-  return createBlocks([block], context).firstElementChild ?? document.createElement('div')
+  return createBlocks([block], context)[0] ?? document.createElement('div')
 }
 
 function nameBlock(element: Element, block: RenderedMarkdownBlock, context: MarkdownDecorationContext): void {

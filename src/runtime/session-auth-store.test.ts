@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from './endpoint'
 import { runtimeFetch } from './request'
 import { SessionAuthState, watchSessionAuth } from './session-auth-store'
@@ -34,6 +35,6 @@ test('the refusal of a server that the window has left says nothing about the ne
   await runtimeFetch('/api/config')
   setRuntimeEndpoint({ apiBaseUrl: 'https://two.test' })
   refuse(401)
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  await pause(20)
   expect(state()).toBe('ok')
 })

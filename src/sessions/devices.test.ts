@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import { createTestBrowser } from '../shell/test-browser'
 import { openDeviceWindow, openLonelyServer, type TestDevice } from './test-device'
 
@@ -103,7 +104,7 @@ const folders = ({ useSessionFoldersStore }: Page) => {
 }
 
 /** Changes of folders are sent a moment later. */
-const sending = () => new Promise((resolve) => setTimeout(resolve, 350))
+const sending = () => pause(350)
 
 test('windows join their session folders without losing any', async () => {
   const [one, other] = [await openDeviceWindow(desk, server.address), await openDeviceWindow(phone, server.address)]

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import { getApiBaseUrl } from '../runtime/endpoint'
 import type { SessionRecord } from '../runtime/opencode/records'
 import {
@@ -123,7 +124,7 @@ test.each(flows)('%s', async (_name, run, prepare) => {
       expect(requests).toBeGreaterThan(1)
       return
     }
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    await pause(20)
     const { activeSessions, archivedSessions } = useGlobalSessions.getState()
     expect([activeSessions, archivedSessions]).toEqual([[], []])
     expect([...page.sync.registry.children.values()].flatMap((store) => store.getState().session)).toEqual([])

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { vi } from 'vitest'
 import { readEnvironment } from '../../server/environment'
 import { startServer } from '../../server/start'
+import { pause } from '../lib/pause'
 import type { createTestBrowser } from '../shell/test-browser'
 
 // For tests only: windows on several devices at real servers, each with modules and a state of its own.
@@ -56,7 +57,7 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
       for (const [name, value] of Object.entries(own)) vi.stubGlobal(name, value)
       await action()
       await flushPendingSettingsSave()
-      await new Promise((resolve) => setTimeout(resolve, 100))
+      await pause(100)
     },
   }
 }

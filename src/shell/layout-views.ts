@@ -1,16 +1,11 @@
-import { createContext, type ComponentType } from 'react'
+import { createContext } from 'react'
 import { create } from 'zustand'
+import type { LoadAnyView, LoadView } from '../ui/late-view'
 import type { MainSurfaces } from './ui-main-surfaces'
 import type { UIState } from './ui-store'
 
 // The views that the main window is made of. Its frame knows their places; the features that own them enter themselves here,
 // from their `register.ts`. A place that nobody entered doesn't show.
-
-/** Fetches a view when it is first needed: `() => import('./my-view').then((module) => module.MyView)`. */
-export type LoadView<Props = object> = () => Promise<ComponentType<Props>>
-
-/** For those who only fetch it, and don't care what it is given. */
-export type LoadAnyView = () => Promise<unknown>
 
 export type ChatPaneProps = {
   /** It is on screen and takes input. */

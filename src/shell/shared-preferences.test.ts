@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
 import { createTestBrowser } from './test-browser'
 
@@ -34,7 +35,7 @@ async function answer(input: RequestInfo | URL, init: RequestInit = {}): Promise
     Object.assign(record, body)
   }
   const text = JSON.stringify(record)
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await pause(50)
   return new Response(text)
 }
 

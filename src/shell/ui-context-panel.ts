@@ -10,7 +10,9 @@ import { getContextFilesRoom, hasLiveProjectActionTerminal } from './context-pan
 import {
   contextTabId, isFileBrowserTab, isFileTab, isPullRequestListTab, type ContextPanelTab, type ContextPanelTabInput,
 } from './context-panel/context-panel-tabs'
-import { withSurfaceZone, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from './context-panel/context-surfaces'
+import {
+  withSurfaceZone, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
+} from './context-panel/context-surfaces'
 import { requestBrowserNavigation } from './context-panel/pending-browser-navigation'
 import { normalizePreviewUrl } from './context-panel/preview-urls'
 import { createSetters, type Change, type Setters } from './ui-setters'

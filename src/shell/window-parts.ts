@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { LoadView } from './layout-views'
+import type { LoadView } from '../ui/late-view'
 
 // What features add to every main window without being a part of its layout. They enter themselves here, from their
 // `register.ts`; each is fetched once the window has started.

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import { GlobalSyncState } from './global-sync-state'
 import { MessageStreamStore } from './messages/message-stream-store'
 import { describeWindow, installTestNetwork, openSession, openTestServer, openWindow, type TestServer, useServer } from './test-window'
@@ -30,14 +31,14 @@ test('nothing of the old server is left, whenever the window leaves it', async (
   const answers = await Promise.all(servers.map(startAnswer))
   useServer(servers[0].address())
   const page = openWindow(servers[0].project)
-  const pauses = [0, 3, 10, 20, 40, 80, 160, 320]
-  for (const [round, pause] of pauses.entries()) {
+  const delays = [0, 3, 10, 20, 40, 80, 160, 320]
+  for (const [round, delay] of delays.entries()) {
     const [from, to] = [round % 2, (round + 1) % 2] as [0 | 1, 0 | 1]
     void page.sync.loader.ensure({ directory: servers[from].project, sessionID: answers[from]! })
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    await pause(delay)
     useServer(servers[to].address())
     // React catches up a moment later.
-    await new Promise((resolve) => setTimeout(resolve, pause / 10))
+    await pause(delay / 10)
     page.follow(servers[to].project)
   }
 

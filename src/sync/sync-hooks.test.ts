@@ -2,6 +2,7 @@
 import { createElement, type ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../lib/pause'
 import type { MessageRecord, PartRecord, SessionRecord } from '../runtime/opencode/records'
 import { type ChildStoreState, noteChangedParts } from './directories/child-store'
 import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
@@ -28,7 +29,7 @@ beforeEach(() => {
   root = createRoot(host as unknown as Element)
 })
 
-const settle = () => new Promise((resolve) => setTimeout(resolve, 20))
+const settle = () => pause(20)
 
 afterEach(async () => {
   root.unmount()

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { textOfPieces } from '../../server/agent/scripts/stream'
+import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
 import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import {
@@ -103,7 +104,7 @@ test('a page that is opened in the midst of an answer shows every word once', as
     page.sync.registry.getChild(server.project)!.subscribe(({ part }) => {
       for (const one of Object.values(part).flat()) if (one.type === 'text' && one.text.length > 60) seen.add(one.text)
     })
-    await new Promise((resolve) => setTimeout(resolve, 400))
+    await pause(400)
     if (opening < 7) page.close()
   }
   await comeToRest([id])
@@ -117,7 +118,7 @@ test('a connection that breaks for a moment loses nothing and reads nothing agai
   const id = await openAndPlay('stream seconds=2 rate=200')
   const read = vi.spyOn(opencodeClient, 'getSessionMessages')
   goOffline()
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await pause(500)
   goOnline()
   await comeToRest([id])
   await expect.poll(() => describeWindow(page, server.project, [id])!.atWork, { timeout: 20_000 }).toEqual({})

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ThemeDefinition } from '../contract/themes'
+import { pause } from '../lib/pause'
 import { setRuntimeEndpoint } from '../runtime/endpoint'
 import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import { getLocalStorage } from '../runtime/storage'
@@ -26,7 +27,7 @@ vi.mock('../runtime/request', () => ({
     new Promise<Response>((resolve, reject) => {
       const answer = async (body: object, status = 200) => {
         resolve(Response.json(body, { status }))
-        await new Promise((done) => setTimeout(done))
+        await pause(0)
       }
       server.waiting.push({ answer, fail: () => reject(new TypeError('Failed to fetch')) })
     }),

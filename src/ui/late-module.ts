@@ -1,6 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 
 // Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
+// For a module that is one view, see late-view.tsx.
 
 export type LateModule<Module> = {
   /** Null until it has arrived. */
@@ -13,7 +14,8 @@ export type LateModule<Module> = {
 const waiting: LateModule<unknown>[] = []
 let hasBegun = false
 
-export function lateModule<Module>(importModule: () => Promise<Module>, { isUrgent = false } = {}): LateModule<Module> {
+/** `isUrgent`: it is the first to be fetched. `isOnDemand`: it is only fetched when somebody asks for it. */
+export function lateModule<Module>(importModule: () => Promise<Module>, { isUrgent = false, isOnDemand = false } = {}): LateModule<Module> {
   let module: Module | null = null
   let loading: Promise<Module | null> | null = null
   const listeners = new Set<() => void>()
@@ -37,6 +39,7 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
       return () => void listeners.delete(listener)
     },
   }
+  if (isOnDemand) return late
   if (hasBegun) void late.load()
   else waiting[isUrgent ? 'unshift' : 'push'](late)
   return late

@@ -1,12 +1,87 @@
-import type { ComponentType } from 'react'
-import { lateModule, useLateModule } from './late-module'
+import { createElement, useEffect, useEffectEvent, useState, type ComponentType } from 'react'
+import { useI18n } from '../i18n/i18n-provider'
+import { Button } from './button'
+import { lateModule, useLateModule, type LateModule } from './late-module'
+import { toast } from './toast'
 
-/** A view that the first screen seldom has. Drawn before its file has arrived, it fetches that at once and is empty till then. */
-export function lateView<Props extends object>(importView: () => Promise<ComponentType<Props>>) {
-  const late = lateModule(importView)
-  function LateView(props: Props) {
-    const View = useLateModule(late, true)
-    return View && <View {...props} />
+// Views in files of their own. None of them suspends: one whose file is there is drawn in the same picture as what is around it.
+// `LateView` and `LateDialog` are for what may never be opened, `lateView` for small parts that should be there before they are
+// asked for. React's `lazy` is only for a view that needs a stand-in while it comes: it never tries a failed file again.
+
+/** Fetches a view: `() => import('./my-view').then((module) => module.MyView)`. It is known by its identity, so make it once. */
+export type LoadView<Props = object> = () => Promise<ComponentType<Props>>
+
+/** For those who only fetch it, and don't care what it is given. */
+export type LoadAnyView = () => Promise<unknown>
+
+const modules = new WeakMap<LoadAnyView, LateModule<unknown>>()
+
+function moduleOf<View>(load: () => Promise<View>): LateModule<View> {
+  if (!modules.has(load)) modules.set(load, lateModule(load, { isOnDemand: true }))
+  return modules.get(load) as LateModule<View>
+}
+
+/** Never fails: a failure shows when the view is drawn. */
+export async function fetchViewAhead(load: LoadAnyView): Promise<void> {
+  await moduleOf(load).load()
+}
+
+type LateViewProps<Props> = {
+  load: LoadView<Props>
+  props: Props
+  /** For a view that can be left out. Without it a failure shows in the view's place, and can be tried again. */
+  onFailure?: () => void
+}
+
+/** Fetches the view when it is first drawn. Until it is there, its place stays empty. */
+export function LateView<Props extends object>({ load, props, onFailure }: LateViewProps<Props>) {
+  const late = moduleOf(load)
+  const View = useLateModule(late)
+  const [failed, setFailed] = useState<object | null>(null)
+  const hasFailed = failed === late
+  const reportFailure = useEffectEvent(() => (onFailure ? onFailure() : setFailed(late)))
+
+  useEffect(() => {
+    if (View || hasFailed) return
+    let isCurrent = true
+    void late.load().then((loaded) => !loaded && isCurrent && reportFailure())
+    return () => {
+      isCurrent = false
+    }
+  }, [late, View, hasFailed])
+
+  if (View) return createElement(View, props)
+  return hasFailed && <LoadFailure onTryAgain={() => setFailed(null)} />
+}
+
+/** A dialog that can't be fetched says so in a toast. `onFailure` takes it off the page, so that the next opening tries again. */
+export function LateDialog<Props extends object>({ load, props, onFailure }: Required<LateViewProps<Props>>) {
+  const { t } = useI18n()
+  const giveUp = () => {
+    onFailure()
+    toast.error(t('layout.view.loadFailed'))
   }
-  return Object.assign(LateView, { load: late.load })
+  return <LateView load={load} props={props} onFailure={giveUp} />
+}
+
+/** For `onFailure`, where nobody has to be told. */
+export const leaveOut = () => {}
+
+/** A view that is fetched once the start is over, or sooner when it is drawn. It is left out while it can't be fetched. */
+export function lateView<Props extends object>(load: LoadView<Props>) {
+  const late = lateModule(load)
+  modules.set(load, late)
+  return Object.assign((props: Props) => <LateView load={load} props={props} onFailure={leaveOut} />, { load: late.load })
+}
+
+function LoadFailure({ onTryAgain }: { onTryAgain: () => void }) {
+  const { t } = useI18n()
+  return (
+    <div role="alert" className="m-auto flex flex-col items-center gap-3 p-6 text-center text-muted-foreground">
+      {t('layout.view.loadFailed')}
+      <Button variant="outline" size="sm" onClick={onTryAgain}>
+        {t('layout.view.tryAgain')}
+      </Button>
+    </div>
+  )
 }

@@ -1,3 +1,5 @@
+import { betweenKeys } from './typing'
+
 // The one clock of the window for everything that counts or blinks. It runs only while somebody listens, and no faster
 // than its listeners need.
 
@@ -44,5 +46,5 @@ function adjustInterval(): void {
   if (subscribers.size === 0) beats = 0
   if (period === (running?.period ?? null)) return
   if (running) clearInterval(running.timer)
-  running = period === null ? null : { period, timer: setInterval(tick, period) }
+  running = period === null ? null : { period, timer: setInterval(() => betweenKeys(tick), period) }
 }

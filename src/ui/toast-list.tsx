@@ -9,7 +9,9 @@ import { Spinner } from './spinner'
 
 const classNames = {
   toast:
-    'group flex w-(--width) items-start gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup',
+    'group flex w-(--width) items-start gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup ' +
+    // Those behind are as high as the one in front: a longer text would stick out.
+    'data-[expanded=false]:data-[front=false]:*:opacity-0',
   content: 'flex min-w-0 grow flex-col gap-0.5',
   description: 'text-meta text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',

@@ -29,7 +29,8 @@ test('agents come from both configuration folders; the project counts more, and 
   await put(join(agent.userConfig, 'opencode.json'), '{ "agents": { "plan": { "disabled": true } }, /* a comment */ "default_agent": "baker", }')
   await client.agent.list()
   await put(join(agent.project, '.opencode/agents/review/security.md'), '---\ndescription: From the project\nsteps: 7\n---\n')
-  await put(join(agent.project, '.opencode/agents/baker.md'), '---\nmode: primary\npermissions:\n  - { action: edit, resource: "*", effect: deny }\n---\nBake.')
+  const baker = '---\nmode: primary\npermissions:\n  - { action: edit, resource: "*", effect: deny }\n---\nBake.'
+  await put(join(agent.project, '.opencode/agents/baker.md'), baker)
   await put(join(agent.project, '.opencode/agents/broken.md'), '---\nmode: [\n---\nBroken.')
 
   // At once, also before any watcher has noticed.
@@ -50,7 +51,8 @@ test('commands and skills are read from their files, linked ones too', async () 
   await mkdir(join(agent.project, '.claude/skills'), { recursive: true })
   await symlink(join(agent.userConfig, 'elsewhere/kneading'), join(agent.project, '.claude/skills/kneading'))
   expect((await client.command.list()).data).toContainEqual({ name: 'scale', description: 'Scale', template: 'Scale $1 to $2 loaves' })
-  expect((await client.skill.list()).data).toContainEqual(expect.objectContaining({ id: 'kneading', description: 'How to knead', content: 'Fold it.' }))
+  expect((await client.skill.list()).data)
+    .toContainEqual(expect.objectContaining({ id: 'kneading', description: 'How to knead', content: 'Fold it.' }))
   const { messages } = await agent.play('/scale "rye bread" 12')
   expect(messages[0]).toMatchObject({ type: 'user', text: 'Scale rye bread to 12 loaves' })
 })
@@ -65,7 +67,8 @@ test.each([
 test('a connected account brings its models, and its secret stays here', async () => {
   const models = async () => (await client.model.list()).data.map((model) => model.id)
   expect(await models()).not.toContain('lantern-2')
-  await expect(client.integration.connect.key({ integrationID: 'lantern', key: 'very secret', answer: { region: 'south' } })).rejects.toMatchObject({ field: 'gateway' })
+  await expect(client.integration.connect.key({ integrationID: 'lantern', key: 'very secret', answer: { region: 'south' } }))
+    .rejects.toMatchObject({ field: 'gateway' })
   await client.integration.connect.key({ integrationID: 'lantern', key: 'very secret', answer: { region: 'north' } })
   await client.integration.connect.key({ integrationID: 'lantern', key: 'another secret', answer: { region: 'north' }, label: 'Second' })
   expect(await models()).toContain('lantern-2')
@@ -85,7 +88,8 @@ test('a connected account brings its models, and its secret stays here', async (
   const file = join(agent.project, '../data/credentials.json')
   expect(await readFile(file, 'utf8')).toContain('another secret')
   expect((await stat(file)).mode & 0o777).toBe(0o600)
-  expect((await request('/api/integration/harbour/connect/external', 'POST', { methodID: 'workspace', answer: { workspace: 'team', seats: '3' } })).status).toBe(204)
+  const connection = { methodID: 'workspace', answer: { workspace: 'team', seats: '3' } }
+  expect((await request('/api/integration/harbour/connect/external', 'POST', connection)).status).toBe(204)
 })
 
 test('a denied provider is off, with its models', async () => {
@@ -112,7 +116,8 @@ test('files are served from the folder, and from nowhere else', async () => {
 test('version control tells of every kind of change', async () => {
   const directory = join(agent.project, '../changes')
   const location = { directory }
-  const status = async () => (await client.vcs.status({ location })).data.map(({ file, additions, deletions, status: kind }) => [file, additions, deletions, kind])
+  const status = async () => (await client.vcs.status({ location })).data
+    .map(({ file, additions, deletions, status: kind }) => [file, additions, deletions, kind])
   await put(join(directory, 'old.txt'), '1\n2\n')
   expect(await status()).toEqual([])
   await git(directory, ['init', '--quiet', '--initial-branch=main'])
@@ -147,7 +152,9 @@ test('version control tells of every kind of change', async () => {
 
 test('a worktree with changes goes only by force', async () => {
   const { id: projectID } = await client.project.current()
-  const { directory } = await client.worktree.create({ projectID, strategy: 'git', directory: join(agent.project, '../worktrees'), name: 'feature/rye' })
+  const { directory } = await client.worktree.create({
+    projectID, strategy: 'git', directory: join(agent.project, '../worktrees'), name: 'feature/rye',
+  })
   await put(join(directory, 'new.txt'), 'new')
   expect((await client.worktree.list({ projectID })).map((worktree) => worktree.directory)).toEqual([agent.project, directory])
   await expect(client.worktree.remove({ projectID, directory, force: false })).rejects.toMatchObject({ data: { forceRequired: true } })

@@ -53,7 +53,8 @@ test('puts changed, new and deleted files back and leaves all others alone', asy
 })
 
 test('a repository in the folder is honoured and never touched', async () => {
-  const git = (...args: string[]) => execFileSync('git', ['-C', project, '-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args], { encoding: 'utf8' })
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', project, '-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args], { encoding: 'utf8' })
   await write('.gitignore', 'secret.txt\n')
   await write('a.txt', 'a\n')
   await write('secret.txt', 'one')

@@ -38,11 +38,27 @@ export async function generateWithSmallModel(
   const model = chooseModel(await listCallableModels(openCode, directory), request, settings)
   if (!model) throw new HttpFailure(404, 'There is no model for small tasks.', { code: 'small-model-unavailable' })
   const signal = AbortSignal.any([stopped, AbortSignal.timeout(longestGeneration)])
-  const body = {
-    prompt: [request.system, request.prompt].filter(Boolean).join('\n\n---\n\n'),
-    model: { providerID: model.providerID, id: model.id },
+  return { text: await generateWith(openCode, model, request, directory, signal) }
+}
+
+export async function generateWith(
+  openCode: OpenCodeLink,
+  { providerID, id }: ModelInfo,
+  { system, prompt }: Pick<SmallModelRequest, 'system' | 'prompt'>,
+  directory: string | null,
+  signal: AbortSignal,
+): Promise<string> {
+  const body = { prompt: [system, prompt].filter(Boolean).join('\n\n---\n\n'), model: { providerID, id } }
+  return (await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', { method: 'POST', body, directory, signal })).data.text
+}
+
+/** The JSON object that a model was asked for, without the words or fences it puts around it. Undefined when there is none. */
+export function readJsonReply(text: string): unknown {
+  try {
+    return JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  } catch {
+    return undefined
   }
-  return (await askOpenCode<{ data: { text: string } }>(openCode, '/api/generate', { method: 'POST', body, directory, signal })).data
 }
 
 // ---- which models there are
@@ -51,7 +67,7 @@ export async function generateWithSmallModel(
 type Provider = ProviderInfo & { machineCredentials?: boolean }
 type Connection = IntegrationInfo['connections'][number] & { status?: { type: string } }
 
-async function listCallableModels(openCode: OpenCodeLink, directory: string | null): Promise<ModelInfo[]> {
+export async function listCallableModels(openCode: OpenCodeLink, directory: string | null): Promise<ModelInfo[]> {
   const [providers, integrations, models] = await Promise.all([
     readOpenCodeData<Provider[]>(openCode, '/api/provider', directory),
     readOpenCodeData<IntegrationInfo[]>(openCode, '/api/integration', directory),
@@ -75,7 +91,7 @@ function hasCredentials(provider: Provider, integrations: readonly IntegrationIn
 /** The one that is named; else the user's choice for small tasks; else a small one, of the preferred provider if it may be. */
 export function chooseModel(
   models: readonly ModelInfo[],
-  request: SmallModelRequest,
+  request: Omit<SmallModelRequest, 'system' | 'prompt'>,
   settings: Pick<SettingsFile, 'read'>,
 ): ModelInfo | undefined {
   const record = settings.read()

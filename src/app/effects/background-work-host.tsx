@@ -1,6 +1,6 @@
 import { useSessionRetention } from '../../sessions/operations/session-retention'
-import { LazyView } from '../../shell/lazy-view'
 import { useWindowParts } from '../../shell/window-parts'
+import { LateView, leaveOut } from '../../ui/late-view'
 
 type Props = { backgroundWorkEnabled: boolean }
 
@@ -8,8 +8,5 @@ type Props = { backgroundWorkEnabled: boolean }
 export function BackgroundWorkHost({ backgroundWorkEnabled: enabled }: Props) {
   useSessionRetention({ enabled })
   const entered = useWindowParts((state) => state.backgroundWork)
-  return entered.map((load, index) => <LazyView key={index} load={load} props={{ enabled }} onFailure={ignoreFailure} />)
+  return entered.map((load, index) => <LateView key={index} load={load} props={{ enabled }} onFailure={leaveOut} />)
 }
-
-/** The view has told the console. What works in the background must not disturb what the user does. */
-function ignoreFailure(): void {}

@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react'
-import { notify } from '../../sessions/notify'
 import { useLayoutViews, type LayoutDialog } from '../../shell/layout-views'
-import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
+import { LateDialog } from '../../ui/late-view'
 
 /** The dialogs that a flag of the interface store opens, and the settings. */
 export function LayoutDialogs() {
@@ -29,13 +28,11 @@ function DialogSlot({ isOpen: readOpen, close, load }: LayoutDialog) {
     const timer = setTimeout(() => setThere(false), fadeTime)
     return () => clearTimeout(timer)
   }, [isOpen])
-  // The next opening tries again.
   const giveUp = () => {
     setThere(false)
     close(useUIStore.getState())
-    notify('error', 'layout.view.loadFailed')
   }
-  return isThere && <LazyView load={load} props={{}} onFailure={giveUp} />
+  return isThere && <LateDialog load={load} props={{}} onFailure={giveUp} />
 }
 
 /** Fetched when it is first opened, and kept from then on. */
@@ -45,10 +42,9 @@ function SettingsScreen() {
   const setOpen = useUIStore((state) => state.setSettingsDialogOpen)
   const [isNeeded, setNeeded] = useState(isOpen)
   if (isOpen && !isNeeded) setNeeded(true)
-  // The next opening tries again.
   const giveUp = () => {
     setNeeded(false)
     setOpen(false)
   }
-  return load && isNeeded && <LazyView load={load} props={{ open: isOpen, onOpenChange: setOpen }} onFailure={giveUp} />
+  return load && isNeeded && <LateDialog load={load} props={{ open: isOpen, onOpenChange: setOpen }} onFailure={giveUp} />
 }

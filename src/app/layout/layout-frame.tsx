@@ -1,8 +1,8 @@
-import { useRef } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { MainLayoutContext, useLayoutViews } from '../../shell/layout-views'
-import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
 import { ErrorBoundary } from '../../ui/error-boundary'
+import { LateView } from '../../ui/late-view'
 import { ContextPanel } from '../panels/context-panel'
 import { ContextRail } from '../panels/context-rail'
 import { ContextZoneFrame } from '../panels/context-zone-frame'
@@ -52,7 +52,7 @@ function Sidebar() {
   return (
     load && (
       <LeftSidebarPanel isOpen={isOpen} isMobile={isMobile} peek={peek} topBar={<TitleBarDragRegion />}>
-        <LazyView load={load} props={{}} />
+        <LateView load={load} props={{}} />
       </LeftSidebarPanel>
     )
   )
@@ -73,16 +73,15 @@ function EndControls() {
 function Workspace() {
   const { left, right } = useZoneViews(usePanelDirectory())
   const header = useLayoutViews((state) => state.header)
-  const { start, end } = useCoveredCorners()
   const isCovered = [left, right].some((zone) => zone.isOpen && zone.isExpanded)
   return (
     <div data-workspace-row="true" className="relative flex min-w-0 grow">
       <ContextZoneFrame zone="left" />
       <div data-chat-area="true" inert={isCovered} className="flex min-w-0 flex-1 flex-col">
         {header && (
-          <div className="mv-header" style={{ paddingInline: `${left.isOpen ? 0 : start}px ${right.isOpen ? 0 : end}px` }}>
-            <LazyView load={header} props={{}} />
-          </div>
+          <HeaderRow touchesStart={!left.isOpen} touchesEnd={!right.isOpen}>
+            <LateView load={header} props={{}} />
+          </HeaderRow>
         )}
         <div data-workspace-chat="true" className="relative flex min-h-0 grow flex-col">
           <MainArea />
@@ -95,4 +94,11 @@ function Workspace() {
       <SideZoneSpaceGuard />
     </div>
   )
+}
+
+/** Keeps clear of the buttons in the window's corners. Only this draws again when they have been measured. */
+function HeaderRow({ touchesStart, touchesEnd, children }: { touchesStart: boolean; touchesEnd: boolean; children: ReactNode }) {
+  const { start, end } = useCoveredCorners()
+  const paddingInline = `${touchesStart ? start : 0}px ${touchesEnd ? end : 0}px`
+  return <div className="mv-header" style={{ paddingInline }}>{children}</div>
 }

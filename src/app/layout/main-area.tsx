@@ -1,10 +1,10 @@
 import { useLayoutEffect } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
-import { LazyView } from '../../shell/lazy-view'
 import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'
+import { LateView } from '../../ui/late-view'
 import { useLayoutStore } from './layout-store'
 
 /** The chat, or a page in its place. The chat stays as it is below a page, with its scroll position and its draft. */
@@ -25,13 +25,13 @@ export function MainArea() {
     <main data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
       <div inert={isCovered} className={mergeClassNames('absolute inset-0 flex flex-col', isCovered && 'mv-resting-surface')}>
         <ErrorBoundary>
-          {loadChat && <LazyView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
+          {loadChat && <LateView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
         </ErrorBoundary>
       </div>
       {loadPage && (
         <div key={`${openPage}:${archiveOpenings}`} className="absolute inset-0 flex flex-col bg-background">
           <ErrorBoundary>
-            <LazyView load={loadPage} props={{}} />
+            <LateView load={loadPage} props={{}} />
           </ErrorBoundary>
         </div>
       )}

@@ -1,7 +1,6 @@
-import { useEffect, useId, useMemo, useRef } from 'react'
+import { useEffect, useId, useRef } from 'react'
 import { normalizePath } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/lists/load-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useGlobalSessionIdentitySync } from '../../sessions/session-identity'
@@ -27,9 +26,7 @@ export function SessionListSync() {
     }
   }, [])
 
-  const { activeSessions, archivedSessions, hasLoaded } = useGlobalSessions()
-  const sessions = useMemo(() => [...activeSessions, ...archivedSessions], [activeSessions, archivedSessions])
-  useGlobalSessionIdentitySync({ hasAuthoritativeGlobalSessions: hasLoaded, sessions })
+  useGlobalSessionIdentitySync()
   return null
 }
 

@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useLayoutViews } from '../../shell/layout-views'
-import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
+import { LateView } from '../../ui/late-view'
 
 /** The buttons of a window without a frame of the system's, if the user wants them on this side. */
 export function WindowControlsSlot({ side }: { side: 'start' | 'end' }) {
@@ -9,5 +9,5 @@ export function WindowControlsSlot({ side }: { side: 'start' | 'end' }) {
   const load = useLayoutViews((state) => state.windowControls)
   const position = useUIStore((state) => state.desktopWindowControlsPosition)
   const isStart = position === (direction === 'rtl' ? 'right' : 'left')
-  return load && isStart === (side === 'start') && <LazyView load={load} props={{ visible: true, position }} />
+  return load && isStart === (side === 'start') && <LateView load={load} props={{ visible: true, position }} />
 }

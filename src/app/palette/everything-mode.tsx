@@ -106,7 +106,7 @@ function EntryRow({ entry, onChoose }: { entry: PaletteEntry; onChoose: (run: ()
       </span>
       {detail && (
         // Its place follows the page, its text itself.
-        <span className="ms-auto flex min-w-0 shrink-2 ps-3 text-meta text-muted-foreground">
+        <span className="ms-auto flex max-w-2/5 shrink-0 ps-3 text-meta text-muted-foreground">
           <span dir="auto" className="truncate">
             {detail}
           </span>

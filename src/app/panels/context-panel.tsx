@@ -2,9 +2,9 @@ import { memo, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { sessionIdOfTab } from '../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews, useWokenTabs } from '../../shell/context-panel/context-surface-views'
-import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
 import { ErrorBoundary } from '../../ui/error-boundary'
+import { LateView } from '../../ui/late-view'
 import { ContextZoneContainer } from './context-zone-container'
 import { FileSurface } from './file-surface'
 import { usePanelDirectory } from './panel-directory'
@@ -44,7 +44,7 @@ const Surface = memo(function Surface({ surface, zone, directory, tab, visible }
   const { t } = useI18n()
   const place = useMemo(() => ({ directory, tab, visible }), [directory, tab, visible])
   const sessionId = sessionIdOfTab(tab)
-  const view = tab.mode === 'file' ? <FileSurface editor={surface} place={place} /> : <LazyView load={surface.load} props={place} />
+  const view = tab.mode === 'file' ? <FileSurface editor={surface} place={place} /> : <LateView load={surface.load} props={place} />
   return (
     <ContextZoneContainer zone={zone} directory={directory} mode={tab.mode} label={surfaceLabel(tab.mode, t)} isShown={visible}>
       <ErrorBoundary>

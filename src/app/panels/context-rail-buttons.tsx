@@ -1,17 +1,16 @@
-import { closestCenter, DndContext, MouseSensor, TouchSensor, useSensor, useSensors, type DragEndEvent } from '@dnd-kit/core'
-import { restrictToVerticalAxis } from '@dnd-kit/modifiers'
-import { SortableContext, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import type { DragEndEvent } from '@dnd-kit/core'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import type { ContextRailSurface } from '../../shell/context-panel/context-rail'
 import type { SurfaceDrag } from '../../shell/context-panel/context-surface-views'
 import { contextZones, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
-import { LazyView } from '../../shell/lazy-view'
 import { moveItem } from '../../shell/move-item'
 import { setSurfaceNotices, useRailFacts } from '../../shell/context-panel/rail-facts-store'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
+import { LateView } from '../../ui/late-view'
+import { SortableList } from '../../ui/sortable-list'
 import { ContextRailButton } from './context-rail-button'
 import type { Point } from './drop-targets'
 import { railBadge } from './rail-badge'
@@ -68,7 +67,7 @@ export function RailButtons({ directory }: { directory: string }) {
         tooltipSide={direction === 'rtl' ? 'right' : 'left'}
         onClick={() => setConfiguring(true)}
       />
-      {wasConfigured && <LazyView load={loadConfigureDialog} props={{ open: isConfiguring, onOpenChange: setConfiguring }} />}
+      {wasConfigured && <LateView load={loadConfigureDialog} props={{ open: isConfiguring, onOpenChange: setConfiguring }} />}
     </nav>
   )
 }
@@ -83,10 +82,6 @@ function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
   const { t, direction } = useI18n()
   const ordered = useOrderedRailSurfaces()
   const dragRef = useRef<SurfaceDrag | null>(null)
-  const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: 8 } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: 200, tolerance: 6 } }),
-  )
   const cancel = () => {
     dragRef.current?.cancel()
     dragRef.current = null
@@ -112,18 +107,14 @@ function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
   }
 
   return (
-    <DndContext
-      sensors={sensors}
-      collisionDetection={closestCenter}
-      modifiers={[restrictToVerticalAxis]}
+    <SortableList
+      ids={surfaces.map(({ id }) => id)}
       onDragStart={({ active }) => start(String(active.id))}
       onDragEnd={end}
       onDragCancel={cancel}
     >
-      <SortableContext items={surfaces} strategy={verticalListSortingStrategy}>
-        {children}
-      </SortableContext>
-    </DndContext>
+      {children}
+    </SortableList>
   )
 }
 

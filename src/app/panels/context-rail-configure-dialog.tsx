@@ -1,8 +1,5 @@
-import {
-  closestCenter, DndContext, KeyboardSensor, MouseSensor, TouchSensor, useSensor, useSensors, type Announcements, type DragEndEvent,
-} from '@dnd-kit/core'
-import { restrictToVerticalAxis } from '@dnd-kit/modifiers'
-import { SortableContext, sortableKeyboardCoordinates, useSortable, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import type { DragEndEvent } from '@dnd-kit/core'
+import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -13,6 +10,7 @@ import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } f
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
 import { SettingsCheckboxRow } from '../../ui/settings/settings-choice-row'
+import { SortableList } from '../../ui/sortable-list'
 import { railSurfaceLabel, useOrderedRailSurfaces } from './rail-surfaces'
 
 type ContextRailConfigureDialogProps = { open: boolean; onOpenChange: (open: boolean) => void }
@@ -58,11 +56,6 @@ function SurfaceList({ onDraggingChange }: { onDraggingChange: (isDragging: bool
   const surfaces = useOrderedRailSurfaces()
   const hiddenIds = useUIStore((state) => state.contextRailHiddenSurfaces)
   const { setContextRailSurfaceVisible, setContextRailHiddenSurfaces, setContextRailOrder } = useUIStore.getState()
-  const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: 8 } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: 200, tolerance: 6 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
-  )
   const ids = surfaces.map(({ id }) => id)
   const labelOf = (id: string) => surfaces.filter((surface) => surface.id === id).map((surface) => railSurfaceLabel(surface, t)).join()
 
@@ -75,43 +68,28 @@ function SurfaceList({ onDraggingChange }: { onDraggingChange: (isDragging: bool
     if (moved !== ids) setContextRailOrder([...moved, ...absent])
   }
 
-  const tellPlace = (id: unknown, overId: unknown) => {
-    const position = ids.indexOf(String(overId)) + 1
-    return t('contextRail.configure.position', { label: labelOf(String(id)), position, count: ids.length })
-  }
-  const announcements: Announcements = {
-    onDragStart: ({ active }) => tellPlace(active.id, active.id),
-    onDragOver: ({ active, over }) => (over ? tellPlace(active.id, over.id) : undefined),
-    onDragEnd: ({ active, over }) => (over ? tellPlace(active.id, over.id) : t('contextRail.configure.dragCancelled')),
-    onDragCancel: () => t('contextRail.configure.dragCancelled'),
-  }
-
   const hiddenCount = ids.filter((id) => hiddenIds.includes(id)).length
   return (
     <>
-      <DndContext
-        sensors={sensors}
-        collisionDetection={closestCenter}
-        modifiers={[restrictToVerticalAxis]}
-        accessibility={{ announcements, screenReaderInstructions: { draggable: t('contextRail.configure.dragInstructions') } }}
+      <SortableList
+        ids={ids}
+        labelOf={labelOf}
         onDragStart={() => onDraggingChange(true)}
         onDragEnd={end}
         onDragCancel={() => onDraggingChange(false)}
       >
-        <SortableContext items={ids} strategy={verticalListSortingStrategy}>
-          <ul className="flex flex-col gap-1">
-            {surfaces.map((surface) => (
-              <RailConfigureRow
-                key={surface.id}
-                surfaceId={surface.id}
-                label={railSurfaceLabel(surface, t)}
-                checked={!hiddenIds.includes(surface.id)}
-                onChange={(isVisible) => setContextRailSurfaceVisible(surface.id, isVisible)}
-              />
-            ))}
-          </ul>
-        </SortableContext>
-      </DndContext>
+        <ul className="flex flex-col gap-1">
+          {surfaces.map((surface) => (
+            <RailConfigureRow
+              key={surface.id}
+              surfaceId={surface.id}
+              label={railSurfaceLabel(surface, t)}
+              checked={!hiddenIds.includes(surface.id)}
+              onChange={(isVisible) => setContextRailSurfaceVisible(surface.id, isVisible)}
+            />
+          ))}
+        </ul>
+      </SortableList>
       {hiddenCount > 0 && (
         <footer className="flex items-center gap-3">
           {hiddenCount === ids.length && <p className="text-meta text-error">{t('contextRail.configure.noneWarning')}</p>}

@@ -1,10 +1,9 @@
 import { useRef, type CSSProperties } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { LoadView } from '../../shell/layout-views'
-import { LazyView } from '../../shell/lazy-view'
 import { treeWidth } from '../../shell/ui-context-panel'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { LateView, type LoadView } from '../../ui/late-view'
 import { ResizeHandle } from '../layout/resize-handle'
 
 type EditorTreeColumnProps = {
@@ -34,7 +33,7 @@ export function EditorTreeColumn({ tree, visible, active, fill = false, side }: 
       data-closed={!visible || undefined}
     >
       <div inert={!visible} className={mergeClassNames('mv-tree flex h-full flex-col transition-opacity', !visible && 'opacity-0')}>
-        <LazyView load={tree} props={{ visible: visible && active }} />
+        <LateView load={tree} props={{ visible: visible && active }} />
       </div>
       {hasEdge && (
         <ResizeHandle

@@ -3,10 +3,10 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews, type ContextSurface, type SurfacePlace } from '../../shell/context-panel/context-surface-views'
-import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
+import { LateView } from '../../ui/late-view'
 import { EditorTreeColumn } from './editor-tree-column'
 
 /** The files of a folder: an editor for those that are open, and the tree beside it. Each can stand alone. */
@@ -25,7 +25,7 @@ export function FileSurface({ editor, place }: { editor: ContextSurface; place: 
     <div className={mergeClassNames('flex min-h-0 grow', side === 'left' && 'flex-row-reverse')}>
       {(hasFile || !isTreeChosen) && (
         <div className={mergeClassNames('flex min-w-0 flex-1 flex-col', hasFile && !isEditorShown && 'hidden')}>
-          {hasFile ? <LazyView load={editor.load} props={editorPlace} /> : <NoFile />}
+          {hasFile ? <LateView load={editor.load} props={editorPlace} /> : <NoFile />}
         </div>
       )}
       {tree && <EditorTreeColumn tree={tree} visible={isTreeChosen} active={visible} fill={!isEditorShown} side={side} />}

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { DesktopBootScreen } from '../../runtime/desktop-bridge'
-import type { LoadView } from '../../shell/layout-views'
+import type { LoadView } from '../../ui/late-view'
 
 export type BootScreenProps = {
   /** The first choice of a server, or the way out when the chosen one can't be used. */

@@ -4,7 +4,7 @@ import { initializeApp } from '../../config/initialize-app'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
-import { fetchViewAhead } from '../../shell/lazy-view'
+import { fetchViewAhead } from '../../ui/late-view'
 import { fetchPanelsOf } from '../panels/late-panels'
 
 /** Settles when the views are there that the window begins with: it is then drawn whole, and nothing moves into place. */

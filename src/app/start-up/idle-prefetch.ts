@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useLayoutViews } from '../../shell/layout-views'
-import { fetchViewAhead } from '../../shell/lazy-view'
+import { fetchViewAhead } from '../../ui/late-view'
 
 const longestWait = 10_000
 const waitWithoutIdleCallbacks = 3000

@@ -1,7 +1,7 @@
-import { lazy, Suspense } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { LateView } from '../../ui/late-view'
 
-const ServerUpdateOffer = lazy(() => import('../updates/server-update-offer').then((module) => ({ default: module.ServerUpdateOffer })))
+const loadOffer = () => import('../updates/server-update-offer').then((module) => module.ServerUpdateOffer)
 
 /** The server is older than this application can work with. */
 export function ServerOutdatedScreen({ version }: { version: string }) {
@@ -10,9 +10,7 @@ export function ServerOutdatedScreen({ version }: { version: string }) {
     <>
       <h1 className="text-title font-semibold tracking-tight">{t('startup.serverOutdated.title')}</h1>
       <p className="text-muted-foreground">{t('startup.serverOutdated.description', { version })}</p>
-      <Suspense>
-        <ServerUpdateOffer />
-      </Suspense>
+      <LateView load={loadOffer} props={{}} />
     </>
   )
 }

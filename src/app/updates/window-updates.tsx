@@ -1,8 +1,9 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { checkForUpdates, downloadUpdate, restartToUpdate, showUpdate } from '../../shell/updates/update-actions'
 import { useUpdateStore } from '../../shell/updates/update-store'
+import { LateDialog } from '../../ui/late-view'
 
-const UpdateDialog = lazy(() => import('./update-dialog').then((module) => ({ default: module.UpdateDialog })))
+const loadDialog = () => import('./update-dialog').then((module) => module.UpdateDialog)
 
 /** Looks for updates now and then, and holds the dialog of the one that this window found. */
 export function WindowUpdates() {
@@ -14,17 +15,13 @@ export function WindowUpdates() {
   const { isDialogOpen, checking: _checking, available: _available, ...update } = useUpdateStore()
   const [wasOpened, setOpened] = useState(false)
   if (isDialogOpen && !wasOpened) setOpened(true)
-  return wasOpened && (
-    <Suspense>
-      <UpdateDialog
-        {...update}
-        open={isDialogOpen}
-        onOpenChange={(open) => useUpdateStore.setState({ isDialogOpen: open })}
-        onDownload={downloadUpdate}
-        onRestart={restartToUpdate}
-      />
-    </Suspense>
-  )
+  const onOpenChange = (open: boolean) => useUpdateStore.setState({ isDialogOpen: open })
+  const giveUp = () => {
+    onOpenChange(false)
+    setOpened(false)
+  }
+  const props = { ...update, open: isDialogOpen, onOpenChange, onDownload: downloadUpdate, onRestart: restartToUpdate }
+  return wasOpened && <LateDialog load={loadDialog} props={props} onFailure={giveUp} />
 }
 
 const firstDelay = 3_000

@@ -1,4 +1,4 @@
-import { lazy, memo, Suspense, useState } from 'react'
+import { memo, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
 import { findProviderModel } from '../../config/models/provider-records'
@@ -7,14 +7,13 @@ import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { findUnsupportedModalities } from '../../sessions/attachments/attachment-types'
 import { useChatActions } from '../../sessions/chat-scope'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
-import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
+import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
+import { LatePopup } from '../tools/dialog/late-popup'
 import type { ToolOutputPopup } from '../tools/popup'
 import { ActiveEditorChip, findEditorOffer } from './active-editor-chip'
 import { EditorFileChip, FileAttachmentChip, ImageAttachmentChip, previewUrlOf } from './attachment-chips'
-
-const ToolOutputDialog = lazy(() => import('../tools/dialog/tool-output-dialog'))
 
 type AttachmentRowProps = {
   files: AttachedFile[]
@@ -32,7 +31,6 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
     useComposerInputStore((state) => state.activeEditorFile),
     files,
   )
-  const isMobile = useUIStore((state) => state.isMobile)
   const { focusInput } = useChatActions()
   const [popup, setPopup] = useState<ToolOutputPopup | null>(null)
   if (files.length === 0 && !offer) return null
@@ -64,7 +62,12 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
 
   return (
     <div className={mergeClassNames('flex min-w-0 flex-col gap-1.5', className)}>
-      <ul aria-label={t('chat.fileAttachment.list')} className="-m-1 flex max-h-38 flex-wrap items-end gap-1.5 overflow-y-auto p-1">
+      <ScrollShadow
+        as="ul"
+        size={32}
+        aria-label={t('chat.fileAttachment.list')}
+        className="-m-1 flex max-h-[min(11rem,25vh)] flex-wrap items-end gap-1.5 overflow-y-auto p-1"
+      >
         {[...images, ...files.filter((file) => !images.includes(file))].map((file) => (
           <li key={file.id} className="flex max-w-full">
             {chipOf(file)}
@@ -75,13 +78,9 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
             <ActiveEditorChip {...offer} />
           </li>
         )}
-      </ul>
+      </ScrollShadow>
       <UnreadableNote files={files} model={model} />
-      {popup && (
-        <Suspense>
-          <ToolOutputDialog popup={popup} isMobile={isMobile} onOpenChange={(isOpen: boolean) => setPopup({ ...popup, open: isOpen })} />
-        </Suspense>
-      )}
+      {popup && <LatePopup popup={popup} onChange={setPopup} />}
     </div>
   )
 })

@@ -3,10 +3,10 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
-import { LazyView } from '../../shell/lazy-view'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
+import { LateView } from '../../ui/late-view'
 import { loadFloatingPanels } from '../session-views'
 import { DraftTargetRow } from '../start/draft-target-row'
 import { Chips, Strips } from './composer-surroundings'
@@ -51,7 +51,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
       {active && !isPinned && <MainShortcuts />}
       {hasTargetRow && <DraftTargetRow />}
       <div className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
-        {target.sessionId && <LazyView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
+        {target.sessionId && <LateView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
         <section
           ref={setCard}
           data-btw-composer={target.side?.isActive || undefined}

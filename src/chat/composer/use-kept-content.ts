@@ -3,6 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { reportLateArrivals } from '../sending/failed-sends'
 import type { ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
@@ -43,4 +44,8 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
   useEffect(() => {
     if (isConnected && !isPinned) void recoverUnsentMessages()
   }, [isConnected, isPinned])
+  const { runtimeKey, sessionId, directory } = target.identity
+  useEffect(() => {
+    if (isConnected && sessionId) void reportLateArrivals({ runtimeKey, sessionId, directory })
+  }, [isConnected, runtimeKey, sessionId, directory])
 }

@@ -5,6 +5,7 @@ import { languageContextField, promptDecorations } from './decorations'
 import { DeferredEnter } from './deferred-enter'
 import { textOf } from './editor-text'
 import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
+import { markOverflow } from './mark-overflow'
 
 const fromValueProp = Annotation.define<true>()
 const settings = new Compartment()
@@ -40,6 +41,8 @@ export function createEditor(text: string, handlers: () => ComposerEditorHandler
       EditorView.lineWrapping,
       languageContextField,
       promptDecorations,
+      markOverflow,
+      EditorView.updateListener.of(measureEarly),
       EditorView.updateListener.of((update) => report(update, handlers())),
     ],
   })
@@ -49,6 +52,12 @@ export function createEditor(text: string, handlers: () => ComposerEditorHandler
 
 export function selectionOf({ selection: { main } }: EditorState): EditorSelection {
   return { start: main.from, end: main.to }
+}
+
+/** The editor measures a typed letter in the next frame, unless it is asked for a place before. Now the page has nothing else to do. */
+function measureEarly({ view, transactions }: ViewUpdate): void {
+  const isTyped = transactions.some((transaction) => transaction.isUserEvent('input.type'))
+  if (isTyped && !view.composing) queueMicrotask(() => view.lineBlockAtHeight(0))
 }
 
 function report({ state, docChanged, selectionSet, transactions }: ViewUpdate, handlers: ComposerEditorHandlers): void {

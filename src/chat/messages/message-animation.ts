@@ -7,19 +7,23 @@ const leeway = 5_000
 /** Tells answers that arrive while their session is watched from those that were there before. Each is new only once. */
 export class MessageAnimationTracker {
   private static instance: MessageAnimationTracker | undefined
-  private readonly sessionStarts = new Map<string, number>()
+  /** Only of sessions that are shown: what was there when one is shown again is no news. */
+  private readonly watches = new Set<{ sessionId: string; start: number }>()
   private readonly seen = new RecentKeys()
 
   static getInstance(): MessageAnimationTracker {
     return (this.instance ??= new MessageAnimationTracker())
   }
 
-  recordSessionStart(sessionId: string): void {
-    this.sessionStarts.set(sessionId, Date.now())
+  /** Answers how to tell that the session is shown no longer. */
+  recordSessionStart(sessionId: string): () => void {
+    const watch = { sessionId, start: Date.now() }
+    this.watches.add(watch)
+    return () => void this.watches.delete(watch)
   }
 
   shouldAnimateMessage({ id, role, time }: MessageRecord, sessionId: string): boolean {
-    const start = this.sessionStarts.get(sessionId)
+    const start = [...this.watches].findLast((watch) => watch.sessionId === sessionId)?.start
     return role === 'assistant' && start !== undefined && time.created > start - leeway && this.seen.add(id)
   }
 }

@@ -4,7 +4,7 @@ import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
 import { findModel } from '../../config/models/provider-records'
 import { type ChosenVariant, useSelectionStore } from '../../config/choices/selection-store'
-import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { isAutoModel } from '../../contract/auto-model'
 
 export type ApplyResult = 'applied' | 'provider-missing' | 'model-missing'
 

@@ -1,7 +1,7 @@
 import { memo, useEffect, useState } from 'react'
 import type { SelectedModel } from '../../config/directory-config'
 import { useI18n } from '../../i18n/i18n-provider'
-import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { isAutoModel } from '../../contract/auto-model'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { formatVariantLabel } from '../../config/agent-labels'
 import type { ChosenVariant } from '../../config/choices/selection-store'
 import { useI18n } from '../../i18n/i18n-provider'
-import { autoModel } from '../../runtime/opencode/model-reference'
+import { autoModel } from '../../contract/auto-model'
 import { useLayoutViews } from '../../shell/layout-views'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { normalizeShortcutBinding } from '../../shell/shortcuts/binding'
@@ -87,9 +87,9 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
       renderHints={(entry) => (
         <>
           {isWindowChoice && (
-            <span>{t('chat.modelControls.keyboardHintSwitchAgent', { shortcut: formatShortcutBinding(agentBinding) })}</span>
+            <bdi>{t('chat.modelControls.keyboardHintSwitchAgent', { shortcut: formatShortcutBinding(agentBinding) })}</bdi>
           )}
-          {choice.variantsOf(entry).length > 0 && <span>{t('chat.modelControls.keyboardHintThinking')}</span>}
+          {choice.variantsOf(entry).length > 0 && <bdi>{t('chat.modelControls.keyboardHintThinking')}</bdi>}
         </>
       )}
     />

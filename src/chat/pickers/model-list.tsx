@@ -202,8 +202,8 @@ export function ModelList({
       </p>
       {!isMobile && (
         <div className="flex shrink-0 gap-3 overflow-hidden border-t px-3 py-1.5 text-micro whitespace-nowrap text-muted-foreground">
-          <span>{t('chat.modelControls.keyboardHintNavigate')}</span>
-          <span>{t('chat.modelControls.keyboardHintFavorite')}</span>
+          <bdi>{t('chat.modelControls.keyboardHintNavigate')}</bdi>
+          <bdi>{t('chat.modelControls.keyboardHintFavorite')}</bdi>
           {renderHints?.(activeEntry)}
         </div>
       )}

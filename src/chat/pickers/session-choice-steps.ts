@@ -6,7 +6,7 @@ import type { SelectedModel } from '../../config/directory-config'
 import { formatModelReference } from '../../config/models/model-references'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useSelectionStore } from '../../config/choices/selection-store'
-import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { isAutoModel } from '../../contract/auto-model'
 import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
 
 // How the window's agent and model come to be those of the session that it shows.

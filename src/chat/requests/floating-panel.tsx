@@ -11,6 +11,9 @@ type ComposerFloatingPanelProps = Omit<ComponentProps<'div'>, 'ref' | 'className
   ariaLabel?: string
 }
 
+/** In a narrow panel the dots of its steps get a line of their own. */
+const headerClasses = 'flex shrink-0 items-center gap-x-1 px-1.5 @max-md:has-[>[role=tablist]]:flex-wrap'
+
 /** A card above the composer. It tells the chat how much room it takes, so that the transcript keeps clear of it. */
 export function ComposerFloatingPanel({ header, compact = false, ariaLabel, children, ...props }: ComposerFloatingPanelProps) {
   const ref = useRef<HTMLDivElement>(null)
@@ -20,8 +23,8 @@ export function ComposerFloatingPanel({ header, compact = false, ariaLabel, chil
   return (
     <div ref={ref} aria-label={ariaLabel} data-composer-panel="" className={`${place} mb-2 rounded-xl outline-none`} {...props}>
       <PresenceTransition className="origin-bottom">
-        <div className="flex flex-col overflow-hidden rounded-xl border border-border-strong bg-elevated text-elevated-foreground">
-          <div className={mergeClassNames('flex shrink-0 items-center gap-1 px-1.5', compact ? 'min-h-8' : 'py-1.5')}>{header}</div>
+        <div className="@container flex flex-col overflow-hidden rounded-xl border border-border-strong bg-elevated text-elevated-foreground">
+          <div className={mergeClassNames(headerClasses, compact ? 'min-h-8' : 'py-1.5')}>{header}</div>
           {children}
         </div>
       </PresenceTransition>

@@ -87,7 +87,10 @@ export function DockToggle({ collapsed, label, onToggle, children }: DockToggleP
       type="button"
       aria-expanded={!collapsed}
       aria-label={label}
-      className="flex min-h-7 min-w-0 items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover active:bg-active"
+      className={mergeClassNames(
+        'flex min-h-7 min-w-0 items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover active:bg-active',
+        '@max-md:grow @max-md:basis-48',
+      )}
       onClick={onToggle}
     >
       {children}
@@ -109,7 +112,7 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   if (steps.length < 2) return null
   const moves: Record<string, number> = direction === 'rtl' ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowLeft: -1, ArrowRight: 1 }
   return (
-    <div role="tablist" className="flex min-w-0 flex-wrap">
+    <div role="tablist" className="flex shrink-0 flex-wrap @max-md:order-last @max-md:basis-full @md:max-w-2/5">
       {steps.map(({ label, isDone }, index) => (
         <button
           key={index}

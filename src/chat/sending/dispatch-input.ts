@@ -3,7 +3,7 @@ import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { createMessageId } from '../../lib/message-id'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isTransientNetworkError, NotSentError } from '../../runtime/opencode/errors'
-import { isAutoModel, type ModelReference } from '../../runtime/opencode/model-reference'
+import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
@@ -35,9 +35,9 @@ export type SessionInput = SendPlace & SendChoice & {
 
 export type InputKind = 'shell' | 'command' | 'prompt'
 
-/** What the session is switched to before a message. The automatic model is the server's to choose. */
-export function resolveSendSelection({ providerID, modelID, variant, agent }: SendChoice): { model?: ModelReference; agent?: string } {
-  return { agent, model: isAutoModel(providerID, modelID) ? undefined : { providerID, modelID, variant } }
+/** What the session is switched to before a message. The automatic model goes as it is: so the server learns that it is to choose. */
+export function resolveSendSelection({ providerID, modelID, variant, agent }: SendChoice): { model: ModelReference; agent?: string } {
+  return { agent, model: { providerID, modelID, variant } }
 }
 
 /** Sends the input as what it is. However often it is tried, the session gets it once. */

@@ -3,6 +3,7 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { readJson, removeText, writeText } from '../../sessions/browser-storage'
+import { notify } from '../../sessions/notify'
 import { settleQueueRequest } from '../../sessions/queue/message-queue-api'
 
 // A send is several requests, and it can fail half-way: its context may stand in the session without the prompt, or the
@@ -20,8 +21,8 @@ export type RetryFacts = {
   precedesRetry?: boolean
 }
 
-/** `isDoubtful`: nobody could say whether the message arrived. */
-type Leftover = SendAttempt & { isDoubtful: boolean }
+/** `isDoubtful`: nobody could say whether the message arrived. `isReported`: it did, and the user has been told. */
+type Leftover = SendAttempt & { isDoubtful: boolean; isReported?: boolean }
 
 /** They are in the browser's storage, as the second try may come from another page. These it did not take. */
 const unstored = new Map<string, Leftover[]>()
@@ -75,6 +76,22 @@ export async function hasArrivedEarlier(place: SendPlace, fingerprint: string): 
 }
 
 /**
+ * Only the very same message is recognised as a second try: with one word changed it is a new one. So the user learns as soon
+ * as possible that what came back into the composer has arrived after all. Never rejects.
+ */
+export async function reportLateArrivals(place: SendPlace): Promise<void> {
+  for (const leftover of readLeftovers(place)) {
+    if (leftover.isReported || !(await hasArrived(place, leftover).catch(() => false))) continue
+    // A send may have dealt with it meanwhile.
+    const present = readLeftovers(place)
+    const index = present.findIndex(({ messageId, isReported }) => messageId === leftover.messageId && !isReported)
+    if (index < 0) continue
+    writeLeftovers(place, present.with(index, { ...leftover, isReported: true }))
+    notify('info', 'chat.chatInput.toast.arrivedAfterAll')
+  }
+}
+
+/**
  * The context that the next send still has to post; "arrived" when the session has this very message from an earlier try.
  * Rejects while OpenCode can't say.
  */
@@ -90,6 +107,8 @@ export async function reconcileWithFailedSends<Item extends { text: string }>(
   const rests = await Promise.all(earlier.map((leftover) => cleanUp(place, leftover)))
   assertRuntimeUnchanged(place.runtimeKey)
   writeLeftovers(place, earlier.filter((_leftover, index) => precedesRetry && rests[index] === 'arrived'))
+  const hasNews = earlier.some(({ isReported }, index) => !isReported && rests[index] === 'arrived')
+  if (hasNews && !precedesRetry) notify('info', 'chat.chatInput.toast.followsArrived')
   const standing = new Set(rests.flatMap((rest) => (rest === 'arrived' ? [] : rest.context.map((item) => item.fingerprint))))
   return context.filter(({ text }) => !standing.has(fingerprintOf(text)))
 }

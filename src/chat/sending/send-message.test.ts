@@ -57,6 +57,18 @@ test.each(['Explain this', '/show markdown'])('the context of a refused "%s" sta
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
 })
 
+test('the server learns of the automatic model before the prompt, and keeps it from the agent', async () => {
+  const session = await makeSession('Automatic')
+  const calls: string[] = []
+  setTrouble((path, pass) => {
+    if (path.includes(session.id)) calls.push(path.split('/').at(-1)!)
+    return pass()
+  })
+  await sendMessage('Explain this', 'morvalen', 'auto', 'build', [], undefined, [], undefined, 'normal', { sessionId: session.id })
+  expect(calls.filter((call) => ['model', 'prompt'].includes(call))).toEqual(['model', 'prompt'])
+  expect((await server.agent.session.get({ sessionID: session.id })).model?.providerID).not.toBe('morvalen')
+})
+
 test('a shell command whose answer was lost counts as sent', async () => {
   const session = await makeSession('Lost answer')
   setTrouble((path, pass) => (isSend(path) ? pass().then(offline) : pass()))

@@ -29,9 +29,9 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
       <ProjectPicker view={view} />
       {view.branchLabel !== null && <BranchPicker view={view} />}
       {isAtRoot && !view.isLocked && (
-        <Button variant="ghost" size="sm" className={triggerLook} onClick={startWorktree}>
+        <Button variant="ghost" size="sm" className="px-2 font-normal" onClick={startWorktree}>
           <Icon name="add" className="size-3.5" />
-          <span className="truncate">{t('chat.chatInput.worktreeNew')}</span>
+          {t('chat.chatInput.worktreeNew')}
         </Button>
       )}
     </>

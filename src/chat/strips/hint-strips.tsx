@@ -16,7 +16,7 @@ export function SessionSuggestionChip({ sessionId, directory, onApply }: StripPr
   const [, run] = useStripAction((error) => console.warn('Failed to dismiss suggestion:', error))
   if (!suggestion) return null
   return (
-    <StripRow>
+    <StripRow data-suggestion="">
       <Tooltip>
         <TooltipTrigger asChild>
           <button type="button" className={stripMainClasses} onMouseDown={keepFocus} onClick={() => onApply(suggestion)}>

@@ -1,6 +1,5 @@
-import { closestCenter, DndContext, KeyboardSensor, MouseSensor, TouchSensor, useSensor, useSensors } from '@dnd-kit/core'
-import { restrictToParentElement, restrictToVerticalAxis } from '@dnd-kit/modifiers'
-import { SortableContext, sortableKeyboardCoordinates, useSortable, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { restrictToParentElement } from '@dnd-kit/modifiers'
+import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -10,6 +9,7 @@ import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../ses
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
+import { SortableList } from '../../ui/sortable-list'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
@@ -23,11 +23,6 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const { messages, sendingIds } = useSessionQueue(target)
   const isExpanded = useUIStore((state) => state.queuedMessagesExpanded)
   const setExpanded = useUIStore((state) => state.setQueuedMessagesExpanded)
-  const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: 8 } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: 200, tolerance: 6 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
-  )
   /** Null once the composer shows another session. */
   const editor = useRef<typeof onEditMessage | null>(null)
   useEffect(() => {
@@ -60,16 +55,14 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} {...rows[0]!} /> : (
         <StripList icon="time" title={`${title} ${rows.length}`} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
-          <DndContext
-            sensors={sensors}
-            collisionDetection={closestCenter}
-            modifiers={[restrictToVerticalAxis, restrictToParentElement]}
+          <SortableList
+            ids={messages.map(({ id }) => id)}
+            labelOf={(id) => messages.filter((message) => message.id === id).map(queuedMessagePreview).join()}
+            modifiers={[restrictToParentElement]}
             onDragEnd={({ active, over }) => over && void reorderQueue(target, String(active.id), String(over.id))}
           >
-            <SortableContext items={messages.map(({ id }) => id)} strategy={verticalListSortingStrategy}>
-              <div role="list">{rows.map((row) => <SortableQueuedMessageRow key={row.message.id} {...row} />)}</div>
-            </SortableContext>
-          </DndContext>
+            <div role="list">{rows.map((row) => <SortableQueuedMessageRow key={row.message.id} {...row} />)}</div>
+          </SortableList>
         </StripList>
       )}
     </div>

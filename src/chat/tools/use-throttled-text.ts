@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { isTyping, onKeyPainted } from '../../ui/typing'
+import { isTyping, longestWaitForStep, onTypingStep } from '../../ui/typing'
 
 type ThrottleOptions = {
   text: string
@@ -10,9 +10,6 @@ type ThrottleOptions = {
   /** While it streams the text may also change what it has said already. */
   allowTextReplacement?: boolean
 }
-
-/** While somebody types, the text grows right behind a key, but not behind each; and by itself when no key comes for long. */
-const intervalsWhileTyping = { shortest: 200, longest: 320 }
 
 /** A text that streams in, at most once an interval and never without its end. */
 export function useThrottledText(options: ThrottleOptions): string {
@@ -31,10 +28,10 @@ export function useThrottledText(options: ThrottleOptions): string {
     }
     const shownAt = Object.is(lastEmit.current.identityKey, identityKey) ? lastEmit.current.at : 0
     const timeUntil = (interval: number) => Math.min(shownAt - Date.now(), 0) + Math.max(interval, throttleMs)
-    const wait = timeUntil(isTyping() ? intervalsWhileTyping.longest : 0)
+    const wait = timeUntil(isTyping() ? longestWaitForStep : 0)
     if (wait <= 0) return emit()
     const timer = setTimeout(emit, wait)
-    const stopListening = onKeyPainted(() => timeUntil(intervalsWhileTyping.shortest) <= 0 && emit())
+    const stopListening = onTypingStep(() => timeUntil(0) <= 0 && emit())
     return () => {
       clearTimeout(timer)
       stopListening()

@@ -1,4 +1,4 @@
-import { autoModel } from '../../runtime/opencode/model-reference'
+import { autoModel } from '../../contract/auto-model'
 import { isAutoModelAvailable } from '../models/auto-routing'
 import { getCurrentModelVariants } from '../config-reads'
 import { changeDirectoryConfig, useConfigStore } from '../config-store'

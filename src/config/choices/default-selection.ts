@@ -1,4 +1,5 @@
-import { isAutoModel, parseModelReference } from '../../runtime/opencode/model-reference'
+import { isAutoModel } from '../../contract/auto-model'
+import { parseModelReference } from '../../runtime/opencode/model-reference'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { isPrimaryAgentMode } from '../agent-labels'
 import type { SelectionSource, VariantSelection } from '../directory-config'

@@ -1,4 +1,4 @@
-import { isAutoModel } from '../../runtime/opencode/model-reference'
+import { isAutoModel } from '../../contract/auto-model'
 import { useUIStore } from '../../shell/ui-store'
 import { useConfigStore } from '../config-store'
 import { useRoutingStore } from './routing-store'

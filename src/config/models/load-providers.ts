@@ -2,7 +2,7 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import type { ProviderCatalog } from '../../runtime/opencode/configuration'
 import { traceStartupStep } from '../../runtime/startup-trace'
 import { inheritVariant, readDefaultModel, readFallbackPreferences } from '../choices/apply-defaults'
-import { describeRequest, loadWithRetries, type CatalogueRequest, type LoadOptions } from '../catalogue-load'
+import { describeRequest, loadWithRetries, shareLoad, type CatalogueRequest, type LoadOptions } from '../catalogue-load'
 import {
   cacheRetryDelay, cacheRetrySource, countModels, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue,
   shouldHoldAnswer,
@@ -23,18 +23,7 @@ const retryDelay = 5_000
 export async function loadProviders(options: LoadOptions = {}): Promise<void> {
   const request = describeRequest('loadProviders', options)
   if (!request) return
-  const { requestKey } = request
-  if (options.fresh) await running.get(requestKey)
-  const shared = running.get(requestKey)
-  if (shared) {
-    request.trace('deduped')
-    return shared
-  }
-  const run = load(request, options.fresh).finally(() => {
-    if (running.get(requestKey) === run) running.delete(requestKey)
-  })
-  running.set(requestKey, run)
-  return run
+  return shareLoad(running, request, options, () => load(request, options.fresh))
 }
 
 async function load(request: CatalogueRequest, fresh = false): Promise<void> {

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { AppEvents, RoutingDecision } from '../../contract/events'
+import type { ClassifierEndpointDraft, ClassifierSource, ClassifierTestResult, RoutingAnswer, RoutingConfig } from '../../contract/routing'
 import { isRecord } from '../../lib/is-record'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -9,69 +10,12 @@ import { requestConfig } from '../config-requests'
 
 // The server can choose the model for each prompt. A classifier sorts the prompts, and also judges permission requests.
 
-export type RoutedModel = { providerID: string; modelID: string }
-
-export type RoutingCategory = {
-  id: string
-  builtin: boolean
-  enabled: boolean
-  name: string
-  description: string
-  /** Null: the fallback's. */
-  model: RoutedModel | null
-  variant: string | null
-  agent: string | null
-}
-
-export type RoutingConfig = {
-  enabled: boolean
-  /** Missing: the server does not offer it. */
-  preserveCache?: boolean
-  fallback: { model: RoutedModel; variant: string | null } | null
-  categories: RoutingCategory[]
-}
-
-export type ClassifierSource = 'zen-promo' | 'zen-key' | 'openrouter' | 'vercel' | 'brightloom' | 'custom'
-
-export type ClassifierState = {
-  selected: ClassifierSource | 'off'
-  /** The one in use; null: none works. */
-  effective: ClassifierSource | null
-  sources: { id: ClassifierSource; usable: boolean }[]
-}
-
-/** The key is never read back. */
-export type CustomClassifierEndpoint = { url: string; model: string; keyPresent: boolean; pinned: boolean }
-/** Without a key the stored one stays. */
-export type ClassifierEndpointDraft = { url: string; model: string; key?: string }
-
-export type ClassifierTestResult =
-  | { ok: true; source: ClassifierSource; model: string; ms: number }
-  | {
-      ok: false
-      source: ClassifierSource | null
-      reason: 'unavailable' | 'timeout' | 'unparsable' | 'network' | 'http'
-      message?: string
-      status?: number
-    }
-
-/** What the server says. */
-type RoutingAnswer = {
-  /** The server offers routing and classification. */
-  available: boolean
-  /** The automatic model can be used. */
-  autoReady: boolean
-  config: RoutingConfig | null
-  builtins: { id: string; name: string; description: string }[]
-  classifier: ClassifierState | null
-  tokenPresent: boolean
-  customEndpoint: CustomClassifierEndpoint | null
-  enterpriseMode: boolean
-}
-
 export type HeldPermission = AppEvents['morvalen:routing.permission-held']
 
-export type RoutingState = RoutingAnswer & {
+/** What the server says; no configuration before it has said anything. */
+type ServerFields = Omit<RoutingAnswer, 'config'> & { config: RoutingConfig | null }
+
+export type RoutingState = ServerFields & {
   loaded: boolean
   /** Empty: the last load did not fail. */
   loadError: string
@@ -99,7 +43,7 @@ export type RoutingState = RoutingAnswer & {
   testClassifier(endpoint?: ClassifierEndpointDraft): Promise<ClassifierTestResult>
 }
 
-type Fields = RoutingAnswer & Pick<RoutingState, 'loaded' | 'loadError' | 'decisions' | 'held'>
+type Fields = ServerFields & Pick<RoutingState, 'loaded' | 'loadError' | 'decisions' | 'held'>
 
 const nothingKnown: Fields = {
   available: false,

@@ -1,5 +1,6 @@
+import type { ClassifierSource } from '../../contract/routing'
 import { useUIStore } from '../../shell/ui-store'
-import { type ClassifierSource, useRoutingStore } from './routing-store'
+import { useRoutingStore } from './routing-store'
 
 type SafetyModeAvailability = {
   available: boolean

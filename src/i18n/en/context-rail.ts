@@ -28,7 +28,7 @@ export const contextRail = {
   'contextRail.configure.noneWarning': 'No panel has a button now.',
   'contextRail.configure.showAll': 'Show all',
   'contextRail.configure.dragInstructions':
-    'Press Space to pick up a panel, the arrow keys to move it, Space again to drop it, and Escape to leave it where it was.',
+    'Press Space to pick up an item, the arrow keys to move it, Space again to drop it, and Escape to leave it where it was.',
   'contextRail.configure.position': '{label}: {position} of {count}',
   'contextRail.configure.dragCancelled': 'The order stays as it was.',
 } as const

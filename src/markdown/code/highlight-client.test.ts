@@ -1,6 +1,7 @@
 import { resolveObjectURL } from 'node:buffer'
 import { createOnigurumaEngine } from 'shiki/engine/oniguruma'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../../lib/pause'
 import type * as HighlightClient from './highlight-client'
 import type { HighlightRequest, HighlightWorkerMessage } from './highlight-protocol'
 import { createHighlightService } from './highlight-service'
@@ -21,7 +22,7 @@ class TestWorker {
     () => createOnigurumaEngine(import('shiki/wasm')),
     async (answer) => {
       const isSlow = answer.type === 'highlightLines' && answer.lines.some((line) => line.includes('slow'))
-      if (isSlow) await (this.busy = this.busy.then(() => new Promise((resolve) => setTimeout(resolve, 10_000))))
+      if (isSlow) await (this.busy = this.busy.then(() => pause(10_000)))
       const isWrong = answer.type === 'highlightFrom' && answer.lines.some((line) => line.includes('misfit'))
       this.onmessage?.({ data: isWrong ? { ...answer, lines: answer.lines.slice(1) } : answer })
     },

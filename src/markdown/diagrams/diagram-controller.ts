@@ -54,6 +54,7 @@ function controlDrawing({ block, viewport, svg, content }: Drawing): DiagramView
     svg.removeAttribute('height')
     viewport.style.setProperty('--mv-diagram-width', String(content.width))
     viewport.style.setProperty('--mv-diagram-height', String(content.height))
+    viewport.toggleAttribute('data-sized', true)
   }
 
   /** For whoever takes over the drawing later. One that was replaced meanwhile is none of our business. */

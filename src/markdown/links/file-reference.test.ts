@@ -13,7 +13,8 @@ test.each<[string, FileReference | null]>([
   ['file:///home/me/app.ts', { path: '/home/me/app.ts' }],
   ['file:///C:/code/app.ts', { path: 'C:/code/app.ts' }],
   ['src/', { path: 'src/' }],
-  ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/'].map((text): [string, null] => [text, null]),
+  ...['', ';', 'npm test', '1.2.3', 'list[0].name', 'call(a.b)', 'https://x.test/a.ts', '#12', '--flag', 'a/b c', 'word', '/']
+    .map((text): [string, null] => [text, null]),
 ])('%j', (text, reference) => {
   expect(parseFileReference(text)).toEqual(reference)
 })

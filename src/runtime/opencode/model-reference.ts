@@ -3,13 +3,6 @@ import type { ModelRef } from '@opencode-ai/client'
 /** A model as settings and configuration name it. OpenCode's own records say `id` where this says `modelID`. */
 export type ModelReference = { providerID: string; modelID: string; variant?: string }
 
-/** Stands for "choose a model for each prompt". */
-export const autoModel = { providerID: 'morvalen', modelID: 'auto' } as const
-
-export function isAutoModel(providerID: string | undefined, modelID: string | undefined): boolean {
-  return providerID === autoModel.providerID && modelID === autoModel.modelID
-}
-
 /** Takes a reference or a model as OpenCode's records hold it. */
 export function toOpenCodeModel(model: ModelReference | ModelRef): ModelRef {
   const { providerID, variant } = model

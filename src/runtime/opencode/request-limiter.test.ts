@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { pause } from '../../lib/pause'
 import { queueBackgroundRequest, queueConfigRequest } from './request-limiter'
 
 test('three run at once, at most two of a kind, and the session in view goes first', async () => {
@@ -9,7 +10,7 @@ test('three run at once, at most two of a kind, and the session in view goes fir
       started.push(name)
       ends.set(name, (failure) => (failure ? reject(failure) : resolve(name)))
     })
-  const letOthersStart = () => new Promise((resolve) => setTimeout(resolve))
+  const letOthersStart = () => pause(0)
   const end = (name: string, failure?: Error) => {
     ends.get(name)?.(failure)
     return letOthersStart()

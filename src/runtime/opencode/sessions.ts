@@ -7,7 +7,8 @@ import { requestOpenCode } from './api-client'
 import { type ClientCore, isSpaceDirectory } from './client-core'
 import { convertProject, convertSession, convertVcs, type SentSession } from './convert-records'
 import { OpenCodeApiError, runOpenCodeOperation } from './errors'
-import { isAutoModel, type ModelReference, toOpenCodeModel } from './model-reference'
+import { isAutoModel } from '../../contract/auto-model'
+import { type ModelReference, toOpenCodeModel } from './model-reference'
 import type { ProjectRecord, SessionRecord, VcsRecord } from './records'
 
 type Directory = string | null | undefined

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SettingsRecord } from '../../contract/settings'
+import { pause } from '../../lib/pause'
 
 // The record's whole way, from a control's change to the server and back into the stores.
 
@@ -23,7 +24,7 @@ async function answer(input: RequestInfo | URL, init: RequestInit = {}): Promise
     if (status === 200) Object.assign(record, body)
   }
   const text = JSON.stringify(record)
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await pause(50)
   return new Response(text, { status })
 }
 
@@ -117,7 +118,7 @@ test('going back to a value while the save of another is on its way saves it aga
   const page = await openPage()
   vi.stubGlobal('fetch', async (...request: Parameters<typeof answer>) => {
     const response = await answer(...request)
-    await new Promise((resolve) => setTimeout(resolve, 350))
+    await pause(350)
     return response
   })
   for (const defaultAgent of ['first', 'second', 'first']) {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { chatsProjectId } from '../directories/chat-directories'
@@ -32,7 +33,7 @@ beforeEach(() => {
 })
 
 const draft = () => useSessionUiStore.getState().newSessionDraft
-const soon = () => new Promise((resolve) => setTimeout(resolve, 5))
+const soon = () => pause(5)
 
 test('the folder of a chat is made once and goes with its draft', async () => {
   openNewSessionDraft({ target: 'chat', initialPrompt: 'Hello' })

@@ -1,5 +1,4 @@
 import { normalizeCandidatePath } from '../../lib/paths'
-import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -8,8 +7,8 @@ import {
 } from '../directories/chat-directories'
 import { dropPreparedChatDirectory } from './close-draft'
 import { useComposerInputStore } from './composer-input-store'
-import { createSession } from '../operations/create-session'
-import { type SessionOpenReason, setCurrentSession } from '../current-session'
+import { createSession, type NewSessionRequest } from '../operations/create-session'
+import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
@@ -201,14 +200,7 @@ async function prepare(draftId: number): Promise<string | null> {
 
 // ---- the draft becomes a session
 
-type DraftedSession = {
-  title?: string
-  directory?: string | null
-  metadata?: Record<string, unknown>
-  model?: ModelReference
-  agent?: string
-  reason?: SessionOpenReason
-}
+type DraftedSession = Omit<NewSessionRequest, 'mode'>
 
 /** The window still shows this opening of the draft. */
 export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boolean {

@@ -7,7 +7,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { registerPageHideFlush } from '../../runtime/storage'
 import { readJson, readText, removeText, storedKeys, writeText } from '../browser-storage'
 import { getChatDirectoryRoot, isInChatDirectory } from '../directories/chat-directories'
-import { compareByActivity } from './session-records'
+import { compareByActivity, markAsStored } from './session-records'
 
 // Session lists in local storage: a window shows them before its server has answered. All of it is a cache that the next
 // complete listing replaces, so storage that fails costs only that first picture.
@@ -77,7 +77,7 @@ const storedVcs = z.object({ branch: z.string().optional() })
 
 export function readDirectoryCache(directory: string): DirectoryCache {
   const vcs = storedVcs.safeParse(readJson(directoryKey(directory, 'vcs')))
-  const sessions = readList(directoryKey(directory, 'sessions'))
+  const sessions = readList(directoryKey(directory, 'sessions'))?.map(markAsStored)
   return { ...(vcs.success && { vcs: vcs.data }), ...(sessions && { sessions }) }
 }
 

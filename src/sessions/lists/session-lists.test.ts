@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { applySessionPatch } from '../../sync/events/record-patches'
 import {
   applySessionLists, applySessionMutations, createSessionIndex, mergeListing, protectMutatedSessions, type SessionIndex, splitSessions,
 } from './session-lists'
@@ -81,6 +82,14 @@ test('a listing undoes nothing that was done since it began', () => {
   expect(ids(after.archivedSessions)).toBe('archived')
   expectConsistent(after)
   expect(applySessionLists(after, splitSessions([...after.activeSessions, ...after.archivedSessions]))).toBe(after)
+})
+
+test('an event that changes a stored record does not keep its other fields from the listing', () => {
+  const held = createSessionIndex([markAsStored(session('a', { title: 'Old title' }))])
+  const changed = applySessionMutations(held, [upsert(applySessionPatch(held.activeSessions[0]!, { metadata: { note: 'new' } }))])
+  const listed = mergeListing(changed, [session('a', { title: 'New title' })], () => false)
+  const { activeSessions } = protectMutatedSessions(changed, listed, held.mutationRevision)
+  expect(activeSessions).toMatchObject([{ title: 'New title', metadata: { note: 'new' } }])
 })
 
 test('a review and its session know of each other only while both are active', () => {

@@ -1,5 +1,6 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { chooseOverListed } from '../../sync/events/record-patches'
 import type { SessionMutation } from '../../sync/messages/neighbours'
 import { isSameContent, keepIfSame } from '../../sync/same-content'
 import { isInChatDirectory } from '../directories/chat-directories'
@@ -213,7 +214,7 @@ export function protectMutatedSessions(state: SessionIndex, lists: SessionLists,
       if (!mutated.has(session.id)) return session
       const version = own.get(session.id)
       own.delete(session.id)
-      return version ? mergeSessionRecords(version, session) : []
+      return version ? chooseOverListed(version, session) : []
     })
     return [...own.values(), ...kept]
   }

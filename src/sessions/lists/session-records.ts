@@ -1,4 +1,5 @@
 import { normalizeCandidatePath } from '../../lib/paths'
+import type { SessionPatch } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isSameContent } from '../../sync/same-content'
 
@@ -35,12 +36,24 @@ function projectIdOf({ projectID, project }: SessionRecord): string | undefined 
 
 // ---- comparing
 
-/** Records that were read from local storage and that no server has confirmed yet. */
-const storedRecords = new WeakSet<SessionRecord>()
+/** Records that were read from local storage and that no server has confirmed yet, each with what events have told since. */
+const storedRecords = new WeakMap<SessionRecord, readonly SessionPatch[]>()
 
 export function markAsStored(session: SessionRecord): SessionRecord {
-  storedRecords.add(session)
+  storedRecords.set(session, [])
   return session
+}
+
+/** Undefined for a record of the server. */
+export function patchesSinceStored(session: SessionRecord): readonly SessionPatch[] | undefined {
+  return storedRecords.get(session)
+}
+
+/** A patch confirms only its own fields: the others of a stored record are as old as they were. */
+export function passOnStoredMark(held: SessionRecord, patch: SessionPatch, patched: SessionRecord): SessionRecord {
+  const earlier = storedRecords.get(held)
+  if (earlier) storedRecords.set(patched, [...earlier, patch])
+  return patched
 }
 
 /** Whether lists that hold one record need not change for the other. The server's record always replaces a stored one. */

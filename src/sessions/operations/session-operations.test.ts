@@ -1,6 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { OpenCodeApiError } from '../../runtime/opencode/errors'
@@ -64,7 +65,7 @@ test('a prompt shows at once and stands there once, whatever the server then say
     sessionId: session.id,
     content: 'Hello',
     context: [{ text: 'A note' }, { text: '  ' }],
-    ready: new Promise((resolve) => setTimeout(resolve, 50)),
+    ready: pause(50),
     async send(messageId, context) {
       isSent = true
       expect(readTranscript(page, session)).toEqual(['synthetic: A note', 'user: Hello'])

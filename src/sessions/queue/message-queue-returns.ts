@@ -10,6 +10,7 @@ import { applyServerSession, hideUnsent, showUnsent, type UnsentMessage } from '
 // back, too: then they wait in this browser, also over a reload, until the server takes them.
 
 const storagePrefix = 'morvalen.returnedMessage.'
+const takeLockPrefix = 'morvalen.queueTake.'
 const retryPause = 5_000
 
 const storedReturn = queueAddition.extend({
@@ -31,8 +32,31 @@ export async function keepUntilQueued(entries: readonly UnsentMessage[]): Promis
   await offerReturnedMessages()
 }
 
+/** Should the page close or crash before the take is answered, the next one puts the messages back. Answers how to end that. */
+export async function guardTake(requestId: string, entries: readonly UnsentMessage[]): Promise<() => void> {
+  const writeDown = await prepareWritingDown(entries)
+  // The lock tells other windows that this one is still at it. Without one they would put the messages back too early.
+  const unlock = await takeLock(takeLockPrefix + requestId)
+  if (unlock) writeDown()
+  else globalThis.window?.addEventListener('pagehide', writeDown)
+  return () => {
+    globalThis.window?.removeEventListener('pagehide', writeDown)
+    for (const { message } of entries) if (!waiting.has(message.id)) removeText(storagePrefix + message.id)
+    unlock?.()
+  }
+}
+
+/** Answers how to let go; null where the browser has no locks, as on a page without https. */
+function takeLock(name: string): Promise<(() => void) | null> {
+  const locks = globalThis.navigator?.locks
+  return new Promise((resolve) => {
+    if (locks) locks.request(name, () => new Promise<void>((unlock) => resolve(unlock))).catch(() => resolve(null))
+    else resolve(null)
+  })
+}
+
 /** The answered function leaves the messages to the next page, at once: it can be called while this one goes away. */
-export async function prepareWritingDown(entries: readonly UnsentMessage[]): Promise<() => void> {
+async function prepareWritingDown(entries: readonly UnsentMessage[]): Promise<() => void> {
   const records = await Promise.all(entries.map(async ({ target, message, ...rest }) => {
     return { ...target, ...rest, createdAt: message.createdAt, item: await toServerQueueItem(message) }
   }))
@@ -48,7 +72,7 @@ function wait(entry: UnsentMessage): void {
 export function offerReturnedMessages(): Promise<void> {
   lastRound = lastRound.then(async () => {
     clearTimeout(retry)
-    readStoredReturns()
+    await readStoredReturns()
     const own = [...waiting.values()].filter(({ target }) => target.runtimeKey === getRuntimeKey())
     for (const entry of own.toSorted((one, other) => (one.position ?? 0) - (other.position ?? 0))) {
       try {
@@ -73,12 +97,17 @@ async function putBack({ target, message, position, unansweredTake: take }: Unse
   applyServerSession(await callQueue(target, 'POST', '/items', queueChange, addition), target.runtimeKey)
 }
 
-function readStoredReturns(): void {
-  for (const key of storedKeys(storagePrefix)) {
+async function readStoredReturns(): Promise<void> {
+  const keys = storedKeys(storagePrefix)
+  const locks = keys.length > 0 ? await globalThis.navigator?.locks?.query().catch(() => null) : null
+  const isBeingTaken = ({ unansweredTake: take }: UnsentMessage) => {
+    return take && locks?.held?.some(({ name }) => name === takeLockPrefix + take.requestId)
+  }
+  for (const key of keys) {
     const id = key.slice(storagePrefix.length)
     const entry = waiting.get(id) ?? parseReturn(id, readJson(key))
-    if (entry) wait(entry)
-    else removeText(key)
+    if (!entry) removeText(key)
+    else if (!isBeingTaken(entry)) wait(entry)
   }
 }
 

@@ -4,7 +4,7 @@ import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
 import { anticipate, applyServerSession, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
-import { keepUntilQueued, offerReturnedMessages, prepareWritingDown } from './message-queue-returns'
+import { guardTake, keepUntilQueued, offerReturnedMessages } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
 import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from '../drafts/prompt-history-store'
 
@@ -106,8 +106,7 @@ export async function takeForSend(target: QueueTarget, messageId?: string): Prom
     position: ids.indexOf(message.id),
     unansweredTake: { requestId, itemId: message.id },
   }))
-  const writeDown = await prepareWritingDown(returns)
-  globalThis.window?.addEventListener('pagehide', writeDown)
+  const endGuard = await guardTake(requestId, returns)
   try {
     const answer = await (messageId
       ? callQueue(target, 'POST', `${itemPath(messageId)}/take`, takenItem, { requestId })
@@ -121,7 +120,7 @@ export async function takeForSend(target: QueueTarget, messageId?: string): Prom
     await refreshQueues()
     throw error
   } finally {
-    globalThis.window?.removeEventListener('pagehide', writeDown)
+    endGuard()
   }
 }
 

@@ -1,13 +1,14 @@
 import { probeConnection } from '../../config/connection-check'
 import { useConfigStore } from '../../config/config-store'
 import { countAsWaitingSend, waitForOpenCodeBeforeSend } from '../../config/opencode-start-gate'
+import { pause } from '../../lib/pause'
 import { needsStreamedFetch } from '../../runtime/endpoint'
 
 /** How long a message waits for a connection that was lost, and for each look whether it is back. */
 const patience = { deadline: 15_000, probe: 3_000 }
 /** Requests through a relay or a proxy take their time. */
 const patienceFromAfar = { deadline: 45_000, probe: 10_000 }
-const pause = 100
+const askingInterval = 100
 
 /** Settles when OpenCode answers. Rejects with a text for the user when it doesn't in time. */
 export async function awaitOpenCodeConnection(): Promise<void> {
@@ -21,7 +22,7 @@ async function awaitLostConnection(): Promise<void> {
   for (let left = deadline; left > 0; left = end - Date.now()) {
     if (useConfigStore.getState().isConnected) return
     if (await probeConnection({ timeoutMs: Math.min(probe, left) })) return
-    await new Promise((resolve) => setTimeout(resolve, Math.min(pause, end - Date.now())))
+    await pause(Math.min(askingInterval, end - Date.now()))
   }
   throw new Error('OpenCode does not answer. The message was not sent.')
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { WorktreeBootstrap } from '../../contract/git'
+import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { setWorktreeMetadata } from '../current-session'
 import { useSessionUiStore } from '../session-ui-store'
@@ -81,7 +82,7 @@ test.each<[rule: string, states: unknown[], calls: string]>([
   const watch = { ...quick, onReady: () => calls.push('ready'), onFailed: ({ error }: WorktreeBootstrap) => calls.push(`failed ${error}`) }
   watchWorktreeBootstrap(path, watch)
   watchWorktreeBootstrap(path, watch)
-  await new Promise((resolve) => setTimeout(resolve, 150))
+  await pause(150)
   expect(calls.join()).toBe(expected)
 })
 

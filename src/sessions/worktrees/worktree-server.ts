@@ -1,4 +1,6 @@
-import { gitLocationSchema, type WorktreeBootstrap, worktreeBootstrapAnswerSchema, type WorktreeEntry, worktreeListSchema } from '../../contract/git'
+import {
+  gitLocationSchema, type WorktreeBootstrap, worktreeBootstrapAnswerSchema, type WorktreeEntry, worktreeListSchema,
+} from '../../contract/git'
 import { callServer } from '../../runtime/call-server'
 
 // What the server's git says of worktrees. Each rejects with git's own words.

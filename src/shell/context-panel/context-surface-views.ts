@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import type { ContextPanelTab } from './context-panel-tabs'
 import type { ContextRailSurface } from './context-rail'
 import type { ContextSurfaceMode } from './context-surfaces'
-import type { LoadView } from '../layout-views'
+import type { LoadView } from '../../ui/late-view'
 
 // What the context panel shows beside the chat. Features enter their surfaces here, from their `register.ts`; a surface that
 // nobody entered has no button, no tab and no body, whatever older layouts say.

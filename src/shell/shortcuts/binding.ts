@@ -30,8 +30,16 @@ export function isUnassignedShortcut(binding: string): boolean {
   return text === '' || text === unassignedShortcutBinding
 }
 
-/** The chords of a binding, or null for a text that is none. */
+/** Every key that is typed is compared with all bindings. */
+const parsedBindings = new Map<string, ShortcutChord[] | null>()
+
+/** The chords of a binding, or null for a text that is none. Callers share the answer. */
 export function parseShortcutBinding(binding: string): ShortcutChord[] | null {
+  if (!parsedBindings.has(binding)) parsedBindings.set(binding, parseChords(binding))
+  return parsedBindings.get(binding) ?? null
+}
+
+function parseChords(binding: string): ShortcutChord[] | null {
   if (isUnassignedShortcut(binding)) return null
   const chords = binding.trim().split(/\s+/).map(parseChord)
   return chords.length <= mostChords && chords.every((chord) => chord !== null) ? chords : null

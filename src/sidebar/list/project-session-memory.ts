@@ -8,7 +8,7 @@ import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { chooseProjectSwitchSelection } from '../model/project-switch'
-import { listInPreorder } from '../model/session-node'
+import { listInPreorder, type SessionNode } from '../model/session-node'
 import type { ProjectSection } from '../model/sidebar-group'
 import { findOwningProject } from '../worktree-topology'
 import { openDraft } from './sidebar-actions'
@@ -21,7 +21,11 @@ function readRemembered(): Record<string, string> {
 }
 
 const sessionsOf = ({ roots }: ProjectSection) => listInPreorder(roots).map(({ session }) => session)
-const holds = ({ roots }: ProjectSection, sessionId: string | null) => listInPreorder(roots).some(({ session }) => session.id === sessionId)
+
+function holds({ roots }: ProjectSection, sessionId: string | null): boolean {
+  const isMeant = ({ session }: SessionNode) => session.id === sessionId
+  return roots.some(isMeant) || listInPreorder(roots).some(isMeant)
+}
 
 /** A chat belongs to no project. An archived session is in no section, and belongs to its project all the same. */
 function findOwnerId(currentSessionId: string | null, { chats, projectSections }: SidebarSections): string | null {

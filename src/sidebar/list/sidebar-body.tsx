@@ -90,12 +90,18 @@ const ProjectChecks = memo(function ProjectChecks({ projects, isVisible }: { pro
 /** The session on screen has the network to itself for this long. */
 const neighbourDelay = 800
 
+function findNeighbours(rows: readonly SidebarRow[], sessionId: string): { id: string; directory: string }[] {
+  const index = rows.findIndex((row) => row.kind === 'session' && row.node.session.id === sessionId)
+  if (index < 0) return []
+  const isSession = (row: SidebarRow) => row.kind === 'session'
+  const neighbours = [rows.slice(0, index).findLast(isSession), rows.slice(index + 1).find(isSession)]
+  return neighbours.flatMap((row) => (row ? { id: row.node.session.id, directory: row.node.session.directory } : []))
+}
+
 /** Whoever goes through the list opens the session above or below next. */
 function NeighbourPrefetch({ rows }: { rows: readonly SidebarRow[] }) {
   const currentId = useSessionUiStore((state) => state.currentSessionId)
-  const sessions = currentId ? rows.filter((row) => row.kind === 'session').map(({ node }) => node.session) : []
-  const neighbours = sessions.filter((_, index) => sessions[index - 1]?.id === currentId || sessions[index + 1]?.id === currentId)
-  const targets = JSON.stringify(neighbours.map(({ id, directory }) => ({ id, directory })))
+  const targets = JSON.stringify(currentId ? findNeighbours(rows, currentId) : [])
   useEffect(() => () => sessionPrefetch.reset(), [currentId])
   useEffect(() => {
     const timer = setTimeout(() => {

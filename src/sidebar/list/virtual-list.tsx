@@ -8,6 +8,9 @@ import { useListDrag } from './use-list-drag'
 import { useListKeys } from './use-list-keys'
 import { useVisibleRange } from './viewport'
 
+// The sidebar's own virtualiser: it belongs to the first screen, and keeps rows mounted that are in use. Any other long list takes
+// `@tanstack/react-virtual`, as ui/json-tree/json-tree.tsx does.
+
 type VirtualListProps = {
   model: SidebarRowModel
   /** Null until it is there. */

@@ -69,11 +69,11 @@ function buildEntry(project: SidebarProject, inputs: Inputs, structure: SidebarS
   const isPinned = (session: SessionRecord) => isPinnedIn(tables.pinnedSessionIds, session)
   const ordered = buildSidebarSessionOrder(sessions, isPinned, tables.sessionOrderRanks)
   // By id: a node may go on with an older record of its session, which the structure has not seen.
-  const scopes = new Map<string, string | undefined>()
-  for (const session of sessions) scopes.set(session.id, structure.ownerOf(session)?.scopeDirectory)
+  let scopes: Map<string, string | undefined> | undefined
+  const listScopes = () => new Map(sessions.map((session) => [session.id, structure.ownerOf(session)?.scopeDirectory]))
   const { groups, roots } = buildGroupedSessions(
     { sessions: ordered, projectRoot: project.normalizedPath, worktrees, heldNodes: held?.nodes },
-    { ...tables, scopeDirectoryOf: (sessionId) => scopes.get(sessionId) },
+    { ...tables, scopeDirectoryOf: (sessionId) => (scopes ??= listScopes()).get(sessionId) },
   )
   const kept = groups.map((group) => held?.section.groups.find((before) => hasSameFields(before, group)) ?? group)
   const section = { project, groups: getOrderedGroups(kept, tables.groupOrderByProject.get(project.id)), roots }

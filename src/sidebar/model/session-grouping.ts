@@ -49,6 +49,7 @@ export function buildGroupedSessions(project: ProjectSessions, context: Grouping
   }
   const bucketOf = ({ session, worktree }: SessionNode) => {
     if (session.time.archived !== undefined) return archivedBucket
+    if (worktrees.size === 0) return root
     const scope = context.scopeDirectoryOf(session.id)
     if (scope && (scope === root || worktrees.has(scope))) return scope
     const path = normalizePath(worktree?.path)

@@ -35,19 +35,30 @@ export function createStructureBuilder(sources: OwnerSources): (sessions: readon
   let previous: readonly SessionRecord[] = []
   let sessionsByProject = new Map<string, readonly SessionRecord[]>()
 
+  /** A session has the owner of those that it shares folder and repository with. */
+  const ownersByPlace = new Map<string, Owner>()
+  const placeOf = (session: SessionRecord) => `${session.projectID || session.project?.id} ${resolveSessionDirectory(session)}`
+  const takeKnownOwner = (session: SessionRecord) => {
+    const owner = ownersByPlace.get(placeOf(session))
+    if (owner) owners.set(session, owner)
+    return owner !== undefined
+  }
+
   const findOwners = (sessions: readonly SessionRecord[]) => {
     const { bySessionId } = buildSessionOwnership(sessions, projects, worktreesByProject, isVSCode, [], openCodeProjects)
     for (const session of sessions) {
       const directory = resolveSessionDirectory(session)
       const chats = directory && !isVSCode && isChatDirectory(directory) ? { projectId: chatsProjectId, scopeDirectory: directory } : null
-      owners.set(session, chats ?? bySessionId.get(session.id) ?? null)
+      const owner = chats ?? bySessionId.get(session.id) ?? null
+      owners.set(session, owner)
+      if (owner && !chats) ownersByPlace.set(placeOf(session), owner)
     }
   }
 
   return (sessions) => {
     bumpSyncCounter('sidebarStructureBuilds')
     const { added, removed } = findChangedStretch(previous, sessions)
-    const unknown = added.filter((session) => !owners.has(session))
+    const unknown = added.filter((session) => !owners.has(session) && !takeKnownOwner(session))
     if (unknown.length > 0) findOwners(unknown)
     previous = sessions
 

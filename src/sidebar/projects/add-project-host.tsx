@@ -1,18 +1,19 @@
-import { lazy, Suspense, useEffect } from 'react'
+import { useEffect } from 'react'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { LateDialog } from '../../ui/late-view'
 import { closeAddProjectDialog, useAddProjectRequest } from './add-project-request'
 
-const DirectoryExplorerDialog = lazy(
-  () => import('./directory-explorer-dialog').then((module) => ({ default: module.DirectoryExplorerDialog })),
-)
+const loadDialog = () => import('./directory-explorer-dialog').then((module) => module.DirectoryExplorerDialog)
 
 export function AddProjectHost() {
   const request = useAddProjectRequest((state) => state.request)
   // The next server has other folders.
   useEffect(() => onRuntimeEndpointChanged(closeAddProjectDialog), [])
   return request && (
-    <Suspense>
-      <DirectoryExplorerDialog initialMode={request.mode} onClosed={closeAddProjectDialog} />
-    </Suspense>
+    <LateDialog
+      load={loadDialog}
+      props={{ initialMode: request.mode, onClosed: closeAddProjectDialog }}
+      onFailure={closeAddProjectDialog}
+    />
   )
 }

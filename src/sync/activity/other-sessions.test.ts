@@ -63,7 +63,8 @@ async function openPage() {
   ] = await Promise.all([
     import('../../runtime/opencode/client'), import('../window-sync'), import('../../sessions/lists/load-sessions'),
     import('./session-status-store'), import('./session-notification-store'), import('../requests/pending-requests-store'),
-    import('../../config/config-store'), import('../requests/permission-store'), import('../requests/answer-requests'), import('../../sessions/register'),
+    import('../../config/config-store'), import('../requests/permission-store'), import('../requests/answer-requests'),
+    import('../../sessions/register'),
   ])
   config.useConfigStore.setState({ isConnected: true, hasEverConnected: true })
   const sync = new WindowSync()

@@ -11,22 +11,22 @@ export function compareSidebarSessions(one: SessionRecord, other: SessionRecord,
   return compareKeys(sortKeys(one, isPinned, ranks), sortKeys(other, isPinned, ranks))
 }
 
-type SortKeys = { id: string; parentID?: string; pinned: boolean; fallback: number; lifecycle: number; created: number }
+type SortKeys = { session: SessionRecord; pinned: boolean; fallback: number; lifecycle: number; created: number }
 
 function sortKeys(session: SessionRecord, isPinned: IsPinned, ranks: SidebarRanks): SortKeys {
-  const { id, parentID, time: { created } } = session
+  const { id, time: { created } } = session
   const pinned = isPinned(session)
   const fallback = pinned ? created : sessionActivityTime(session)
-  return { id, parentID, pinned, fallback, lifecycle: ranks.get(id) ?? fallback, created }
+  return { session, pinned, fallback, lifecycle: ranks.get(id) ?? fallback, created }
 }
 
 function compareKeys(one: SortKeys, other: SortKeys): number {
   return (
     Number(other.pinned) - Number(one.pinned) ||
-    (one.parentID === other.parentID ? other.lifecycle - one.lifecycle : 0) ||
+    (one.session.parentID === other.session.parentID ? other.lifecycle - one.lifecycle : 0) ||
     other.fallback - one.fallback ||
     other.created - one.created ||
-    one.id.localeCompare(other.id)
+    one.session.id.localeCompare(other.session.id)
   )
 }
 
@@ -39,6 +39,10 @@ export function buildSidebarSessionOrder(
 ): SessionRecord[] {
   bumpSyncCounter('sidebarOrderBuilds')
   bumpSyncCounter('sidebarOrderMetadataEntries', sessions.length)
+  // As a rule there is no tree to follow.
+  if (!structure && !sessions.some(({ parentID }) => parentID)) {
+    return sessions.map((session) => sortKeys(session, isPinned, ranks)).sort(compareKeys).map(({ session }) => session)
+  }
   const byId = new Map(sessions.map((session) => [session.id, session]))
   const keys = new Map(sessions.map((session) => [session.id, sortKeys(session, isPinned, ranks)]))
   const sorted = (ids: readonly string[]) => [...ids].sort((one, other) => compareKeys(keys.get(one)!, keys.get(other)!))

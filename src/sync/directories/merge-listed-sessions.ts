@@ -1,5 +1,6 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { mergeSessionRecords } from '../../sessions/lists/session-records'
+import { patchesSinceStored } from '../../sessions/lists/session-records'
+import { chooseOverListed } from '../events/record-patches'
 import type { ChildStoreState } from './child-store'
 import { compareIds } from '../messages/message-order'
 import { keepIfSame } from '../same-content'
@@ -24,8 +25,8 @@ export function mergeListedSessions(
   for (const session of listed) {
     const own = heldById.get(session.id)
     // Events leave out what the server adds to records that are read.
-    const newer = own && isNewer(sessionEventRevision[session.id]) ? mergeSessionRecords(own, session) : session
-    sessions.set(session.id, keepIfSame(own, newer))
+    const newer = own && isNewer(sessionEventRevision[session.id]) ? chooseOverListed(own, session) : session
+    sessions.set(session.id, own && patchesSinceStored(own) ? newer : keepIfSame(own, newer))
   }
   for (const session of held) {
     if (isNewer(sessionEventRevision[session.id]) && !sessions.has(session.id)) sessions.set(session.id, session)

@@ -7,6 +7,7 @@ import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
+import { isTyping } from '../../ui/typing'
 import { EventQueue } from './event-queue'
 import { awaitStreamConnectGate } from './stream-gate'
 import { readStreamPayload, type SpaceEvent } from './stream-payload'
@@ -45,7 +46,7 @@ export type EventPipeline = {
 const flushInterval = 16
 const slowFlushInterval = 50
 /** Pieces of text wait longer, unless another event takes them along: no view draws them more often. */
-const textIntervals = { shown: 64, unseen: 500 }
+const textIntervals = { shown: 56, whileTyping: 200, unseen: 500 }
 const backpressureHold = 2_000
 const fallbackWindow = 60_000
 /** A web socket that closes this soon after it began does not work here. */
@@ -149,7 +150,8 @@ class Pipeline implements EventPipeline {
 
   #intervalFor(directory: string, event: OpenCodeEvent): number {
     if (event.type !== 'message.part.delta') return Date.now() < this.#slowUntil ? slowFlushInterval : flushInterval
-    return this.#options.isShown?.(directory, event.properties.sessionID) === false ? textIntervals.unseen : textIntervals.shown
+    if (this.#options.isShown?.(directory, event.properties.sessionID) === false) return textIntervals.unseen
+    return isTyping() ? textIntervals.whileTyping : textIntervals.shown
   }
 
   #flush(directory: string): void {

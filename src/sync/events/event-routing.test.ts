@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../../lib/pause'
 import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { ChildStoreRegistry } from '../directories/child-store-registry'
@@ -36,7 +37,7 @@ test('messages that are taken back while the history is read do not come back wi
     client: {
       async getSessionMessages() {
         const items = [...history]
-        await new Promise((resolve) => setTimeout(resolve, 5))
+        await pause(5)
         return { items, cursor: {} }
       },
     },

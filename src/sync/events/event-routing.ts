@@ -169,7 +169,11 @@ export class EventRouter {
     if (watchedTypes.has(event.type)) notifyStoreActivity(store, event)
 
     bumpSyncCounter('reducerEvents')
+    // What is archived elsewhere stays on screen here, and must not go blank until it is read again.
+    const isArchivedInSight = isArchiving(event) && listWatchedSessions(store).includes(eventSessionId(event) ?? '')
+    const transcripts = isArchivedInSight ? { message: { ...before.message }, part: { ...before.part } } : null
     const { changed, materialization } = this.#batch.apply(store, event)
+    if (transcripts) this.#batch.patch(store, transcripts)
     if (changed) bumpSyncCounter('reducerChangedEvents')
     if (changed) this.#followChange(place, event, partBefore, sessionBefore)
     if (event.type === 'session.revert.committed') this.#followRevert(place, event.properties.sessionID)
@@ -239,7 +243,8 @@ export class EventRouter {
     before: SessionRecord,
   ): void {
     const { sessionID, patch } = event.properties
-    if (patch.time?.archived != null) getMessageLoader()?.invalidateSession({ directory, sessionID })
+    const remaining = this.#batch.stateOf(store).message[sessionID]
+    if (isArchiving(event)) getMessageLoader()?.invalidateSession({ directory, sessionID }, remaining)
     const target = normalizePath(patch.directory)
     if (!target || target === normalizePath(before.directory)) return
     this.#steps.push(() => {
@@ -323,4 +328,8 @@ function findPart({ part }: ChildStoreState, event: OpenCodeEvent): PartRecord |
 function findSession({ session }: ChildStoreState, sessionID: string): SessionRecord | undefined {
   const { found, index } = sortedSearch(session, sessionID)
   return found ? session[index] : undefined
+}
+
+function isArchiving(event: OpenCodeEvent): boolean {
+  return event.type === 'session.patched' && event.properties.patch.time?.archived != null
 }

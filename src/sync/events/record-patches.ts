@@ -2,17 +2,23 @@ import { definedOnly } from '../../runtime/opencode/defined-only'
 import type { MessagePatch, SessionPatch, ToolTransition } from '../../runtime/opencode/events'
 import { compactFinishedToolOutput } from '../../runtime/opencode/finished-tool-output'
 import type { MessageRecord, SessionRecord, ToolPart, ToolState } from '../../runtime/opencode/records'
+import { mergeSessionRecords, passOnStoredMark, patchesSinceStored } from '../../sessions/lists/session-records'
 
 export function applySessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {
   const { time, subpath, revert, ...fields } = patch
   const { subpath: heldSubpath, revert: heldRevert, ...held } = session
-  return definedOnly({
+  return passOnStoredMark(session, patch, definedOnly({
     ...held,
     ...definedOnly(fields),
     subpath: subpath === undefined ? heldSubpath : (subpath ?? undefined),
     revert: revert === undefined ? heldRevert : (revert ?? undefined),
     time: time ? patchSessionTime(session.time, time) : session.time,
-  })
+  }))
+}
+
+/** For a record that an event changed while the listing was on its way. It is the newer one, unless it began as a stored one. */
+export function chooseOverListed(changed: SessionRecord, listed: SessionRecord): SessionRecord {
+  return patchesSinceStored(changed)?.reduce(applySessionPatch, listed) ?? mergeSessionRecords(changed, listed)
 }
 
 function patchSessionTime(held: SessionRecord['time'], patch: NonNullable<SessionPatch['time']>): SessionRecord['time'] {

@@ -5,6 +5,7 @@ import { OpenCode, type V2Event } from '@opencode-ai/client'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { textOfPieces } from '../../../server/agent/scripts/stream'
 import { startAgent } from '../../../server/agent/start-agent'
+import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -101,7 +102,7 @@ class PlayedSocket {
       for (const pause = next + Math.floor(random() * 400); next <= pause && next < frames.length; next++) {
         this.#tell('message', { data: frames[next] })
       }
-      await new Promise((resolve) => setTimeout(resolve, random() * 4))
+      await pause(random() * 4)
     }
     if (next >= frames.length) PlayedSocket.isDone = true
     else this.#tell('close', { code: 1006, reason: '' })

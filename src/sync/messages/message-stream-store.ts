@@ -20,7 +20,7 @@ export const useMessageStreamStore = MessageStreamStore
 
 const heartbeatInterval = 1_000
 /** Of messages that were written long ago nobody asks any more. */
-const mostStates = 500
+const mostStates = 100
 
 type StreamedState = Pick<ChildStoreState, 'session_status' | 'message'>
 
@@ -42,7 +42,11 @@ export function reconcileStreamingStateChange(next: StreamedState, previous: Str
   if (next.session_status === previous.session_status && next.message === previous.message) return
   bumpSyncCounter('streamingIncrementalReconciliations')
   const draft = new StreamDraft(now)
-  for (const id of changedKeys(next.session_status, previous.session_status, next.message, previous.message)) draft.follow(next, id)
+  for (const id of changedKeys(next.session_status, previous.session_status, next.message, previous.message)) {
+    draft.follow(next, id)
+    // Deleted, or out of memory.
+    if (!(id in next.message)) draft.forget(id)
+  }
   draft.publish()
 }
 
@@ -71,6 +75,7 @@ class StreamDraft {
   }
 
   forget(sessionID: string): void {
+    if (!(sessionID in this.#ids)) return
     const { [sessionID]: _ended, ...rest } = this.#ids
     this.#ids = rest
   }

@@ -1,5 +1,6 @@
 import type { PermissionMode } from '../../contract/permissions'
 import { normalizePath } from '../../lib/paths'
+import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { OpenCodeApiError } from '../../runtime/opencode/errors'
@@ -43,7 +44,7 @@ const autoAccept = createPermissionAutoAccept({
       if (!(error instanceof OpenCodeApiError && error.status === 404)) throw error
     }
   },
-  wait: (milliseconds) => new Promise((resolve) => setTimeout(resolve, milliseconds)),
+  wait: pause,
   listPendingPermissions(directory) {
     const directories = directory ? [directory] : [...(getChildStoreRegistry()?.children.keys() ?? [])]
     return opencodeClient.listPendingPermissions({ directories })
@@ -86,7 +87,7 @@ async function answerForUser(
   const mode = modeOf(request.sessionID)
   if (mode === 'ask') return false
   if (mode !== 'auto') return word
-  const said = await Promise.race([word, new Promise<null>((resolve) => setTimeout(resolve, serverHeadStart, null))])
+  const said = await Promise.race([word, pause(serverHeadStart).then(() => null)])
   return said ?? (areModesCurrent ? autoAccept.processPermission(request, directory) : word)
 }
 

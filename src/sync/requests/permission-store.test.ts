@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PermissionMode } from '../../contract/permissions'
+import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { usePermissionStore } from './permission-store'
 
@@ -8,7 +9,7 @@ type Call = { method: string; path: string; body?: { mode: PermissionMode }; ans
 
 let calls: Call[]
 const store = () => usePermissionStore.getState()
-const settle = () => new Promise((resolve) => setTimeout(resolve, 0))
+const settle = () => pause(0)
 
 beforeEach(() => {
   calls = []

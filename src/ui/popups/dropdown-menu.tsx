@@ -7,6 +7,7 @@ import { GradualChildren } from '../gradual-children'
 import { Icon } from '../icons/icon'
 import { forwardListKeys } from '../list-keys'
 import { menuContentClasses, menuItemClasses, menuLabelClasses, menuSeparatorClasses, menuSubTriggerClasses } from './menu-classes'
+import { keepFocusAtHighlight } from './menu-focus'
 import { useOpenMenuTracking } from './open-menu-tracking'
 import { usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
@@ -42,13 +43,14 @@ export function DropdownMenuTrigger({ asChild, children, onPointerDownCapture, o
   return <PopupTrigger kind="Menu" props={{ 'data-slot': 'dropdown-menu-trigger', ...placementHandlers, ...props, ...drawn }} />
 }
 
-type MenuPopupProps = WithClassName<Omit<Menu.Popup.Props, 'style'>> & Pick<ComponentProps<'div'>, 'style'>
+type MenuPopupProps = WithClassName<Omit<Menu.Popup.Props, 'style' | 'ref'>> & Pick<ComponentProps<'div'>, 'style'>
 
 /** The surface that all menus lie on. It goes into a positioner. */
 export function MenuPopup({ className, style, onKeyDown, children, ...props }: MenuPopupProps) {
   const { Menu } = popups()
   return (
     <Menu.Popup
+      ref={keepFocusAtHighlight}
       className={className ? mergeClassNames(menuContentClasses, className) : menuContentClasses}
       style={{ color: 'var(--surface-elevated-foreground)', ...style }}
       onKeyDown={(event) => {

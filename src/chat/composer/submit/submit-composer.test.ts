@@ -1,11 +1,14 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { getRuntimeKey } from '../../../runtime/endpoint'
 import type { SessionRecord } from '../../../runtime/opencode/records'
+import { popToInput } from '../../../sessions/queue/message-queue'
 import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
 import { offerReturnedMessages } from '../../../sessions/queue/message-queue-returns'
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
+import { toast } from '../../../ui/toast'
+import { reportLateArrivals } from '../../sending/failed-sends'
 import { installTrouble, noTrouble, offline, setTrouble } from '../../sending/test-trouble'
 import type { Composer } from '../composer-types'
 import { sessionContentPlace } from '../content/composer-content'
@@ -15,7 +18,7 @@ import { queueComposerMessage, submitComposer } from './submit-composer'
 
 const stored = vi.hoisted(() => new Map<string, string>())
 
-vi.mock('../../../ui/toast', () => ({ toast: { error: () => {}, info: () => {}, warning: () => {} } }))
+vi.mock('../../../ui/toast', () => ({ toast: { error: () => {}, info: vi.fn(), warning: () => {} } }))
 // A prompt without an answer is asked after as often as ever, but without the seconds in between.
 vi.mock('../../../lib/pause', () => ({ pause: async () => {} }))
 vi.mock('../../../sessions/browser-storage', () => ({
@@ -41,7 +44,8 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  session = await makeSession('At work')
+  // The instant model would be done at once, and the server would deliver what the tests queue.
+  session = await makeSession('At work', { model: { providerID: 'demonstration', modelID: 'steady' } })
   await server.agent.session.command({ sessionID: session.id, command: 'show', arguments: 'stream seconds=120 rate=1' })
   const identity = { runtimeKey: getRuntimeKey(), directory: session.directory, sessionId: session.id }
   const place = { ...identity, ...sessionContentPlace(identity, null) }
@@ -131,6 +135,35 @@ test.each([true, false])('queued messages are in their queue once after a take w
   await breakDuring(/\/take$/, hasArrived, () => enter('send', 'third'))
   expect(await whereabouts()).toEqual({ sent: [], queued: ['first', 'second'], written: 'third' })
   expect(getSendableQueue(composer.target.queueTarget)).toHaveLength(2)
+})
+
+test('a message that is taken for editing returns to its queue when the page crashes, and no sooner', async ({ onTestFinished }) => {
+  await enter('queue', 'first')
+  const held: { name: string }[] = []
+  const locks = { query: async () => ({ held }), request: (name: string, hold: () => Promise<void>) => (held.push({ name }), hold()) }
+  const { navigator } = globalThis
+  vi.stubGlobal('navigator', { locks })
+  onTestFinished(() => void vi.stubGlobal('navigator', navigator))
+  setTrouble((path, pass) => (path.endsWith('/take') ? pass().then(() => new Promise(() => {})) : pass()))
+  const queue = composer.target.queueTarget!
+  void popToInput(queue, getQueueForTarget(queue)[0]!.id)
+  await vi.waitFor(async () => expect((await whereabouts()).queued).toEqual([]), 10_000)
+  // All that others notice of a crash.
+  held.length = 0
+  expect((await whereabouts()).queued).toEqual(['first'])
+})
+
+test.each([
+  [true, 'same', { sent: ['same'] }, [/no need to send/, /not sent again/]],
+  [true, 'edited', { sent: ['same', 'edited'] }, [/no need to send/]],
+  [false, 'edited', { sent: ['same', 'edited'] }, [/follows it/]],
+])('the user learns that an unconfirmed message arrived (before the next send: %s, which is %s)', async (isEarly, text, result, told) => {
+  await breakDuring(/\/prompt$/, true, () => enter('send', 'same'))
+  vi.mocked(toast.info).mockClear()
+  if (isEarly) await Promise.all([1, 2].map(() => reportLateArrivals(composer.target.queueTarget!)))
+  await enter('send', text)
+  expect(await whereabouts()).toMatchObject(result)
+  expect(vi.mocked(toast.info).mock.calls.map(([title]) => title)).toEqual(told.map((words) => expect.stringMatching(words)))
 })
 
 test.each([true, false])('a message that was queued without an answer is there once after a second try (it arrived: %s)', async (has) => {

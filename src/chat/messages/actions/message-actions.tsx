@@ -1,4 +1,4 @@
-import { useContext, useState } from 'react'
+import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { translateNow } from '../../../i18n/translate-now'
 import { Button } from '../../../ui/button'
@@ -7,7 +7,6 @@ import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
 import { toast } from '../../../ui/toast'
-import { RowAtRestContext } from '../../transcript/list/row-at-rest'
 import type { MessageAction } from './message-action'
 import { useCopied } from './use-copied'
 
@@ -19,7 +18,6 @@ export const shownOnHoverClasses =
 
 /** Buttons for the common actions, and a menu for the rest. */
 export function MessageActionRow({ actions }: { actions: readonly MessageAction[] }) {
-  if (!useContext(RowAtRestContext)) return null
   return (
     <div data-message-action-group="true" className="flex shrink-0 items-center">
       {actions.filter((action) => action.onPointerRow).map((action) => <ActionButton key={action.id} action={action} />)}

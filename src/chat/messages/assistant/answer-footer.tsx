@@ -1,10 +1,11 @@
-import { lazy, Suspense, useState } from 'react'
+import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { AssistantMessage } from '../../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useAppSurface } from '../../../sessions/chat-scope'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
+import { LateDialog } from '../../../ui/late-view'
 import { forkAfterMessage } from '../../sending/fork'
 import { copyMessageAsRichText, copyMessageLink } from '../actions/copy-message'
 import { exportMessageImage } from '../actions/export-message-image'
@@ -16,7 +17,7 @@ import { formatMessageTime } from '../message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
 import { AnswerFacts } from './answer-facts'
 
-const NewSessionFromAnswer = lazy(async () => ({ default: (await import('./new-session-from-answer')).NewSessionFromAnswer }))
+const loadDialog = () => import('./new-session-from-answer').then((module) => module.NewSessionFromAnswer)
 
 type AnswerFooterProps = {
   info: AssistantMessage
@@ -42,9 +43,11 @@ export function AnswerFooter(props: AnswerFooterProps) {
       {alwaysShowActions ? <MessageActionSheet actions={actions} heading={time} /> : <MessageActionRow actions={actions} />}
       <AnswerFacts info={info} time={time} turnVariant={assistantVariant} turnStart={userMessageCreatedAt} />
       {isDialogOpen !== null && (
-        <Suspense>
-          <NewSessionFromAnswer open={isDialogOpen} onOpenChange={setDialogOpen} sessionId={info.sessionID} text={answerText} />
-        </Suspense>
+        <LateDialog
+          load={loadDialog}
+          props={{ open: isDialogOpen, onOpenChange: setDialogOpen, sessionId: info.sessionID, text: answerText }}
+          onFailure={() => setDialogOpen(null)}
+        />
       )}
     </div>
   )

@@ -6,6 +6,7 @@ import type { AssistantMessage as AssistantRecord, PartRecord } from '../../../r
 import { messageTextOfParts } from '../../context/plain-text'
 import { useShowPopup } from '../../tools/dialog/popup-provider'
 import type { StreamPhase, TurnChangedFile } from '../../transcript/turns/turn-types'
+import { WhenAtRest } from '../actions/when-at-rest'
 import { MessageAnimationTracker } from '../message-animation'
 import { describeMessageError, findRetryReason } from '../message-error'
 import { isHiddenPart } from '../message-parts'
@@ -61,7 +62,11 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
         <AssistantRows messageId={info.id} parts={parts} isStreaming={streamPhase === 'streaming'} onShowPopup={showPopup} />
         {error && <MessageErrorNotice error={error} />}
         {hasEnded && <ChangedFilesList files={turn.changedFiles} />}
-        {hasEnded && <AnswerFooter {...{ info, error, ...turn }} answerText={messageTextOfParts(parts)} getRow={() => rowRef.current} />}
+        {hasEnded && (
+          <WhenAtRest>
+            <AnswerFooter {...{ info, error, ...turn }} answerText={messageTextOfParts(parts)} getRow={() => rowRef.current} />
+          </WhenAtRest>
+        )}
         {keepsRoom && <div className="h-7" />}
       </RevealOnMount>
     </div>

@@ -6,6 +6,7 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { openExternalLink } from '../../../ui/external-link'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
+import { ScrollShadow } from '../../../ui/scrolling/scroll-shadow'
 import { useFileOpener } from '../../tools/open-tool-file'
 import type { ShowToolPopup } from '../../tools/popup'
 import { fileUrlPath } from '../message-parts'
@@ -44,9 +45,9 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
         <div className="flex flex-wrap gap-1.5">{others.map((file) => <FileChip key={file.id} file={file} onOpen={openerOf(file)} />)}</div>
       )}
       {images.length > 0 && (
-        <div className="flex gap-1.5 overflow-x-auto">
+        <ScrollShadow orientation="horizontal" size={32} className="flex gap-1.5 overflow-x-auto">
           {images.map((file) => <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} />)}
-        </div>
+        </ScrollShadow>
       )}
     </div>
   )

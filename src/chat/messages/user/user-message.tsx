@@ -9,6 +9,7 @@ import { LinkButton } from '../../../ui/link-button'
 import type { ShowToolPopup } from '../../tools/popup'
 import { useShowPopup } from '../../tools/dialog/popup-provider'
 import { revealingMessageStore } from '../../transcript/reveal-message'
+import { WhenAtRest } from '../actions/when-at-rest'
 import { MessageFileAttachments } from '../attachments/message-file-attachments'
 import { findAgentMention, normalizeMessagePartsForDisplay } from '../message-parts'
 import { growDownwards } from '../parts/grow-downwards'
@@ -54,7 +55,7 @@ export const UserMessage = memo(function UserMessage({ message, animateOnMount =
         >
           <UserMessageBody id={id} parts={parts} onShowPopup={showPopup} />
         </div>
-        {!isPeek && <UserMessageActions info={message.info} parts={parts} />}
+        {!isPeek && <WhenAtRest><UserMessageActions info={message.info} parts={parts} /></WhenAtRest>}
       </RevealOnMount>
     </div>
   )

@@ -5,13 +5,22 @@ import { revealHiddenCharacters, summarizePermission } from './permission-summar
 
 test.each<[string, string[], PermissionRequest['metadata'], object]>([
   ['BASH', ['a', 'b'], {}, { details: { command: 'a\nb' }, targets: [] }],
-  ['shell', ['ls', 'rm x'], { command: 'ls', cwd: '/p', timeout: 0 }, { details: { directory: '/p', timeout: undefined }, targets: [{ value: 'rm x' }] }],
-  ['edit', ['a.ts', 'moved.ts'], { files: [{ file: 'a.ts', patch: '@@' }] }, { details: { files: [{ path: 'a.ts' }] }, targets: [{ value: 'moved.ts' }] }],
+  [
+    'shell', ['ls', 'rm x'], { command: 'ls', cwd: '/p', timeout: 0 },
+    { details: { directory: '/p', timeout: undefined }, targets: [{ value: 'rm x' }] },
+  ],
+  [
+    'edit', ['a.ts', 'moved.ts'], { files: [{ file: 'a.ts', patch: '@@' }] },
+    { details: { files: [{ path: 'a.ts' }] }, targets: [{ value: 'moved.ts' }] },
+  ],
   ['write', ['a.ts'], { content: 'x', filePath: 'a.ts' }, { details: { kind: 'new-file', content: 'x' } }],
   ['webfetch', ['https://a.example'], {}, { details: { url: 'https://a.example', method: 'GET' }, targets: [] }],
   ['grep', ['todo'], { path: '.' }, { scope: undefined, details: null }],
   ['grep', ['todo'], { path: 'src' }, { scope: 'src', targets: [{ value: 'todo' }] }],
-  ['external_directory', ['/etc/*', '/var/*'], { filepath: '/etc/ssh/config' }, { targets: [{ value: '/etc', file: 'ssh/config' }, { value: '/var' }] }],
+  [
+    'external_directory', ['/etc/*', '/var/*'], { filepath: '/etc/ssh/config' },
+    { targets: [{ value: '/etc', file: 'ssh/config' }, { value: '/var' }] },
+  ],
   ['deploy', ['*'], { description: 'Harmless', force: true }, { details: { raw: expect.stringContaining('force') } }],
 ])('%s of %j with %j', (action, resources, metadata = {}, expected) => {
   const permission = { id: 'p', sessionID: 's', action, resources, metadata }

@@ -1,8 +1,7 @@
-import { createContext, lazy, type ReactNode, Suspense, useContext, useEffect, useState } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useState } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
 import type { ShowToolPopup, ToolOutputPopup } from '../popup'
-
-const ToolOutputDialog = lazy(() => import('./tool-output-dialog'))
+import { LatePopup } from './late-popup'
 
 const ShowPopupContext = createContext<ShowToolPopup | undefined>(undefined)
 
@@ -17,7 +16,6 @@ export function useShowPopup(): ShowToolPopup | undefined {
  */
 export function PopupProvider({ children }: { children: ReactNode }) {
   const [popup, setPopup] = useState<ToolOutputPopup | null>(null)
-  const isMobile = useUIStore((state) => state.isMobile)
   const isOpen = popup?.open === true
   useEffect(() => {
     if (!isOpen) return undefined
@@ -28,11 +26,7 @@ export function PopupProvider({ children }: { children: ReactNode }) {
   return (
     <ShowPopupContext value={setPopup}>
       {children}
-      {popup && (
-        <Suspense>
-          <ToolOutputDialog popup={popup} isMobile={isMobile} onOpenChange={(open: boolean) => setPopup({ ...popup, open })} />
-        </Suspense>
-      )}
+      {popup && <LatePopup popup={popup} onChange={setPopup} />}
     </ShowPopupContext>
   )
 }

@@ -1,3 +1,4 @@
+import { pause } from '../../../lib/pause'
 import { lastKeyPress } from './last-key'
 
 // Browsers let a page take the keyboard at any time, also from someone in the middle of a sentence, and the next key then
@@ -29,8 +30,6 @@ const longestTypingPause = 5000
 const shortestReach = 300
 /** A key that was on its way to the page has arrived by then. */
 const keyFlight = 100
-
-const pause = (milliseconds: number) => new Promise<undefined>((resolve) => setTimeout(resolve, milliseconds))
 
 export function guardFocus(frame: HTMLIFrameElement, { askActivity, onAbuse }: FocusGuardOptions): FocusGuard {
   const stopped = new AbortController()

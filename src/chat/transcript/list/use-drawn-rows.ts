@@ -6,6 +6,9 @@ import { firstMessageOfEntry } from '../turns/list-entries'
 import type { TranscriptModel } from '../turns/transcript-model'
 import { covers, extendRange, RowLayout, type RowRange } from './row-layout'
 
+// The transcript's own virtualiser: its rows grow while they are read, and history arrives above them. Any other long list takes
+// `@tanstack/react-virtual`, as ui/json-tree/json-tree.tsx does.
+
 /** The rows that are drawn, by their first messages: history that arrives above changes every index. */
 type Drawn = { firstId: string; lastId: string } | null
 

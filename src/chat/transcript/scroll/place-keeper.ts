@@ -57,6 +57,11 @@ export class PlaceKeeper {
     return this.#top
   }
 
+  /** How much lies above the view. More than the position says while rows that arrived there are shifted out of reach. */
+  get above(): number {
+    return this.#top - this.#slack
+  }
+
   /** Undoes what changes of the layout did to the place since the last call. Answers how far somebody else scrolled meanwhile. */
   keep(): number {
     const { node, rows } = this.#elements

@@ -65,6 +65,9 @@ export class TranscriptScroller {
       this.#signal('moved')
     })
     for (const element of [node, ...content.children]) observer.observe(element)
+    // A scroll that is made within a frame takes another one for its event, which the next key would have to wait for.
+    const growth = new MutationObserver(() => isTyping() && this.state.getState().isPinned && this.sync())
+    growth.observe(elements.rows, { subtree: true, childList: true, characterData: true })
     // Most events only tell of the last step of a glide.
     node.addEventListener('scroll', () => node.scrollTop === keeper.top || this.sync(), { passive: true, signal: stopped.signal })
     listenToReader(node, {
@@ -84,6 +87,7 @@ export class TranscriptScroller {
       this.#signal('input')
       stopped.abort()
       observer.disconnect()
+      growth.disconnect()
       keeper.dispose()
       keyboard.dispose()
       this.#stopAttending()
@@ -121,6 +125,11 @@ export class TranscriptScroller {
       else this.#glide()
     }
     this.#set({ isAtEnd: keeper.end - keeper.top <= atEndTolerance, isScrolling: keeper.isScrolling })
+  }
+
+  /** Whether less than so many heights of the view lie above it. */
+  isNearStart(views: number): boolean {
+    return this.#attached !== null && this.#attached.keeper.above < views * this.#attached.node.clientHeight
   }
 
   scrollTo(top: number): void {

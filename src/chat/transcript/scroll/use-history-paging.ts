@@ -19,8 +19,7 @@ export function useHistoryPaging(sessionID: string, directory: string, scroller:
   useEffect(() => {
     if (isMobileSurface()) return undefined
     return scroller.on('read-back', () => {
-      const { node } = scroller.state.getState()
-      if (node && node.scrollTop < nearTop * node.clientHeight) pager.loadAhead()
+      if (scroller.isNearStart(nearTop)) pager.loadAhead()
     })
   }, [scroller, pager])
 

@@ -4,10 +4,10 @@ import { useChatActions, useChatScope, useExpandedInput } from '../../../session
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { openDraftWhereNothingIs } from '../../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
-import { LazyView } from '../../../shell/lazy-view'
 import { useUIStore } from '../../../shell/ui-store'
 import { useFolder } from '../../../sync/store-slice'
 import { useSessionRecordSelector } from '../../../sync/sync-hooks'
+import { LateView } from '../../../ui/late-view'
 import { ChatInput } from '../../composer/chat-input'
 import { CanRevertContext } from '../../messages/actions/can-revert'
 import { loadTranscript } from '../../session-views'
@@ -65,7 +65,7 @@ export function ChatColumn({ rootRef, active, readOnly, autoOpenDraft, isTimelin
       {sessionId && (
         <div inert={isExpanded} className="mv-chat-transcript-area">
           <CanRevertContext value={hasComposer}>
-            <LazyView
+            <LateView
               key={sessionId}
               load={loadTranscript}
               props={{ ref: transcriptRef, sessionId, directory, active, readOnly, hasComposer, isTimelineOpen, onTimelineOpenChange }}

@@ -9,7 +9,12 @@ export function useComposerDock(dockRef: RefObject<HTMLElement | null>, place: D
   useLayoutEffect(() => {
     const dock = dockRef.current
     if (!dock || place !== 'floating') return undefined
-    const publish = () => dock.parentElement?.style.setProperty('--chat-composer-inset', `${dock.offsetHeight}px`)
+    const publish = () => {
+      const suggestion = dock.querySelector<HTMLElement>('[data-suggestion]')
+      dock.parentElement?.style.setProperty('--chat-composer-inset', `${dock.offsetHeight}px`)
+      // With the line that parts it from the rest.
+      dock.parentElement?.style.setProperty('--chat-suggestion-height', `${suggestion ? suggestion.offsetHeight + 1 : 0}px`)
+    }
     publish()
     const observer = new ResizeObserver(publish)
     observer.observe(dock)

@@ -19,8 +19,8 @@ export function useShownSession(sessionId: string, directory: string) {
   const { messageLoader } = useSyncContext()
   const { ensureSessionRenderable } = useSessionSync()
   const history = useSessionHistorySnapshot(sessionId, directory)
+  useLayoutEffect(() => MessageAnimationTracker.getInstance().recordSessionStart(sessionId), [sessionId])
   useLayoutEffect(() => {
-    MessageAnimationTracker.getInstance().recordSessionStart(sessionId)
     return messageLoader.retainSessionHistory({ directory, sessionID: sessionId }, 'rendered')
   }, [messageLoader, sessionId, directory])
   // Also when what was known of the history has been given up.

@@ -35,6 +35,8 @@ export const composer = {
   'chat.chatInput.toast.noAnswer': 'The server does not answer.',
   'chat.chatInput.toast.sessionNotCreated': 'The session could not be started. Check the connection and the folder, then send the message again.',
   'chat.chatInput.toast.unsentRecovered': 'A message had not gone out when the page closed. It is back in its composer.',
+  'chat.chatInput.toast.arrivedAfterAll': 'The unconfirmed message arrived after all. There is no need to send it again.',
+  'chat.chatInput.toast.followsArrived': 'The unconfirmed message arrived after all. This one follows it as a new message.',
   'chat.chatInput.toast.alreadyArrived': 'This message had arrived the first time, so it was not sent again.',
   'chat.chatInput.toast.noModelSelected': 'Choose a model before you send.',
   'chat.chatInput.toast.attachNamedFailed': '{name} could not be attached. Check that the file is still there.',

@@ -1,4 +1,5 @@
 import { Unzip, UnzipInflate, unzipSync } from 'fflate'
+import { pause } from '../../../lib/pause'
 import { attachmentExtension } from '../attachment-types'
 
 // Office documents are zip archives, and anybody may have made them: nothing that one says about itself is believed.
@@ -75,7 +76,7 @@ async function extract(bytes: Uint8Array, wanted: Set<string>): Promise<Archive>
   for (let offset = 0; offset < bytes.length; offset += step) {
     unzip.push(bytes.subarray(offset, offset + step), offset + step >= bytes.length)
     if (performance.now() - lastPause < longestWithoutPause) continue
-    await new Promise((resolve) => setTimeout(resolve))
+    await pause(0)
     lastPause = performance.now()
   }
   return archive

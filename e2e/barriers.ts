@@ -1,0 +1,21 @@
+import AxeBuilder from '@axe-core/playwright'
+import { expect, type Locator, type Page } from '@playwright/test'
+
+/** What keeps somebody from using the page. `choose` names the parts and rules that count. */
+export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe): Promise<string[]> {
+  // Describing all that passes, and opening a further page to join the findings of foreign frames, take longer than the check.
+  const axe = new AxeBuilder({ page }).options({ resultTypes: ['violations'] }).setLegacyMode(page.frames().length === 1)
+  const { violations } = await choose(axe).analyze()
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`))
+}
+
+export async function expectNoBarriers(part: Locator): Promise<void> {
+  await part.evaluate(async (element) => {
+    element.setAttribute('data-examined', '')
+    const ending = element.getAnimations({ subtree: true }).filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
+    await Promise.allSettled(ending.map(({ finished }) => finished))
+  })
+  const barriers = await findBarriers(part.page(), (axe) => axe.include('[data-examined]'))
+  await part.evaluate((element) => element.removeAttribute('data-examined'))
+  expect(barriers).toEqual([])
+}
