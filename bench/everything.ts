@@ -3,7 +3,7 @@ import { importLongSession } from '../e2e/long-session'
 import { fillWorkspace } from '../e2e/many-sessions'
 import { type Agent, connectAgent } from '../e2e/prompt'
 import { startWorkspace } from '../e2e/workspace'
-import { findChromium } from '../scripts/chromium.mjs'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { composerText, describeKeys, timeKeys, timePlainKeys, whileTyping } from './composer'
 import { type Figure, median } from './figure'
 import { timeChanges } from './sidebar'
@@ -22,7 +22,7 @@ const streamSeconds = 600
  */
 export async function figures(): Promise<Figure[]> {
   const workspace = await startWorkspace()
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
   try {
     const projects = await fillWorkspace(workspace, { projects: 30, sessions: 2000 })
     const agent = connectAgent(workspace.address, projects[0]!.path)

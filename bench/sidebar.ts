@@ -2,7 +2,7 @@ import { chromium, type Page } from '@playwright/test'
 import { timeFrames, traceMainThread } from '../e2e/frame-times'
 import { fillWorkspace } from '../e2e/many-sessions'
 import { openWindow, startWorkspace } from '../e2e/workspace'
-import { findChromium } from '../scripts/chromium.mjs'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { type Figure, median, percentile } from './figure'
 
 const rounds = 9
@@ -29,7 +29,7 @@ export async function figures(): Promise<Figure[]> {
 
 async function measure(counts: { projects: number; sessions: number }): Promise<Times> {
   const workspace = await startWorkspace()
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
   try {
     const { agent } = workspace
     const projects = await fillWorkspace(workspace, counts)

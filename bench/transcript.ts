@@ -1,7 +1,7 @@
 import { chromium, type Page } from '@playwright/test'
 import { importLongSession } from '../e2e/long-session'
 import { type Agent, connectAgent } from '../e2e/prompt'
-import { findChromium } from '../scripts/chromium.mjs'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openProject } from './application'
 import { type Figure, median } from './figure'
 import { benchProject, startBuiltServer } from './processes'
@@ -21,7 +21,7 @@ export async function figures(): Promise<Figure[]> {
   await importLongSession(agent, 5000, 'Longest')
   await importLongSession(agent, 52, 'Short')
 
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
   try {
     const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
     await allowNamedFunctions(page)

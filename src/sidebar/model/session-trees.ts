@@ -33,6 +33,16 @@ export function buildSessionTrees(
   worktreeOf: (session: SessionRecord) => WorktreeMetadata | null,
   held: ReadonlyMap<string, SessionNode> = new Map(),
 ): SessionNode[] {
+  const toNode = (session: SessionRecord, children: SessionNode[]): SessionNode => {
+    const worktree = worktreeOf(session)
+    const before = held.get(session.id)
+    const isSame = before?.worktree === worktree && showsTheSame(before.session, session) && hasSameItems(before.children, children)
+    return isSame ? before : { session, children, worktree }
+  }
+  // As a rule none is another one's child.
+  const isFlat = !sessions.some(({ parentID }) => parentID)
+  if (isFlat) return sessions.filter((session) => !isKeptOutOfTrees(session)).map((session) => toNode(session, []))
+
   const byId = new Map(sessions.map((session) => [session.id, session]))
   const parentOf = ({ parentID }: SessionRecord) => (parentID ? byId.get(parentID) : undefined)
   const listed = [...byId.values()].filter((session) => {
@@ -45,12 +55,6 @@ export function buildSessionTrees(
   const takeChildren = ({ id }: SessionRecord) => {
     placed.add(id)
     return childrenByParent.get(id)?.filter((child) => !placed.has(child.id)) ?? []
-  }
-  const toNode = (session: SessionRecord, children: SessionNode[]): SessionNode => {
-    const worktree = worktreeOf(session)
-    const before = held.get(session.id)
-    const isSame = before?.worktree === worktree && showsTheSame(before.session, session) && hasSameItems(before.children, children)
-    return isSame ? before : { session, children, worktree }
   }
   const toTree = (root: SessionRecord) => {
     placed.add(root.id)

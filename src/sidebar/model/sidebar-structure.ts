@@ -1,4 +1,4 @@
-import { groupBy } from '../../lib/collections'
+import { dedupeById, groupBy } from '../../lib/collections'
 import { bumpSyncCounter } from '../../lib/sync-counters'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -68,7 +68,7 @@ export function createStructureBuilder(sources: OwnerSources): (sessions: readon
     const come = groupBy(added, projectIdOf)
     for (const projectId of new Set([...come.keys(), ...removed.map(projectIdOf)])) {
       const kept = sessionsByProject.get(projectId)?.filter((session) => !gone.has(session)) ?? []
-      sessionsByProject.set(projectId, kept.concat(come.get(projectId) ?? []))
+      sessionsByProject.set(projectId, dedupeById(kept.concat(come.get(projectId) ?? [])))
     }
     return { sessionsByProject, ownerOf }
   }

@@ -62,7 +62,7 @@ export function SecondLine({ row, state }: RowProps) {
       <bdi className="truncate">{branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       <span className="grow" />
       <RequestBadges status={state} />
-      {providerId && <ProviderLogo providerId={providerId} alt="" className="size-3 opacity-45" />}
+      {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )
 }

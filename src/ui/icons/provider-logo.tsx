@@ -18,6 +18,20 @@ export function useProviderLogo(providerId: string | null | undefined) {
   return { src, onError, hasLogo: src !== null }
 }
 
+const classesBySource = new Map<string, string>()
+
+/** All elements of one rule share its image. */
+function classShowing(src: string): string {
+  const known = classesBySource.get(src)
+  if (known) return known
+  const name = `mv-provider-logo-${classesBySource.size}`
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(`.${name} { background: url(${JSON.stringify(src)}) center / contain no-repeat }`)
+  document.adoptedStyleSheets.push(sheet)
+  classesBySource.set(src, name)
+  return name
+}
+
 type ProviderLogoProps = {
   providerId: string
   alt?: string
@@ -25,15 +39,18 @@ type ProviderLogoProps = {
   onError?(): void
   /** Shows the provider's own logo even where the user has chosen an icon for it. */
   ignoreCustomIcon?: boolean
+  /** Only decoration, in rows that come and go: an image would be loaded anew for each of them. */
+  asBackground?: boolean
 }
 
-export function ProviderLogo({ providerId, alt, className, onError, ignoreCustomIcon = false }: ProviderLogoProps) {
+export function ProviderLogo({ providerId, alt, className, onError, ignoreCustomIcon = false, asBackground }: ProviderLogoProps) {
   const chosen = useUIStore((state) => (ignoreCustomIcon ? undefined : state.customProviderIcons[providerId]))
   const logo = useProviderLogo(providerId)
   const fallback = !logo.src && /^command[-_ ]?code$/i.test(providerId.trim()) ? 'terminal-box' : undefined
   const icon = (chosen && iconNames.find((name) => name === chosen)) || fallback
   if (icon) return <Icon name={icon} className={mergeClassNames('text-muted-foreground', className)} />
   if (!logo.src) return null
+  if (asBackground) return <span className={mergeClassNames('size-4 shrink-0 dark:invert', classShowing(logo.src), className)} />
   return (
     <img
       src={logo.src}

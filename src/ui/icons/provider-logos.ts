@@ -23,8 +23,16 @@ export function hasProviderLogo(logoId: string): boolean {
   return localLogos.has(logoId)
 }
 
+/** Every row of a list asks. */
+const knownSources = new Map<string | null | undefined, readonly string[]>()
+
 /** The addresses to try, one after the other. */
-export function providerLogoSources(providerId: string | null | undefined): string[] {
+export function providerLogoSources(providerId: string | null | undefined): readonly string[] {
+  if (!knownSources.has(providerId)) knownSources.set(providerId, findSources(providerId))
+  return knownSources.get(providerId)!
+}
+
+function findSources(providerId: string | null | undefined): string[] {
   const candidates = providerLogoCandidates(providerId)
   const local = localLogos.get(candidates.find(hasProviderLogo) ?? '')
   const served = candidates.find((candidate) => servedProviderLogos.has(candidate))
