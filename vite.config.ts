@@ -5,6 +5,7 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin, type UserConfig } from 'vite'
+import { droppableFunctions, nameSchemaMaker } from './scripts/droppable-schemas.mjs'
 import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
 import { iconMarkup } from './scripts/icon-markup.mjs'
 import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
@@ -23,7 +24,7 @@ const pagePlugins = [react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
 const program: UserConfig = {
   worker,
-  plugins: [splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
+  plugins: [splitStartData(), nameSchemaMaker(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {
       build: {
@@ -34,8 +35,7 @@ const program: UserConfig = {
         chunkSizeWarningLimit: 5_000,
         rolldownOptions: {
           input: { main: 'index.html' },
-          // The contract has many schemas that only the server reads: making one does nothing else, so they can be left out.
-          treeshake: { manualPureFunctions: ['z'] },
+          treeshake: { manualPureFunctions: droppableFunctions },
           output: {
             // Diagnostics know the main entry by this form of its name, so no other chunk has it.
             entryFileNames: 'assets/[name]-[hash].js',

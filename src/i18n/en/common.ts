@@ -29,6 +29,7 @@ export const common = {
   'common.toasts.label': 'Notices',
   'common.toasts.close': 'Close notice',
   'common.smallModel.failed': 'The small model could not write the text',
+  'common.open': 'Open',
   'common.loading': 'Loading',
   'common.unavailable': 'Unavailable',
 } as const

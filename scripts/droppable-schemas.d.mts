@@ -1,0 +1,4 @@
+import type { Plugin } from 'vite'
+
+export const droppableFunctions: string[]
+export function nameSchemaMaker(): Plugin

@@ -1,0 +1,37 @@
+import { translateNow } from '../i18n/translate-now'
+import { toast } from '../ui/toast'
+import { setCurrentSession } from './current-session'
+import { useSessionUiStore } from './session-ui-store'
+
+// Some actions end with a session on screen, but only after a wait for the server. Whoever has gone on by then, to another
+// chat or with a sentence, must not be moved: the rest of it would land in the wrong place.
+
+let inputCount = 0
+globalThis.window?.addEventListener('input', () => void (inputCount += 1), { capture: true })
+
+export type Attention = {
+  /** The user shows another chat by now, or has written something since. */
+  hasMoved(): boolean
+}
+
+/** Every action that may open a session after a wait takes one of these when it is started. */
+export function noteAttention(): Attention {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  const inputsBefore = inputCount
+  return {
+    hasMoved() {
+      const now = useSessionUiStore.getState()
+      const isElsewhere = now.currentSessionId !== currentSessionId || now.newSessionDraft.draftId !== newSessionDraft.draftId
+      return isElsewhere || inputCount !== inputsBefore
+    },
+  }
+}
+
+/** Shows the session an action has led to, or, to somebody who has gone on, a notice that leads there. `text` says what was done. */
+export function openSessionFor(attention: Attention, session: { id: string; directory?: string | null }, text: string): void {
+  const open = () => setCurrentSession(session.id, session.directory)
+  if (!attention.hasMoved()) {
+    open()
+    toast.success(text)
+  } else toast.success(text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: open } })
+}
