@@ -19,12 +19,14 @@ const worker: UserConfig['worker'] = {
   rolldownOptions: { output: { entryFileNames: 'assets/[name].[hash].js', chunkFileNames: 'assets/[name].[hash].js' } },
 }
 
-const pagePlugins = [react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
+// What is left out of one page is left out of all: tests of the widgets must meet what ships.
+const pagePlugins = [nameSchemaMaker(), react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
+const treeshake = { manualPureFunctions: droppableFunctions }
 
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
 const program: UserConfig = {
   worker,
-  plugins: [splitStartData(), nameSchemaMaker(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
+  plugins: [splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
   environments: {
     client: {
       build: {
@@ -35,7 +37,7 @@ const program: UserConfig = {
         chunkSizeWarningLimit: 5_000,
         rolldownOptions: {
           input: { main: 'index.html' },
-          treeshake: { manualPureFunctions: droppableFunctions },
+          treeshake,
           output: {
             // Diagnostics know the main entry by this form of its name, so no other chunk has it.
             entryFileNames: 'assets/[name]-[hash].js',
@@ -76,7 +78,7 @@ const gallery: UserConfig = {
     assetsDir: 'gallery-assets',
     target: 'es2023',
     chunkSizeWarningLimit: Infinity,
-    rolldownOptions: { input: 'gallery.html' },
+    rolldownOptions: { input: 'gallery.html', treeshake },
   },
 }
 

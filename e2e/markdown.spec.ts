@@ -44,7 +44,7 @@ const hostileTexts = [
   '<iframe srcdoc="<script>parent.hit()</script>"></iframe><object data="data:text/html,x"></object><embed src=x>',
   '<a href="javascript:hit()">click</a> <a href="&#106;avascript:hit()">click</a> <a href=" java\tscript:hit()">click</a>',
   '[click](javascript:hit()) [click](JaVaScRiPt&colon;hit()) [click](<java\nscript:hit()>) [click](data:text/html,<script>hit()</script>)',
-  '[click](javascript://foreign.test/%0ahit()) [click][x]\n\n[x]: javascript:hit()',
+  '[click](ssh://-oProxyCommand=hit) [click](javascript://foreign.test/%0ahit()) [click][x]\n\n[x]: javascript:hit()',
   '![x](javascript:hit()) ![x" onerror="hit()](y) ![x](y "a\\" onerror=hit() b")',
   '![x](https://foreign.test/a.png) ![x](//foreign.test/a.png) ![x](/\\foreign.test/a.png) ![x](&#47;/foreign.test/a.png)',
   '<img src="https://foreign.test/a.png"><img srcset="https://foreign.test/b.png 2x" src="//foreign.test/c.png">',
@@ -71,7 +71,7 @@ const hostileTexts = [
 const forbidden =
   'script, style, iframe, object, embed, link, meta, base, form, textarea, select, noscript, template, animate, foreignObject,' +
   ' input:not([type=checkbox]), [href^="javascript:" i], [href^="data:" i], [src^="javascript:" i], [srcdoc], [poster], [background],' +
-  ' [autofocus], [class~=fixed], [style*="position: fixed"], [style*="position:fixed"], img[src*="foreign.test"], [data-md-url^=javascript]'
+  ' [href*="://-"], [autofocus], [class~=fixed], [style*="position: fixed"], [style*="position:fixed"], img[src*="foreign.test"], [data-md-url^=javascript]'
 
 for (const { name, chip, isGrowing } of [
   { name: 'an answer' },
@@ -185,6 +185,10 @@ test('what is selected or opened stays so while the answer grows', async ({ page
   for (const more of ['ows', 'ows and **grows', 'ows and **grows**\n\n- so', 'ows and **grows**\n\n- so does a list']) await show(start + more)
   await expect(shown.getByRole('listitem')).toHaveText('so does a list')
   await expect(shown.getByText('Hidden words.')).toBeVisible()
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe(selected)
+
+  await show(`${start}ows\n\nSee [there].\n\n[there]: https://example.com/there`)
+  await expect(shown.getByRole('link', { name: 'there' })).toHaveAttribute('href', 'https://example.com/there')
   expect(await page.evaluate(() => getSelection()?.toString())).toBe(selected)
 })
 

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { chatOf } from './composer'
 import { expect, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ groupTurnActivity: false }))
@@ -83,6 +84,21 @@ test('work in the background shows how it goes and can be stopped', async ({ pag
   await expect(subagent).toContainText('Stopped')
   await subagent.getByRole('button', { name: 'Open the Explore session' }).click()
   await expect(page.getByText('Look at every part of the demonstration.')).toBeVisible()
+})
+
+test('a command of one\'s own shows what it writes while it runs, and can be stopped', async ({ page, expectedErrors }) => {
+  // A read of the output may be on its way when the shell goes.
+  expectedErrors.push(/404.*\/api\/shell\/.*\/output/)
+  await openWindow(page)
+  const { send, ready } = chatOf(page)
+  await ready()
+  await send('!echo begun; sleep 60; echo "never said"')
+  const command = cardOf(page, /^Running Shell Command echo begun|^Shell Command echo begun/)
+  await command.getByRole('button').first().click()
+  await expect(command.getByRole('group', { name: 'Output' })).toHaveText('begun')
+  await command.getByRole('button', { name: 'Stop the command' }).click()
+  await expect(command.getByRole('button', { name: /Stopped/ })).toBeVisible()
+  await expect(command.getByRole('group', { name: 'Output' })).toHaveText('begun')
 })
 
 test('attached pictures, texts and JSON open large', async ({ page, workspace: { agent } }) => {

@@ -1,5 +1,6 @@
-import { copyTextToClipboard } from '../runtime/clipboard'
+import { copyText } from '../ui/copy-text'
 import type { CopyFormat } from './decoration-context'
+import { renderMarkdownSync } from './parsing/markdown-html'
 import { getMarkdownSelectionText } from './selection-to-markdown'
 
 // Copying out of a rendered text gives the markdown it came from, not the page's loose words.
@@ -46,7 +47,7 @@ function install(owner: Document): CopyHandlers {
     const payload = readSelection(owner, installed.getCopyFormat())
     if (!payload) return
     event.preventDefault()
-    void copyTextToClipboard(payload.text)
+    void copyText(payload.text)
   }
   owner.addEventListener('copy', handleCopy, { capture: true })
   view?.addEventListener('morvalen:copy', handleCopyCommand)
@@ -59,11 +60,11 @@ function readSelection(owner: Document, format: CopyFormat): { text: string; htm
   const range = selection.getRangeAt(0)
   const code = codeLinesAround(range.startContainer)
   if (code && code === codeLinesAround(range.endContainer)) return { text: range.toString(), html: '' }
-  const text = getMarkdownSelectionText(range, format)
-  if (!text) return null
-  const holder = owner.createElement('div')
-  holder.append(range.cloneContents())
-  return { text, html: holder.innerHTML }
+  const markdown = getMarkdownSelectionText(range)
+  if (!markdown) return null
+  const text = format === 'markdown' ? markdown : getMarkdownSelectionText(range, format)
+  // Not the page's own markup: that has buttons in it, and tables and lists only where all of them is selected.
+  return text ? { text, html: renderMarkdownSync(markdown) } : null
 }
 
 function codeLinesAround(node: Node): Element | null {

@@ -10,7 +10,7 @@ import { decorateMarkdownTables } from './tables/markdown-tables'
  * done before, and all that the buttons need later stands in the elements.
  */
 export function decorateMarkdown(container: Element, context: MarkdownDecorationContext): void {
-  for (const element of container.querySelectorAll('li, blockquote')) element.setAttribute('dir', 'auto')
+  for (const element of container.querySelectorAll('li, blockquote, details')) element.setAttribute('dir', 'auto')
   for (const box of container.querySelectorAll('li > input, li > p:first-child > input')) box.closest('li')?.setAttribute('data-md-task', '')
   decorateDisclosures(container)
   decorateImageLabels(container)

@@ -1,5 +1,5 @@
 import { downloadBlob } from '../lib/download-blob'
-import { copyTextToClipboard } from '../runtime/clipboard'
+import { copyText } from '../ui/copy-text'
 import { registerMarkdownCopyHandlers } from './copy-selection'
 import { setButtonLabel, setMarkdownIcon } from './decorate-buttons'
 import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
@@ -53,7 +53,7 @@ const actions: Record<string, (press: Press) => void> = {
 
   'mermaid-copy': ({ button, context: { labels } }) => {
     const source = button.getAttribute('data-md-source')
-    if (source) void copyTextToClipboard(source).then(({ ok }) => ok && showCopied(button, labels, labels.copyDiagram))
+    if (source) void copyText(source).then((isCopied) => isCopied && showCopied(button, labels, labels.copyDiagram))
   },
   'mermaid-zoom-in': (press) => controlDiagram(press, 'zoomIn'),
   'mermaid-zoom-out': (press) => controlDiagram(press, 'zoomOut'),
@@ -77,9 +77,9 @@ async function copyCode({ button, context: { labels } }: Press): Promise<void> {
   const code = button.closest('[data-component="markdown-code"]')?.querySelector('code')?.textContent
   if (!code) return
   button.setAttribute('data-md-copy-pending', '')
-  const { ok } = await copyTextToClipboard(code)
+  const isCopied = await copyText(code)
   button.removeAttribute('data-md-copy-pending')
-  if (ok) showCopied(button, labels, labels.copy)
+  if (isCopied) showCopied(button, labels, labels.copy)
 }
 
 const endings = new WeakMap<Element, number>()
@@ -145,7 +145,7 @@ function copyTable({ button, container, context: { labels } }: Press, format: Ta
   const toggle = menuGroupAround(button)?.querySelector('button')
   closeMenus(container)
   if (!table || !toggle) return
-  void copyTextToClipboard(markdownTableText(table, format)).then(({ ok }) => ok && showCopied(toggle, labels, labels.copyTable))
+  void copyText(markdownTableText(table, format)).then((isCopied) => isCopied && showCopied(toggle, labels, labels.copyTable))
 }
 
 function downloadTable({ button, container }: Press, format: 'csv' | 'markdown'): void {

@@ -1,6 +1,8 @@
 import { completePartialText } from './parsing/complete-partial-text'
 import type { RawHtmlMode } from './parsing/markdown-parser'
-import { extendSegmentation, type MarkdownSegment, type MarkdownSegmentation, segmentMarkdown } from './parsing/segment-markdown'
+import {
+  addUsedLinks, extendSegmentation, linksOf, type MarkdownSegment, type MarkdownSegmentation, segmentMarkdown,
+} from './parsing/segment-markdown'
 
 export type MarkdownBlockPlan = {
   /** The block as it was written, and as it goes to the parser. */
@@ -27,10 +29,11 @@ export function planMarkdownBlocks(text: string, live: boolean, rawHtml: RawHtml
     return [live ? { ...planWhole(text, live), src: completePartialText(text) } : planWhole(text)]
   }
   const { segments } = segmentation
+  const links = linksOf(segments)
   return segments.map((segment, index) => {
     const raw = text.slice(segment.start, segment.end)
-    if (live && index === segments.length - 1) return planLiveBlock(raw, segment)
-    return { raw, src: raw, mode: 'full', highlight: true, segment }
+    if (live && index === segments.length - 1) return planLiveBlock(raw, segment, links)
+    return { raw, src: addUsedLinks(raw, links), mode: 'full', highlight: true, segment }
   })
 }
 
@@ -38,8 +41,8 @@ function planWhole(text: string, live = false): MarkdownBlockPlan {
   return { raw: text, src: text, mode: live ? 'live' : 'full', highlight: true }
 }
 
-function planLiveBlock(raw: string, segment: MarkdownSegment): MarkdownBlockPlan {
-  if (!segment.fence) return { raw, src: completePartialText(raw), mode: 'live', highlight: true, segment }
+function planLiveBlock(raw: string, segment: MarkdownSegment, links: ReadonlyMap<string, string>): MarkdownBlockPlan {
+  if (!segment.fence) return { raw, src: addUsedLinks(completePartialText(raw), links), mode: 'live', highlight: true, segment }
   const highlight = segment.fence.lines + 1 <= longestHighlightedOpenFence
   return { raw, src: raw, mode: 'live', highlight, segment, openFence: true }
 }

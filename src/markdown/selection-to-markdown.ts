@@ -58,16 +58,40 @@ function elementAt(node: Node): Element | null {
 
 /** What is selected, within the list, the table or the code it was taken from. */
 function restoreContext(range: Range, root: Element): Node {
-  let selected: Node = range.cloneContents()
+  const contents = range.cloneContents()
+  let selected: Node = contents
   let around = elementAt(range.commonAncestorContainer)
+  keepNumbers(range, contents, around)
   if (around?.closest(`${blocks}, ${lines}`)?.matches(lines)) return selected
   while (around && around !== root && !around.matches(lines)) {
-    const copy = around.cloneNode(false)
+    const copy = around.cloneNode(false) as Element
+    if (around.localName === 'ol') copy.setAttribute('start', String(firstNumber(around, range)))
     copy.appendChild(selected)
     selected = copy
     around = around.parentElement
   }
   return selected
+}
+
+/** The selection may begin within lists, which then begin with what is selected of them. */
+function keepNumbers(range: Range, contents: DocumentFragment, around: Element | null): void {
+  const path: Element[] = []
+  for (let element = elementAt(range.startContainer); element && element !== around; element = element.parentElement) path.unshift(element)
+  let copy = contents.firstElementChild
+  for (const element of path) {
+    if (element.localName === 'ol') copy?.setAttribute('start', String(firstNumber(element, range)))
+    copy = copy?.firstElementChild ?? null
+  }
+}
+
+function firstNumber(list: Element, range: Range): number {
+  const items = [...list.children].filter(({ localName }) => localName === 'li')
+  return startOf(list) + Math.max(0, items.findIndex((item) => range.intersectsNode(item)))
+}
+
+function startOf(list: Element): number {
+  const start = parseInt(list.getAttribute('start') ?? '', 10)
+  return Number.isNaN(start) ? 1 : start
 }
 
 // ---- blocks
@@ -172,8 +196,7 @@ const bullets = { markdown: '- ', plain: '• ' }
 const boxes = { markdown: { ticked: '[x] ', empty: '[ ] ' }, plain: { ticked: '☑ ', empty: '☐ ' } }
 
 function writeList(list: Element, format: CopyFormat): string {
-  const start = parseInt(list.getAttribute('start') ?? '', 10)
-  const first = Number.isNaN(start) ? 1 : start
+  const first = startOf(list)
   const items = [...list.children].filter(({ localName }) => localName === 'li')
   return items
     .map((item, index) => {

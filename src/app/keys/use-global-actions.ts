@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import { copyTextToClipboard } from '../../runtime/clipboard'
+import { copyText } from '../../ui/copy-text'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isUnpinnableSession } from '../../sessions/lists/pinned-sessions-store'
@@ -120,5 +120,5 @@ function toggleRightZone(): void {
 function copySelection(): void {
   const isTaken = !window.dispatchEvent(new CustomEvent('morvalen:copy', { cancelable: true }))
   const text = isTextEntryTarget(document.activeElement) ? readSelectedText() : String(getSelection() ?? '')
-  if (!isTaken && text) void copyTextToClipboard(text)
+  if (!isTaken && text) void copyText(text)
 }

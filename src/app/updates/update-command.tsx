@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { copyTextToClipboard } from '../../runtime/clipboard'
+import { copyText } from '../../ui/copy-text'
 import { IconButton } from '../../ui/icon-button'
 
 /** What updates the server from a terminal. */
@@ -17,7 +17,7 @@ export function UpdateCommand({ command = 'morvalen update' }: { command?: strin
       <IconButton
         icon={isCopied ? 'check' : 'clipboard'}
         label={t(isCopied ? 'updateDialog.actions.copied' : 'updateDialog.actions.copyCommand')}
-        onClick={() => void copyTextToClipboard(command).then(({ ok }) => setCopied(ok))}
+        onClick={() => void copyText(command).then(setCopied)}
       />
     </div>
   )

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { copyTextToClipboard } from '../../runtime/clipboard'
+import { copyText } from '../../ui/copy-text'
 import { nonEmptyTrimmed, type Reading } from '../../shell/readback'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -39,7 +39,7 @@ export function ReadbackReadingCard({ reading: { label, prompt }, onAccept, onSt
       <IconButton
         icon={isCopied ? 'check' : 'clipboard'}
         label={t(isCopied ? 'chat.readback.copiedAria' : 'chat.readback.copyAria')}
-        onClick={() => void copyTextToClipboard(prompt).then(({ ok }) => setCopied(ok))}
+        onClick={() => void copyText(prompt).then(setCopied)}
       />
       <IconButton icon="arrow-up" label={t('chat.readback.sendAria')} onClick={() => onAccept(prompt)} />
     </div>

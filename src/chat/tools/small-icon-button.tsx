@@ -3,17 +3,18 @@ import { mergeClassNames } from '../../ui/class-names'
 import type { IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 
-type SmallIconButtonProps = { icon: IconName; label: string; isPressed?: boolean; className?: string; onPress(): void }
+type SmallIconButtonProps = { icon: IconName; label: string; tooltip?: string; isPressed?: boolean; className?: string; onPress(): void }
 
 /** For what is in the line of a call, a `group/call`, only while the mouse or the focus is there. */
 export const shownOnHover = 'opacity-0 group-hover/call:opacity-100 group-has-focus-visible/call:opacity-100 pointer-coarse:opacity-100'
 
 /** A control inside a card. Its click is not the card's. */
-export function SmallIconButton({ icon, label, isPressed, className, onPress }: SmallIconButtonProps) {
+export function SmallIconButton({ icon, label, tooltip, isPressed, className, onPress }: SmallIconButtonProps) {
   return (
     <IconButton
       icon={icon}
       label={label}
+      tooltip={tooltip}
       aria-pressed={isPressed}
       className={mergeClassNames('size-6 aria-pressed:bg-active aria-pressed:text-foreground pointer-coarse:size-7', className)}
       iconClassName="size-3.5"

@@ -70,7 +70,8 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
       {showOutput && (
         <SmallIconButton
           icon="fullscreen"
-          label={t('chat.toolPart.showOutput')}
+          label={t('chat.toolPart.showOutputOf', { call: `${displayName} ${subject}`.trim() })}
+          tooltip={t('chat.toolPart.showOutput')}
           className={`ms-auto ${shownOnHover}`}
           onPress={showOutput}
         />

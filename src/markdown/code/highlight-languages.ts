@@ -25,8 +25,9 @@ export function loadGrammars(name: string): Promise<LanguageRegistration[]> | nu
 
 /** In some lines a rule of TypeScript and its relatives never ends looking for a template literal, so it goes. */
 function withoutTemplateCalls(grammar: LanguageRegistration): LanguageRegistration {
-  const { repository } = grammar
-  const rule = repository['template-call']
+  // The type promises one, but every fifth grammar has none.
+  const repository = grammar.repository as LanguageRegistration['repository'] | undefined
+  const rule = repository?.['template-call']
   if (!rule?.patterns?.length) return grammar
   return { ...grammar, repository: Object.assign({}, repository, { 'template-call': { ...rule, patterns: [] } }) }
 }

@@ -79,7 +79,8 @@ const blocksOfSegments = new WeakMap<MarkdownSegment, BlockOptions & { block: Re
 
 function findKnownBlock(plan: MarkdownBlockPlan, options: BlockOptions): RenderedMarkdownBlock | undefined {
   const { imageMode, rawHtml } = options
-  const segment = plan.mode === 'full' ? plan.segment : undefined
+  // With a link from elsewhere it is not the segment alone that counts.
+  const segment = plan.mode === 'full' && plan.src === plan.raw ? plan.segment : undefined
   const held = segment && blocksOfSegments.get(segment)
   if (held?.imageMode === imageMode && held.rawHtml === rawHtml) return held.block
   const block = knownBlocks.get(blockId(plan, options))

@@ -104,9 +104,13 @@ const codeStyle = /^(?:|(?:background-)?color:\s*var\(--md-[\w-]+\)|font-style:\
 /** These act in the page or show what lies on the computer. */
 const refusedSchemes = /^(?:javascript|vbscript|livescript|data|blob|file|filesystem|about|view-source|chrome|resource|jar):/i
 
+/** Programs that are started with such an address take what begins so for one of their options. */
+const optionInDisguise = /^[^:]+:\/+(?:-|%2d)|@(?:-|%2d)/i
+
 /** An address of another application, "editor://open"; before it opens, the person is asked (ui/external-link.ts). */
 export function isAppLink(address: string): boolean {
-  return /^[a-z][a-z0-9+.-]*:\/\//i.test(address) && !/^(?:https?|ftp):/i.test(address) && !refusedSchemes.test(address)
+  if (!/^[a-z][a-z0-9+.-]*:\/\//i.test(address) || /^(?:https?|ftp):/i.test(address)) return false
+  return !refusedSchemes.test(address) && !optionInDisguise.test(address)
 }
 
 // ---- elements

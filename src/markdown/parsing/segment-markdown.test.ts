@@ -48,8 +48,29 @@ test.each([
 
 test.each([
   ['blank lines', '\n \n\n', 1],
-  ['a link defined elsewhere', 'See [it].\n\nMore.\n\n[it]: https://x.test', 1],
   ['blocks of their own', '# A\n\nb\n\n- c\n- d\n\n```\ne\n```', 4],
 ])('%s', (_name, text, blocks) => {
   expect(planMarkdownBlocks(text, false)).toHaveLength(blocks)
+})
+
+test('a block brings along the links it takes from elsewhere, and changes only when those do', () => {
+  const text = 'See [it] and [IT\n too][two].\n\nMore.\n\n> [it]: https://x.test "A \\"b\\""\n\n[it]: https://later.test'
+  const sources = (live: boolean) => planMarkdownBlocks(text, live).map(({ src }) => src)
+  for (const live of [false, true]) {
+    const [first, second] = sources(live)
+    expect(first).toBe('See [it] and [IT\n too][two].\n\n[it]: <https://x.test> "A \\"b\\""')
+    expect(second).toBe('More.')
+  }
+})
+
+test('what would keep the page busy for seconds is cut, or shows as it was written', () => {
+  const long = 'Some words - and more. '.repeat(10_000)
+  const pieces = planMarkdownBlocks(long, false)
+  expect(pieces.map(({ raw }) => raw).join('')).toBe(long)
+  expect(Math.max(...pieces.map(({ raw }) => raw.length))).toBeLessThanOrEqual(50_000)
+  expect(planMarkdownBlocks(`${long}grows`, true).slice(0, -2)).toEqual(planMarkdownBlocks(long, true).slice(0, -2))
+
+  const deep = Array.from({ length: 1_500 }, (_, depth) => `${'  '.repeat(depth)}- x`).join('\n')
+  expect(planMarkdownBlocks(deep, false)).toEqual([expect.objectContaining({ plainText: true })])
+  expect(planMarkdownBlocks(`Text\n\n\`\`\`\n${deep}\n\`\`\`\n\nMore`, false)).toHaveLength(3)
 })

@@ -1,4 +1,4 @@
-import { Lexer } from 'marked'
+import { Lexer, type Token, type Tokens } from 'marked'
 import { createMarkdownParser } from './markdown-parser'
 import { digestText, extendDigest, type TextDigest } from '../text-digest'
 
@@ -12,6 +12,8 @@ export type MarkdownSegment = {
   start: number
   end: number
   fence?: OpenFence
+  /** The links it defines for the whole text, by their names. */
+  links?: ReadonlyMap<string, string>
   /** Of its text without the line breaks behind it; that of an open fence has them and grows with it. */
   fingerprint: TextDigest
 }
@@ -25,16 +27,15 @@ export const segmentationCounters = { lexedChars: 0 }
 
 const blockRules = createMarkdownParser().defaults
 
-/**
- * `earlier` are the blocks before `start`. Null: read from there, the text can't be cut, and only a look at all of it will tell.
- * A text is one block when its parts need each other: a link may be defined anywhere.
- */
+/** `earlier` are the blocks before `start`. Null: read from there, the text can't be cut, and only a look at all of it will tell. */
 export function segmentMarkdown(
   text: string,
   start = 0,
   earlier: readonly MarkdownSegment[] = [],
 ): MarkdownSegmentation | null {
   const whole = (plainText: boolean): MarkdownSegmentation | null => (start === 0 ? { text, kind: 'whole', plainText } : null)
+  // The parser needs many seconds for such lists, and nobody can read them.
+  if (isNestedTooDeeply(text)) return whole(true)
   const lexer = new Lexer(blockRules)
   try {
     segmentationCounters.lexedChars += text.length - start
@@ -42,15 +43,20 @@ export function segmentMarkdown(
   } catch {
     return whole(true)
   }
-  if (Object.keys(lexer.tokens.links).length > 0) return whole(false)
-
+  const hasLinks = Object.keys(lexer.tokens.links).length > 0
   const segments = [...earlier]
   let offset = start
   let isCode = false
-  for (const { type, raw } of lexer.tokens) {
+  for (const token of lexer.tokens) {
+    const { type, raw } = token
     const end = offset + raw.length
     if (type !== 'space') {
-      segments.push({ start: offset, end, fingerprint: digestText(raw.replace(/\n+$/, '')) })
+      const links = hasLinks ? collectLinks([token]) : null
+      let from = offset
+      for (const piece of type === 'paragraph' ? cutParagraph(raw) : [raw]) {
+        segments.push({ start: from, end: from + piece.length, ...(links?.size && { links }), fingerprint: digestText(piece.replace(/\n+$/, '')) })
+        from += piece.length
+      }
       isCode = type === 'code'
     }
     offset = end
@@ -77,6 +83,29 @@ export function extendSegmentation(previous: MarkdownSegmentation, text: string)
   return segmentMarkdown(text, segments[kept.length]?.start ?? 0, kept)
 }
 
+/** Browsers need a time that grows with the square of a paragraph's length to find the side on which it begins. */
+const longestParagraph = 50_000
+
+function cutParagraph(text: string): string[] {
+  const pieces: string[] = []
+  let rest = text
+  while (rest.length > longestParagraph) {
+    // Before a word: what begins with a mark could become something else than a paragraph.
+    const [piece = ''] = /^[\s\S]*\s(?=\p{L})/u.exec(rest.slice(0, longestParagraph)) ?? [rest.slice(0, longestParagraph)]
+    pieces.push(piece)
+    rest = rest.slice(piece.length)
+  }
+  return [...pieces, rest]
+}
+
+const deepestItem = /^[ \t]{100,}(?:[-*+]|\d+[.)])[ \t]/m
+
+function isNestedTooDeeply(text: string): boolean {
+  if (!deepestItem.test(text)) return false
+  // In code such lines mean nothing.
+  return deepestItem.test(text.replace(/^ {0,3}(`{3,}|~{3,})[\s\S]*?(?:^ {0,3}\1|$(?![\s\S]))/gm, ''))
+}
+
 function growFence(segment: MarkdownSegment, fence: OpenFence, text: string): MarkdownSegment {
   const addition = text.slice(segment.end)
   return {
@@ -85,6 +114,40 @@ function growFence(segment: MarkdownSegment, fence: OpenFence, text: string): Ma
     fence: { ...fence, lines: fence.lines + countLineBreaks(addition) },
     fingerprint: extendDigest(segment.fingerprint, addition),
   }
+}
+
+// ---- links that are defined apart from where they are used
+
+/** Each as it could be written again. The first of a name counts. */
+function collectLinks(tokens: readonly Token[], links = new Map<string, string>()): Map<string, string> {
+  for (const token of tokens) {
+    if (token.type === 'def') {
+      const { tag, href, title } = token as Tokens.Def
+      const written = `[${tag}]: <${escapeMarks(href)}>${title ? ` "${escapeMarks(title)}"` : ''}`
+      if (!links.has(tag)) links.set(tag, written)
+    } else collectLinks([...('tokens' in token ? (token.tokens ?? []) : []), ...(token.type === 'list' ? (token as Tokens.List).items : [])], links)
+  }
+  return links
+}
+
+function escapeMarks(text: string): string {
+  return text.replace(/[<>"\\]/g, String.raw`\$&`)
+}
+
+const names = /\[((?:[^[\]\\]|\\.)+)\]/g
+
+/** A block with the links that it takes from elsewhere, so that it can be rendered by itself. */
+export function addUsedLinks(block: string, links: ReadonlyMap<string, string>): string {
+  if (links.size === 0 || /^ {0,3}(?:```|~~~)/.test(block)) return block
+  const used = new Set([...block.matchAll(names)].map(([, name = '']) => links.get(name.toLowerCase().replace(/\s+/g, ' '))))
+  used.delete(undefined)
+  return used.size === 0 ? block : [block, '', ...used].join('\n')
+}
+
+export function linksOf(segments: readonly MarkdownSegment[]): ReadonlyMap<string, string> {
+  const all = new Map<string, string>()
+  for (const { links } of segments) links?.forEach((link, name) => all.has(name) || all.set(name, link))
+  return all
 }
 
 function findOpenFence(block: string): OpenFence | null {

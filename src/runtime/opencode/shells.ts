@@ -68,6 +68,11 @@ export function createShellOperations({ clientFor }: ClientCore) {
       return { directory: location?.directory ?? directory ?? '', shells }
     },
 
+    /** For a command of the user. The agent is not told: it sees in the session how the command ended. */
+    async stopShell(id: string, directory?: Directory): Promise<void> {
+      await runOpenCodeOperation('shell.remove', () => clientFor(directory).shell.remove({ id }))
+    },
+
     async stopBackgroundShells({ sessionID, sessionDirectory, shells }: {
       sessionID: string
       sessionDirectory?: Directory

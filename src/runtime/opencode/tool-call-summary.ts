@@ -8,6 +8,8 @@ export type ToolCallSummary =
   | { kind: 'path'; value: string }
   | { kind: 'text'; value: string }
   | { kind: 'questions'; count: number }
+  /** How far a plan is, and what is being done for it. */
+  | { kind: 'tasks'; done: number; count: number; current?: string }
   | { kind: 'files'; count: number; files: string[] }
   /** `overflow` counts the calls that are not listed. */
   | { kind: 'tools'; calls: { name: string; count: number }[]; overflow: number }
@@ -60,8 +62,27 @@ export function summarizeToolCall(tool: string, input: unknown, metadata?: ToolM
     case 'morvalen_render':
       return text('title', 'url', 'path', 'text', 'action')
     default:
-      return text('description') ?? asPath(firstText(fields, ...pathKeys))
+      return summarizeTasks(readTasks(input)) ?? text('description') ?? asPath(firstText(fields, ...pathKeys))
   }
+}
+
+export type TaskStatus = 'pending' | 'in_progress' | 'completed' | 'cancelled'
+export type Task = { content: string; status: TaskStatus }
+
+const taskStatuses: readonly unknown[] = ['pending', 'in_progress', 'completed', 'cancelled'] satisfies TaskStatus[]
+
+/** The plan that a call writes down, whatever its tool is called. Null for other calls. */
+export function readTasks(input: unknown): Task[] | null {
+  const list = isRecord(input) ? input.todos : null
+  const isTask = (item: unknown): item is Task => isRecord(item) && typeof item.content === 'string' && taskStatuses.includes(item.status)
+  return Array.isArray(list) && list.length > 0 && list.every(isTask) ? list : null
+}
+
+function summarizeTasks(tasks: Task[] | null): ToolCallSummary | null {
+  if (!tasks) return null
+  const wanted = tasks.filter(({ status }) => status !== 'cancelled')
+  const current = wanted.find(({ status }) => status === 'in_progress')?.content
+  return { kind: 'tasks', done: wanted.filter(({ status }) => status === 'completed').length, count: wanted.length, current }
 }
 
 function countQuestions(questions: unknown): ToolCallSummary | null {

@@ -62,7 +62,6 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
   const { id, sessionID } = info
   // What a stopped answer had said is worth more than the note that it was stopped.
   const text = error?.kind === 'failed' ? error.text : answerText || error?.text || ''
-  const copy = async (markdown: string) => (await copyMessageAsRichText(markdown)).ok
 
   const saveImage = async () => {
     const row = getRow()
@@ -79,13 +78,13 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
       icon: 'file-copy',
       disabled: !text,
       onPointerRow: true,
-      onSelect: () => copy(text),
+      onSelect: () => copyMessageAsRichText(text),
     },
     earlierAssistantText && {
       id: 'copy-turn',
       label: t('chat.messageBody.actions.copyTurn'),
       icon: 'stack',
-      onSelect: () => copy([earlierAssistantText, text].filter(Boolean).join('\n\n')),
+      onSelect: () => copyMessageAsRichText([earlierAssistantText, text].filter(Boolean).join('\n\n')),
     },
     !isVSCodeWebView() && {
       id: 'copy-link',

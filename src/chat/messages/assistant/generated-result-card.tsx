@@ -1,5 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { copyTextToClipboard } from '../../../runtime/clipboard'
+import { copyText } from '../../../ui/copy-text'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { useCopied } from '../actions/use-copied'
@@ -19,7 +19,7 @@ export function GeneratedResultCard({ result }: { result: GeneratedResult }) {
           label={t(`chat.generatedResult.actions.${isCopied ? 'copied' : 'copy'}`)}
           className="group-hover/result:opacity-100 focus-visible:opacity-100 md:pointer-fine:opacity-0"
           iconClassName={isCopied ? 'size-3.5 text-success' : 'size-3.5'}
-          onClick={() => void copyTextToClipboard(generatedResultText(result)).then(({ ok }) => ok && markCopied())}
+          onClick={() => void copyText(generatedResultText(result)).then((hasCopied) => hasCopied && markCopied())}
         />
       </div>
       <div className="flex flex-col gap-2 p-3 text-ui-header wrap-break-word">

@@ -1,11 +1,12 @@
 import type { SubagentRun } from '../../../runtime/opencode/background-reports'
 import type { MessageRecord, ShellMessage, ToolPart, ToolState } from '../../../runtime/opencode/records'
+import { userShellPartId } from '../../tools/card/user-shell-part'
 
 // Commands that the user ran and reports of subagents are no tool calls, but the same cards show them best.
 
 export function shellMessageToToolPart(message: ShellMessage): ToolPart {
   const { id, sessionID, shellID } = message
-  return { id: `${id}:shell`, sessionID, messageID: id, type: 'tool', callID: shellID, tool: 'shell', state: shellState(message) }
+  return { id: userShellPartId(id), sessionID, messageID: id, type: 'tool', callID: shellID, tool: 'shell', state: shellState(message) }
 }
 
 function shellState({ command, status, signal, exit, output: kept, time: { created, completed } }: ShellMessage): ToolState {

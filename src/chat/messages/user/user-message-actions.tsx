@@ -1,8 +1,8 @@
 import { extractPartsText } from '../../../config/parts-text'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { copyTextToClipboard } from '../../../runtime/clipboard'
 import type { MessageRecord, PartRecord } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
+import { copyText } from '../../../ui/copy-text'
 import { useBranchActions } from '../actions/branch-actions'
 import type { MessageAction } from '../actions/message-action'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
@@ -26,7 +26,7 @@ export function UserMessageActions({ info, parts }: { info: MessageRecord; parts
     ariaLabel: t('chat.messageBody.actions.copyMessageAria'),
     icon: 'file-copy',
     onPointerRow: true,
-    onSelect: async () => (await copyTextToClipboard(text)).ok,
+    onSelect: () => copyText(text),
   }
   const actions = [text && copy, text && pin, ...branchActions].filter((action) => !!action)
 

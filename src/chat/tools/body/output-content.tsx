@@ -27,6 +27,7 @@ export function ToolOutputContent({ output, part, isStreaming }: { output: strin
         maxHeightClass="max-h-[46vh]"
         className="pointer-coarse:pe-6"
         followKey={isStreaming ? text : undefined}
+        beginsAtEnd
         controls={<CopyOutputButton output={text} />}
       >
         <StreamingOutputText output={text} />

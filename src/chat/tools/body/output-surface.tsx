@@ -10,6 +10,8 @@ type ToolOutputSurfaceProps = {
   className?: string
   /** While there is one, the box shows its end after each change of it, unless the reader has gone up. */
   followKey?: unknown
+  /** For what tells its result in its last lines. */
+  beginsAtEnd?: boolean
   /** They stay in the corner while the content scrolls. */
   controls?: ReactNode
   children: ReactNode
@@ -17,9 +19,9 @@ type ToolOutputSurfaceProps = {
 
 /** A box of limited height, so that no output takes over the transcript. */
 export function ToolOutputSurface(props: ToolOutputSurfaceProps) {
-  const { label, maxHeightClass = 'max-h-[60vh]', className, followKey, controls, children } = props
+  const { label, maxHeightClass = 'max-h-[60vh]', className, followKey, beginsAtEnd = false, controls, children } = props
   const scroller = useRef<HTMLDivElement>(null)
-  const follow = useRef({ isOn: true, top: 0, wasFollowing: false })
+  const follow = useRef({ isOn: true, top: 0, wasFollowing: beginsAtEnd })
 
   useLayoutEffect(() => {
     const box = scroller.current

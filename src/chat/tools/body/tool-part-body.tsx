@@ -7,11 +7,13 @@ import {
 } from '../../../lib/tool-names'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { getScriptOutputTruncation, getWriteToolPath, metadataOf } from '../../../runtime/opencode/tool-call-readers'
+import { readTasks } from '../../../runtime/opencode/tool-call-summary'
 import { MessageFileAttachments } from '../../messages/attachments/message-file-attachments'
 import type { ToolDiffSection } from '../diffs/patch-text'
 import { buildWriteDiff, getChangedFilePath, getToolDiffCounts, getToolDiffSections } from '../diffs/tool-changes'
 import { JsonValueSummary } from '../outputs/json-value-summary'
 import { cleanSubagentOutput } from '../outputs/output-parsers'
+import { TaskList } from '../outputs/task-list'
 import { WebSearchResultList } from '../outputs/web-search-results'
 import type { ShowToolPopup } from '../popup'
 import { formatToolInputSummary } from '../tool-input'
@@ -38,7 +40,10 @@ export function ToolPartBody(props: ToolPartBodyProps) {
   const { part, onShowPopup } = props
   const { state } = part
   const files = state.status === 'completed' ? state.attachments : undefined
+  const tasks = readTasks(state.input)
   if (isQuestionTool(part.tool)) return <QuestionOutput state={state} />
+  // Its output is the same list once more.
+  if (tasks && state.status !== 'error') return <TaskList tasks={tasks} />
   return (
     <>
       <CallInput part={part} />

@@ -12,6 +12,10 @@ export function formatToolSummaryTitle(summary: ToolCallSummary | null, director
     case 'text': return summary.value
     case 'questions':
       return t(summary.count === 1 ? 'chat.toolPart.questionAsked' : 'chat.toolPart.questionsAsked', { count: summary.count })
+    case 'tasks': {
+      const progress = t('chat.toolPart.tasksDone', { done: summary.done, count: summary.count })
+      return summary.current ? `${progress} · ${summary.current}` : progress
+    }
     case 'files': return t('chat.toolPart.filesCount', { count: summary.count })
     case 'tools': {
       const calls = summary.calls.map(({ name, count }) => (count > 1 ? `${name} ×${count}` : name))

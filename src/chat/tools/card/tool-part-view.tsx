@@ -8,6 +8,7 @@ import { BackgroundShellToolPart } from './background-shell-part'
 import type { ToolPartViewProps } from './card-props'
 import { SubagentToolPart } from './subagent-part'
 import { ToolPartCard } from './tool-part-card'
+import { isUserShellPart, UserShellToolPart } from './user-shell-part'
 
 /** A tool call that can be opened. */
 export const ToolPartView = memo(function ToolPartView(props: ToolPartViewProps) {
@@ -15,7 +16,7 @@ export const ToolPartView = memo(function ToolPartView(props: ToolPartViewProps)
   const { part } = props
   const toolName = normalizeToolName(part.tool) || 'tool'
   const shellID = isShellTool(toolName) ? getBackgroundShellId(part) : undefined
-  const Card = isSubagentTool(toolName) ? SubagentToolPart : ToolPartCard
+  const Card = isSubagentTool(toolName) ? SubagentToolPart : isUserShellPart(part) ? UserShellToolPart : ToolPartCard
   return (
     <ToolPartErrorBoundary toolName={toolName} errorLabel={t('chat.toolPart.error')} resetKey={part}>
       {shellID ? <BackgroundShellToolPart {...props} shellID={shellID} /> : <Card {...props} />}

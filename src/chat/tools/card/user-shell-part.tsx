@@ -1,0 +1,43 @@
+import { opencodeClient } from '../../../runtime/opencode/client'
+import type { ToolPart } from '../../../runtime/opencode/records'
+import { metadataOf } from '../../../runtime/opencode/tool-call-readers'
+import { useChatDirectory } from '../../../sessions/directories/chat-directory'
+import { useBackgroundShellOutput } from './background-shell-output'
+import type { ToolPartHeader, ToolPartViewProps } from './card-props'
+import { ToolPartCard } from './tool-part-card'
+import { useStopControl } from './use-stop-control'
+
+const suffix = ':shell'
+
+/** A command that the user ran in the chat is no tool call, but shows as one. Its part has an id of this form. */
+export function userShellPartId(messageId: string): string {
+  return messageId + suffix
+}
+
+export function isUserShellPart({ id, messageID }: ToolPart): boolean {
+  return id === userShellPartId(messageID)
+}
+
+/** Its message holds the output only once it has ended, and it may never end by itself. */
+export function UserShellToolPart(props: ToolPartViewProps) {
+  const { part, isExpanded } = props
+  const { callID, state } = part
+  const isRunning = state.status === 'running'
+  const directory = useChatDirectory()
+  const output = useBackgroundShellOutput(callID, directory, isRunning && isExpanded)
+  const stop = useStopControl('background', isRunning ? () => opencodeClient.stopShell(callID, directory) : undefined)
+  const wasStopped = state.status === 'error' && state.error.startsWith('killed')
+  const header: ToolPartHeader = { durationUnknown: false, stop, label: wasStopped ? 'stopped' : undefined }
+  return <ToolPartCard {...props} part={isRunning ? withOutput(part, output) : wasStopped ? asEnded(part) : part} header={header} />
+}
+
+function withOutput(part: ToolPart, output: string): ToolPart {
+  return output ? { ...part, state: { ...part.state, metadata: { ...metadataOf(part), output } } as ToolPart['state'] } : part
+}
+
+/** Whoever ends a command wants no error for it. */
+function asEnded(part: ToolPart): ToolPart {
+  if (part.state.status !== 'error') return part
+  const { input, output = '', time } = part.state
+  return { ...part, state: { status: 'completed', input, output, time } }
+}
