@@ -1,4 +1,17 @@
+import { appearance } from './settings/appearance'
+import { chat } from './settings/chat'
+import { general } from './settings/general'
+import { notifications } from './settings/notifications'
+import { screen } from './settings/screen'
+import { sessions } from './settings/sessions'
+
 export const settings = {
+  ...appearance,
+  ...chat,
+  ...general,
+  ...notifications,
+  ...screen,
+  ...sessions,
   'settings.common.infoAria': 'More information',
 
   'settings.morvalen.keyboardShortcuts.unassigned': 'Not set',

@@ -23,6 +23,15 @@ export function registerSettingBinding<Key extends SettingKey>(key: Key, binding
   bindings.set(key, binding as SettingBinding<unknown>)
 }
 
+export function readBoundSetting<Key extends SettingKey>(key: Key): SettingValue<Key> | undefined {
+  return bindings.get(key)?.read() as SettingValue<Key> | undefined
+}
+
+/** As if the user had changed it in the store that shows it. */
+export function writeBoundSetting<Key extends SettingKey>(key: Key, value: SettingValue<Key>): void {
+  bindings.get(key)?.write(value, { [key]: value })
+}
+
 // ---- what is saved where
 
 /** What the application sends to the server. */

@@ -1,0 +1,65 @@
+import { createContext, type FocusEventHandler, type ReactNode, useContext } from 'react'
+import { mergeClassNames } from '../../ui/class-names'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { SettingsSaveStatus } from './save-status'
+
+/** By how much a page's scrollbar begins lower, where a button of the screen lies over the corner. */
+export const PageScrollTrackStart = createContext(0)
+
+type SettingsPageFrameProps = {
+  children: ReactNode
+  className?: string
+  outerClassName?: string
+  title?: ReactNode
+  titleLeading?: ReactNode
+  titleAccessory?: ReactNode
+  description?: ReactNode
+  headerEnd?: ReactNode
+  showSaveStatus?: boolean
+  /** For pages that save when a field is left. */
+  onBlurCapture?: FocusEventHandler<HTMLDivElement>
+}
+
+/** What every settings page has: its scroll area, its heading, and whether its changes could be saved. */
+export function SettingsPageFrame(props: SettingsPageFrameProps) {
+  const { children, className, outerClassName, title, description, headerEnd, showSaveStatus = false, onBlurCapture } = props
+  const trackStart = useContext(PageScrollTrackStart)
+  const hasHeader = Boolean(title || description || headerEnd || showSaveStatus)
+  return (
+    <ScrollableOverlay outerClassName={mergeClassNames('h-full', outerClassName)} className="[scrollbar-gutter:stable]" verticalTrackStart={trackStart}>
+      <div className="@container">
+        <div
+          className={mergeClassNames('mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10', className)}
+          onBlurCapture={onBlurCapture}
+        >
+          {hasHeader && (
+            <header className="mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+              <div className="flex min-w-0 flex-[1_1_16rem] flex-col gap-1">
+                <PageTitle {...props} />
+                {isPlain(description) ? <p className="text-ui text-muted-foreground">{description}</p> : description}
+              </div>
+              <div className="flex items-center gap-3">
+                {headerEnd}
+                {showSaveStatus && <SettingsSaveStatus />}
+              </div>
+            </header>
+          )}
+          <div>{children}</div>
+        </div>
+      </div>
+    </ScrollableOverlay>
+  )
+}
+
+const isPlain = (node: ReactNode) => (typeof node === 'string' && node !== '') || typeof node === 'number'
+
+function PageTitle({ title, titleLeading, titleAccessory }: SettingsPageFrameProps) {
+  if (!isPlain(title)) return title
+  const heading = (
+    <h1 data-settings-page-heading="" tabIndex={-1} className="truncate text-[1.25rem] leading-7 font-semibold outline-none">
+      {title}
+    </h1>
+  )
+  if (!titleLeading && !titleAccessory) return heading
+  return <div className="flex min-w-0 items-center gap-2">{titleLeading}{heading}{titleAccessory}</div>
+}

@@ -1,0 +1,86 @@
+import { isDesktopShell, isVSCodeWebView, isWebRuntime } from '../runtime/platform'
+import type { SettingsPageSlug } from '../shell/settings-pages'
+import type { IconName } from '../ui/icons/icon'
+
+// What the settings screen knows of each page before it is loaded. Which of them there are tells `shell/settings-pages.ts`.
+
+export const settingsNavGroups = ['general', 'projects', 'opencode', 'content'] as const
+export type SettingsNavGroup = (typeof settingsNavGroups)[number]
+
+export type SettingsRuntimeContext = {
+  isVSCode: boolean
+  isDesktop: boolean
+  isWeb: boolean
+  /** The screen is in its phone layout. */
+  isMobile: boolean
+  routingAvailable: boolean
+  /** An organisation's policy governs the settings of the server. */
+  enterpriseMode: boolean
+  keshBlockedByEnterprise: boolean
+}
+
+export type SettingsPageEntry = {
+  slug: SettingsPageSlug | 'home'
+  title: string
+  group: SettingsNavGroup
+  /** "split": a list of entries beside the one that is chosen. */
+  kind: 'single' | 'split'
+  icon?: IconName
+  description?: string
+  keywords: readonly string[]
+  isAvailable?: (context: SettingsRuntimeContext) => boolean
+}
+
+const outsideEditor = ({ isVSCode }: SettingsRuntimeContext) => !isVSCode
+
+function page(
+  slug: SettingsPageEntry['slug'],
+  title: string,
+  group: SettingsNavGroup,
+  icon: IconName | undefined,
+  keywords: string,
+  more: Pick<Partial<SettingsPageEntry>, 'kind' | 'isAvailable' | 'description'> = {},
+): SettingsPageEntry {
+  return { slug, title, group, icon, keywords: keywords.split(', '), kind: 'single', ...more }
+}
+
+/** In the order of the navigation. */
+export const settingsPageRegistry: readonly SettingsPageEntry[] = [
+  page('home', 'Settings', 'general', undefined, 'search, settings', { description: 'Search and jump to common pages.' }),
+  page('general', 'General', 'general', 'settings-3',
+    'general, startup, launch at login, autostart, tray, password, passkey, security, privacy, telemetry, transport, network, lan, binary, cli'),
+  page('appearance', 'Appearance', 'general', 'palette',
+    'theme, font, spacing, padding, corner radius, radius, input bar, keyboard, viewport, mobile, terminal, pwa, install name, app shortcuts'),
+  page('chat', 'Chat', 'general', 'chat-ai-3',
+    'tools, diff, reasoning, dotfiles, draft, queue, output, copy, image, split messages, message actions'),
+  page('notifications', 'Notifications', 'general', 'notification-3', 'alerts, native, summary, summarization'),
+  page('sessions', 'Sessions', 'general', 'chat-history', 'defaults, default agent, default model, retention, memory, limits, zen'),
+  page('shortcuts', 'Shortcuts', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
+    { isAvailable: (context) => !context.isVSCode && !context.isMobile }),
+  page('about', 'About', 'general', 'information', 'about, version, updates, release, changelog',
+    { isAvailable: (context) => context.isMobile && !context.isVSCode }),
+  page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
+    { kind: 'split', isAvailable: outsideEditor }),
+]
+
+const entries = new Map<string, SettingsPageEntry>(settingsPageRegistry.map((entry) => [entry.slug, entry]))
+
+export function findSettingsPage(slug: string): SettingsPageEntry | undefined {
+  return entries.get(slug)
+}
+
+/** A stored value may be of an older version; what stands for no page leads to the first screen. */
+export function normalizeSettingsPageSlug(stored: string): SettingsPageEntry['slug'] {
+  return entries.get(stored.trim().toLowerCase())?.slug ?? 'home'
+}
+
+export function isSettingsPageAvailable({ isAvailable }: SettingsPageEntry, context: SettingsRuntimeContext): boolean {
+  return isAvailable?.(context) ?? true
+}
+
+export function buildSettingsRuntimeContext(
+  given: Pick<SettingsRuntimeContext, 'isMobile' | 'routingAvailable' | 'enterpriseMode' | 'keshBlockedByEnterprise'>,
+): SettingsRuntimeContext {
+  const isDesktop = isDesktopShell()
+  return { isVSCode: isVSCodeWebView(), isDesktop, isWeb: !isDesktop && isWebRuntime(), ...given }
+}

@@ -1,0 +1,143 @@
+import { useId } from 'react'
+import { AgentSelector } from '../../chat/pickers/agent-selector'
+import { ModelSelector } from '../../chat/pickers/model-selector'
+import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
+import { isPrimaryAgentMode } from '../../config/agent-labels'
+import { selectProvidersForDirectory } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { useSafetyModeAvailability } from '../../config/models/safety-mode'
+import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
+import { useI18n } from '../../i18n/i18n-provider'
+import { IconButton } from '../../ui/icon-button'
+import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { ToggleSwitch } from '../../ui/toggle-switch'
+import { SettingsPageFrame } from '../kit/page-frame'
+import { PreferenceCard, SettingsCardRow } from '../preferences/preference-section'
+import { useSetting } from '../preferences/setting-values'
+import { changeSessionDefaults } from './session-defaults'
+import { defaultsSection, helperModelsSection, sidebarSection } from './session-preferences'
+import { useStoredSetting } from './use-stored-setting'
+
+export function SessionsPage() {
+  const { t } = useI18n()
+  return (
+    <SettingsPageFrame title={t('settings.page.sessions.title')} showSaveStatus>
+      <PreferenceCard
+        section={defaultsSection}
+        own={{
+          'sessions.default-model': <DefaultModelRow key="model" />,
+          'sessions.default-thinking': <DefaultThinkingRow key="thinking" />,
+          'sessions.default-agent': <DefaultAgentRow key="agent" />,
+          'sessions.permission-default': <PermissionModeRow key="permission" />,
+        }}
+      />
+      <PreferenceCard section={helperModelsSection} own={{ 'sessions.small-model': <SmallModelRows key="small" /> }} />
+      <PreferenceCard section={sidebarSection} />
+    </SettingsPageFrame>
+  )
+}
+
+function splitModel(text: string | undefined): { providerId: string; modelId: string } {
+  const split = text?.indexOf('/') ?? -1
+  return split < 0 ? { providerId: '', modelId: '' } : { providerId: text!.slice(0, split), modelId: text!.slice(split + 1) }
+}
+
+const joinModel = (providerId: string, modelId: string) => (providerId && modelId ? `${providerId}/${modelId}` : '')
+
+function DefaultModelRow() {
+  const { t } = useI18n()
+  const model = useConfigStore((state) => state.settingsDefaultModel)
+  const label = t('settings.morvalen.defaults.field.defaultModel')
+  const choose = (defaultModel: string) => changeSessionDefaults({ defaultModel, defaultVariant: '' })
+  return (
+    <SettingsCardRow label={label} settingsItem="sessions.default-model">
+      {model && <IconButton icon="close" label={t('settings.morvalen.defaults.actions.clear')} onClick={() => choose('')} />}
+      <ModelSelector aria-label={label} {...splitModel(model)} onChange={(providerId, modelId) => choose(joinModel(providerId, modelId))} />
+    </SettingsCardRow>
+  )
+}
+
+function DefaultThinkingRow() {
+  const { t } = useI18n()
+  const { providerId, modelId } = splitModel(useConfigStore((state) => state.settingsDefaultModel))
+  const variant = useConfigStore((state) => state.settingsDefaultVariant) ?? ''
+  const providers = useConfigStore((state) => selectProvidersForDirectory(state, null))
+  const variants = modelThinkingVariants(findProviderModel(providers, providerId, modelId))
+  const label = t('settings.morvalen.defaults.field.defaultThinking')
+  return (
+    <SettingsCardRow label={label} settingsItem="sessions.default-thinking" isMuted={variants.length === 0}>
+      <VariantChipSelector
+        aria-label={label}
+        value={variant}
+        options={variants}
+        disabled={variants.length === 0}
+        onChange={(defaultVariant) => changeSessionDefaults({ defaultVariant })}
+      />
+    </SettingsCardRow>
+  )
+}
+
+function DefaultAgentRow() {
+  const { t } = useI18n()
+  const agent = useConfigStore((state) => state.settingsDefaultAgent) ?? ''
+  const label = t('settings.morvalen.defaults.field.defaultAgent')
+  return (
+    <SettingsCardRow label={label} settingsItem="sessions.default-agent">
+      <AgentSelector
+        aria-label={label}
+        agentName={agent}
+        filter={({ mode }) => isPrimaryAgentMode(mode)}
+        onChange={(defaultAgent) => changeSessionDefaults({ defaultAgent })}
+      />
+    </SettingsCardRow>
+  )
+}
+
+function PermissionModeRow() {
+  const { t } = useI18n()
+  const [stored = 'ask', change] = useSetting('permissionDefaultMode')
+  const { available } = useSafetyModeAvailability()
+  // Without the small model that judges them, every request is asked for.
+  const mode = stored === 'safety' && !available ? 'ask' : stored
+  const modes = available ? (['ask', 'safety', 'auto'] as const) : (['ask', 'auto'] as const)
+  const label = t('settings.sessions.permissions.defaultMode')
+  return (
+    <SettingsCardRow
+      label={label}
+      description={`${t(`settings.sessions.permissions.explain.${mode}`)} ${t('settings.sessions.permissions.defaultModeInfo')}`}
+      settingsItem="sessions.permission-default"
+    >
+      <SettingsSegmentedControl
+        aria-label={label}
+        value={mode}
+        options={modes.map((value) => ({ value, label: t(`settings.sessions.permissions.mode.${value}`) }))}
+        onChange={change}
+      />
+    </SettingsCardRow>
+  )
+}
+
+function SmallModelRows() {
+  const { t } = useI18n()
+  const labelId = useId()
+  const [isAutomatic, setAutomatic] = useStoredSetting('smallModelUseDefault')
+  const [model, setModel] = useStoredSetting('smallModelOverride')
+  const label = t('settings.morvalen.defaults.smallModel.title')
+  return (
+    <>
+      <SettingsCardRow
+        label={t('settings.morvalen.defaults.smallModel.useDefault')}
+        description={t('settings.morvalen.defaults.smallModel.description')}
+        labelId={labelId}
+        settingsItem="sessions.small-model"
+      >
+        <ToggleSwitch aria-labelledby={labelId} checked={isAutomatic !== false} disabled={isAutomatic === undefined} onCheckedChange={setAutomatic} />
+      </SettingsCardRow>
+      {isAutomatic === false && (
+        <SettingsCardRow label={label}>
+          <ModelSelector aria-label={label} {...splitModel(model)} onChange={(providerId, modelId) => setModel(joinModel(providerId, modelId))} />
+        </SettingsCardRow>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,52 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import type { ExpandedTheme, ThemeVariant } from '../../theme/theme-definition'
+import { useThemeSystem } from '../../theme/theme-system'
+import { SettingsCardRow } from '../preferences/preference-section'
+
+/** The themes of one variant as small pictures. Without "as the system", choosing one also shows it. */
+export function ThemePicker({ variant }: { variant: ThemeVariant }) {
+  const { t } = useI18n()
+  const { availableThemes, lightThemeId, darkThemeId, themeMode, setTheme, setLightThemePreference, setDarkThemePreference } = useThemeSystem()
+  const isLight = variant === 'light'
+  const chosenId = isLight ? lightThemeId : darkThemeId
+  const label = t(isLight ? 'settings.appearance.lightTheme.label' : 'settings.appearance.darkTheme.label')
+  const choose = (id: string) => {
+    if (themeMode !== 'system') return setTheme(id)
+    if (isLight) setLightThemePreference(id)
+    else setDarkThemePreference(id)
+  }
+  return (
+    <SettingsCardRow
+      label={label}
+      settingsItem={isLight ? 'appearance.light-theme' : 'appearance.dark-theme'}
+      footer={(
+        <div role="group" aria-label={label} className="grid grid-cols-[repeat(auto-fill,minmax(9rem,1fr))] gap-2 pb-1">
+          {availableThemes.filter(({ metadata }) => metadata.variant === variant).map((theme) => (
+            <ThemeCard key={theme.metadata.id} theme={theme} isChosen={theme.metadata.id === chosenId} onChoose={choose} />
+          ))}
+        </div>
+      )}
+    />
+  )
+}
+
+type ThemeCardProps = { theme: ExpandedTheme; isChosen: boolean; onChoose: (id: string) => void }
+
+function ThemeCard({ theme: { metadata: { id, name }, colors }, isChosen, onChoose }: ThemeCardProps) {
+  const { surface, primary, interactive } = colors
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      className="overflow-hidden rounded-md border border-border text-start outline-offset-2 hover:border-border-strong aria-pressed:border-primary aria-pressed:ring aria-pressed:ring-primary"
+      onClick={() => onChoose(id)}
+    >
+      <span aria-hidden className="flex h-13 flex-col gap-1.5 p-2.5" style={{ background: surface.background }}>
+        <span className="h-1.5 w-2/5 rounded-full" style={{ background: primary.base }} />
+        <span className="h-1.5 w-4/5 rounded-full" style={{ background: interactive.border }} />
+        <span className="h-1.5 w-3/5 rounded-full" style={{ background: interactive.border }} />
+      </span>
+      <span className="block truncate border-t border-border px-2.5 py-1.5 text-meta">{name}</span>
+    </button>
+  )
+}

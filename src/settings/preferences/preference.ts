@@ -1,0 +1,48 @@
+import type { SettingKey, SettingValue } from '../../contract/settings'
+import type { TranslationKey } from '../../i18n/translate'
+import type { SettingsItem } from '../../shell/settings-pages'
+
+// A page of the settings is a table of sections and rows. The rows are drawn from it (preference-section.tsx), and the search
+// finds them in it, so that neither can know one that the other doesn't.
+
+type KeyOf<Value> = { [Key in SettingKey]: SettingValue<Key> extends Value ? Key : never }[SettingKey]
+
+type Option<Value> = { value: Value; label: TranslationKey; explanation?: TranslationKey }
+
+type Choice = {
+  [Key in KeyOf<string>]: { control: 'choice'; setting: Key; options: readonly Option<SettingValue<Key>>[] }
+}[KeyOf<string>]
+
+type Control =
+  | { control: 'switch'; setting: KeyOf<boolean> }
+  | Choice
+  | { control: 'number'; setting: KeyOf<number>; min: number; max: number; step?: number; unit?: TranslationKey }
+  /** The page draws it by itself. */
+  | { control: 'own' }
+
+export type Preference = Control & {
+  /** "page.name", by which the search and other rooms jump to it. */
+  id: string
+  label: TranslationKey
+  description?: TranslationKey
+  /** What people call it that its texts don't say, in English. */
+  keywords?: string
+  isOffered?: () => boolean
+  /** It has no effect while this one is off. */
+  needs?: KeyOf<boolean>
+}
+
+export type PreferenceSection = {
+  id?: string
+  title: TranslationKey
+  description?: TranslationKey
+  rows: readonly Preference[]
+}
+
+export function itemsOf(sections: readonly PreferenceSection[], prepare?: () => void): SettingsItem[] {
+  return sections.flatMap(({ rows }) =>
+    rows.map(({ id, label, description, keywords, isOffered }) => {
+      return { id, titleKey: label, descriptionKey: description, keywords, isOffered, prepare }
+    }),
+  )
+}

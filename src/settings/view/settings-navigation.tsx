@@ -1,0 +1,43 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import type { SettingsPageSlug } from '../../shell/settings-pages'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icons/icon'
+import { settingsNavGroups } from '../page-registry'
+import { type OfferedPage, usePageTitle } from '../use-offered-pages'
+
+type SettingsNavigationProps = { pages: readonly OfferedPage[]; current: string | null; onSelect: (slug: SettingsPageSlug) => void }
+
+export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigationProps) {
+  const { t } = useI18n()
+  const titleOf = usePageTitle()
+  return (
+    <nav aria-label={t('settings.view.nav.aria')} className="flex flex-col gap-4 px-2 pb-4">
+      {settingsNavGroups.map((group) => {
+        const ofGroup = pages.filter((page) => page.group === group)
+        return ofGroup.length > 0 && (
+          <div key={group}>
+            <h2 className="px-2 pb-1 text-meta font-medium text-faint-foreground">{t(`settings.view.nav.group.${group}`)}</h2>
+            <ul>
+              {ofGroup.map(({ slug, icon }) => (
+                <li key={slug}>
+                  <button
+                    type="button"
+                    aria-current={slug === current ? 'page' : undefined}
+                    className={mergeClassNames(
+                      'flex h-7 w-full items-center gap-2 rounded-md px-2 text-start text-ui text-muted-foreground pointer-coarse:h-touch',
+                      'hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-active aria-[current]:text-foreground',
+                    )}
+                    onClick={() => onSelect(slug)}
+                  >
+                    {icon && <Icon name={icon} className="size-4" />}
+                    <span className="truncate">{titleOf(slug)}</span>
+                  </button>
+                </li>
+              ))}
+            </ul>
+          </div>
+        )
+      })}
+    </nav>
+  )
+}

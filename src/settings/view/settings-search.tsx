@@ -1,0 +1,126 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { mergeClassNames } from '../../ui/class-names'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import { isImeComposing } from '../../ui/ime-composing'
+import { Input } from '../../ui/input'
+import { type FoundItem, searchSettingsItems } from '../search-items'
+import { type OfferedPage, usePageTitle, useSettingsItems } from '../use-offered-pages'
+
+type SettingsSearchProps = {
+  pages: readonly OfferedPage[]
+  onOpen: (item: FoundItem) => void
+  /** What shows while nothing is searched. */
+  children: ReactNode
+}
+
+/** The field that finds single settings. Its arrow keys go through the results, which take the place of the navigation. */
+export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps) {
+  const { t } = useI18n()
+  const listId = useId()
+  const titleOf = usePageTitle()
+  const [query, setQuery] = useState('')
+  const [activeIndex, setActiveIndex] = useState(0)
+  const isSearching = query.trim() !== ''
+  // From the first letter on they are there.
+  const [isWanted, setWanted] = useState(false)
+  const items = useSettingsItems(pages, isWanted || isSearching)
+  const found = useMemo(
+    () => (items && isSearching ? searchSettingsItems({ query, items, t, getPageTitle: titleOf }) : []),
+    // oxlint-disable-next-line react/exhaustive-deps -- page titles follow `t`
+    [items, isSearching, query, t],
+  )
+  const active = Math.min(activeIndex, found.length - 1)
+  const optionId = (index: number) => `${listId}-${index}`
+
+  const search = (next: string) => {
+    setQuery(next)
+    setActiveIndex(0)
+  }
+  const open = (item: FoundItem | undefined) => {
+    if (!item) return
+    search('')
+    onOpen(item)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!isSearching || isImeComposing(event)) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (event.key === 'Escape') search('')
+    else if (step && found.length > 0) setActiveIndex((active + step + found.length) % found.length)
+    else if (event.key === 'Enter') open(found[Math.max(0, active)])
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <>
+      <div className="relative flex items-center px-2 pt-1 pb-3">
+        <Icon name="search" className="pointer-events-none absolute start-4.5 z-1 text-muted-foreground" />
+        <Input
+          data-settings-search=""
+          role="combobox"
+          aria-expanded={isSearching}
+          aria-controls={isSearching ? listId : undefined}
+          aria-activedescendant={isSearching && found.length > 0 ? optionId(active) : undefined}
+          aria-label={t('settings.view.search.aria')}
+          placeholder={t('settings.view.search.placeholder')}
+          value={query}
+          className="px-8"
+          onFocus={() => setWanted(true)}
+          onChange={(event) => search(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+        {query && (
+          <IconButton icon="close" label={t('settings.view.search.clear')} hasTooltip={false} className="absolute end-3 size-6" onClick={() => search('')} />
+        )}
+      </div>
+      {isSearching
+        ? items && <Results id={listId} found={found} active={active} optionId={optionId} onPoint={setActiveIndex} onOpen={open} />
+        : children}
+    </>
+  )
+}
+
+type ResultsProps = {
+  id: string
+  found: readonly FoundItem[]
+  active: number
+  optionId: (index: number) => string
+  onPoint: (index: number) => void
+  onOpen: (item: FoundItem) => void
+}
+
+function Results({ id, found, active, optionId, onPoint, onOpen }: ResultsProps) {
+  const { t } = useI18n()
+  const list = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+  }, [active, found])
+  if (found.length === 0) {
+    return <p role="status" className="px-4 text-ui text-muted-foreground">{t('settings.view.search.noResults')}</p>
+  }
+  return (
+    <div ref={list} id={id} role="listbox" aria-label={t('settings.view.search.results')} className="flex flex-col px-2 pb-4">
+      {found.map((item, index) => (
+        <div key={item.id} role="presentation">
+          {found[index - 1]?.page !== item.page && (
+            <div role="presentation" className="px-2 pt-3 pb-1 text-meta font-medium text-faint-foreground">{item.pageTitle}</div>
+          )}
+          <div
+            id={optionId(index)}
+            role="option"
+            aria-selected={index === active}
+            className={mergeClassNames('cursor-pointer rounded-md px-2 py-1.5 active:bg-active', index === active && 'bg-hover')}
+            onMouseMove={() => index !== active && onPoint(index)}
+            onClick={() => onOpen(item)}
+          >
+            <div className="text-ui font-medium">{item.title}</div>
+            {item.description && <div className="line-clamp-2 text-meta text-muted-foreground">{item.description}</div>}
+          </div>
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,112 @@
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { type SettingsPageSlug, useSettingsPages } from '../../shell/settings-pages'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
+import { ErrorBoundary } from '../../ui/error-boundary'
+import { IconButton } from '../../ui/icon-button'
+import { LateView } from '../../ui/late-view'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { PageScrollTrackStart } from '../kit/page-frame'
+import { normalizeSettingsPageSlug } from '../page-registry'
+import type { FoundItem } from '../search-items'
+import { type OfferedPage, useOfferedPages, usePageTitle } from '../use-offered-pages'
+import { SettingsNavigation } from './settings-navigation'
+import { SettingsSearch } from './settings-search'
+import { useJumpTarget } from './use-jump-target'
+
+export type SettingsViewProps = {
+  onClose?: () => void
+  /** By default the interface store decides. */
+  forceMobile?: boolean
+  visiblePageSlugs?: readonly SettingsPageSlug[]
+}
+
+/** The settings: a navigation that can be searched, and the chosen page. On a phone one after the other. */
+export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: SettingsViewProps) {
+  const { t } = useI18n()
+  const root = useRef<HTMLDivElement>(null)
+  const isMobile = useUIStore((state) => forceMobile ?? state.isMobile)
+  const pages = useOfferedPages(isMobile, visiblePageSlugs)
+  const titleOf = usePageTitle()
+  const stored = useUIStore((state) => normalizeSettingsPageSlug(state.settingsPage))
+  const chosen = pages.find(({ slug }) => slug === stored) ?? null
+  // Beside the navigation there is always a page.
+  const page = chosen ?? (isMobile ? null : (pages[0] ?? null))
+  const [target, setTarget] = useState(() => useUIStore.getState().settingsJumpRequest?.itemId ?? null)
+
+  const select = useCallback((slug: string) => useUIStore.getState().setSettingsPage(slug), [])
+  // Other rooms lead to one of the rows.
+  const request = useUIStore((state) => state.settingsJumpRequest)
+  const [taken, setTaken] = useState(request)
+  if (request !== taken) {
+    setTaken(request)
+    if (request) setTarget(request.itemId)
+  }
+  useEffect(() => {
+    if (!request) return
+    select(normalizeSettingsPageSlug(request.page))
+    useUIStore.getState().clearSettingsJumpRequest()
+  }, [request, select])
+  useJumpTarget(root, target, useCallback(() => setTarget(null), []))
+
+  const open = ({ page: slug, id, prepare }: FoundItem) => {
+    prepare?.()
+    select(slug)
+    setTarget(id)
+  }
+  const navigation = (
+    <SettingsSearch pages={pages} onOpen={open}>
+      <SettingsNavigation pages={pages} current={page?.slug ?? null} onSelect={select} />
+    </SettingsSearch>
+  )
+
+  if (isMobile) {
+    return (
+      <div ref={root} data-settings-view="true" className="flex h-full flex-col bg-background">
+        <header className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
+          {page && <IconButton icon="arrow-left-s" label={t('settings.view.actions.backToSettings')} className="size-touch" onClick={() => select('home')} />}
+          <h1 className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{page ? titleOf(page.slug) : t('settings.view.home.title')}</h1>
+          {onClose && <CloseButton className="size-touch" onClose={onClose} />}
+        </header>
+        <div className="min-h-0 grow">
+          {page ? <PageContent page={page} /> : <ScrollableOverlay className="pt-2">{navigation}</ScrollableOverlay>}
+        </div>
+      </div>
+    )
+  }
+  return (
+    <div ref={root} data-settings-view="true" className="relative flex h-full min-h-0 bg-background">
+      <div className="flex w-36 shrink-0 flex-col border-e border-border bg-sidebar pt-3 sm:w-60">
+        <ErrorBoundary><ScrollableOverlay>{navigation}</ScrollableOverlay></ErrorBoundary>
+      </div>
+      <div className="min-w-0 grow">
+        <PageScrollTrackStart value={onClose ? 32 : 0}>{page && <PageContent page={page} />}</PageScrollTrackStart>
+      </div>
+      {onClose && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
+    </div>
+  )
+}
+
+/** Made anew after a change of server: what was loaded or half typed belongs to the one the window has left. */
+function PageContent({ page: { slug } }: { page: OfferedPage }) {
+  const load = useSettingsPages((pages) => pages[slug]?.load)
+  const runtimeKey = useSyncExternalStore(onRuntimeEndpointChanged, getRuntimeKey)
+  return <ErrorBoundary key={`${slug} ${runtimeKey}`}>{load && <LateView load={load} props={{}} />}</ErrorBoundary>
+}
+
+function CloseButton({ className, onClose }: { className: string; onClose: () => void }) {
+  const { t } = useI18n()
+  const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('open_settings', state.shortcutOverrides)))
+  return (
+    <IconButton
+      icon="close"
+      label={t('settings.view.actions.closeSettings')}
+      tooltip={shortcut ? t('settings.view.actions.closeSettingsWithShortcut', { shortcut }) : undefined}
+      className={className}
+      onClick={onClose}
+    />
+  )
+}

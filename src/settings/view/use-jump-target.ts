@@ -1,0 +1,41 @@
+import { type RefObject, useEffect } from 'react'
+
+/** Pages come with a file of their own, and some read from the server before they are drawn. */
+const patience = 10_000
+const highlightTime = 1_600
+
+/**
+ * Scrolls to the row with this id as soon as it is there, and marks it for a moment. Whoever scrolls or presses a key meanwhile
+ * has gone on and is left alone.
+ */
+export function useJumpTarget(view: RefObject<HTMLElement | null>, target: string | null, onEnd: () => void): void {
+  useEffect(() => {
+    const root = view.current
+    if (!root || !target) return undefined
+    const controller = new AbortController()
+    const { signal } = controller
+    const end = () => {
+      controller.abort()
+      onEnd()
+    }
+    const look = () => {
+      const row = root.querySelector<HTMLElement>(`[data-settings-item="${CSS.escape(target)}"]`)
+      if (!row) return
+      end()
+      row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' })
+      row.setAttribute('data-settings-search-highlight', 'true')
+      setTimeout(() => row.removeAttribute('data-settings-search-highlight'), highlightTime)
+      row.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')?.focus({ preventScroll: true })
+    }
+    const observer = new MutationObserver(look)
+    const timer = setTimeout(end, patience)
+    signal.addEventListener('abort', () => {
+      observer.disconnect()
+      clearTimeout(timer)
+    })
+    for (const type of ['wheel', 'touchmove', 'pointerdown', 'keydown']) root.addEventListener(type, end, { capture: true, passive: true, signal })
+    observer.observe(root, { childList: true, subtree: true })
+    look()
+    return () => controller.abort()
+  }, [view, target, onEnd])
+}

@@ -1,0 +1,37 @@
+import { create } from 'zustand'
+import type { TranslationKey } from '../i18n/translate'
+import type { LoadView } from '../ui/late-view'
+
+// The pages of the settings screen. Each feature enters its own from its `register.ts`; a page that nobody entered isn't offered.
+
+export type SettingsPageSlug =
+  | 'general' | 'appearance' | 'chat' | 'notifications' | 'sessions' | 'routing' | 'shortcuts' | 'voice' | 'integrations'
+  | 'extensions' | 'usage' | 'about' | 'projects' | 'remote-instances' | 'tunnel' | 'git' | 'isolated-spaces' | 'providers'
+  | 'web-search' | 'agents' | 'behavior' | 'commands' | 'mcp' | 'plugins' | 'magic-prompts' | 'snippets' | 'skills.installed'
+  | 'skills.catalog'
+
+/** One row that a search finds. `id` is what the row carries as its `settingsItem`. */
+export type SettingsItem = {
+  id: string
+  titleKey: TranslationKey
+  descriptionKey?: TranslationKey
+  /** The words people use for it that don't stand in its texts, in English. */
+  keywords?: string
+  /** Left out: always. */
+  isOffered?: () => boolean
+  /** Brings the row onto the page, for pages that show only a part of themselves at a time. */
+  prepare?: () => void
+}
+
+export type SettingsPage = {
+  load: LoadView
+  /** A list beside the page, from which one entry is chosen. On a phone it comes first, and the page after a choice. */
+  loadList?: LoadView<{ onItemSelect?: () => void }>
+  loadItems: () => Promise<readonly SettingsItem[]>
+}
+
+export const useSettingsPages = create<{ [Slug in SettingsPageSlug]?: SettingsPage }>()(() => ({}))
+
+export function registerSettingsPage(slug: SettingsPageSlug, page: SettingsPage): void {
+  useSettingsPages.setState({ [slug]: page })
+}
