@@ -28,6 +28,8 @@ export async function figures(): Promise<Figure[]> {
     const open = async (session: string) => {
       await page.goto(`${server.address}/?session=${session}`)
       await page.locator(`${scroller} [data-turn-id]`).first().waitFor()
+      // It opens where it was left.
+      await page.locator(scroller).press('End')
       await untilIdle(page)
     }
     const opening = await measureOpening(page, () => startWithoutSession(page, server.address))

@@ -181,6 +181,9 @@ test('a long prompt opens downwards, and its attachments open large', async ({ p
   await page.keyboard.press('Escape')
   await expect(page.getByRole('dialog')).toHaveCount(0)
 
+  // Two clicks mark a word; one opens the whole.
+  await prompt.getByText('and more').first().dblclick({ position: { x: 10, y: 10 } })
+  await expect.poll(() => page.evaluate(() => String(getSelection()).trim())).not.toBe('')
   const closed = (await prompt.boundingBox())!
   await prompt.getByRole('button', { name: 'Show full message' }).click()
   await expect.poll(async () => (await prompt.boundingBox())!.height).toBeGreaterThan(closed.height + 200)

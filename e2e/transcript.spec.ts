@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
-import { importLongSession, longSessionMessageId } from './long-session'
+import { describeMessage, importLongSession, importSession, longSessionMessageId } from './long-session'
 import { expect, openWindow, test } from './workspace'
 
 const transcript = (page: Page) => page.getByRole('region', { name: 'Conversation' })
@@ -79,6 +79,14 @@ test('the end is followed until the reader turns back, and then nothing moves th
     return (await heightOf(page)) > beforeTyping + 600 ? distanceToEnd(page) : Infinity
   }, { intervals: [30] }).toBeLessThan(2)
 
+  // A swipe to the side is none, though no finger moves quite level.
+  const box = (await transcript(page).boundingBox())!
+  await page.mouse.move(box.x + 12, box.y + 200)
+  for (let step = 0; step < 5; step++) await page.mouse.wheel(40, -1)
+  const beforeGrowth = await heightOf(page)
+  await expect.poll(() => heightOf(page)).toBeGreaterThan(beforeGrowth + 400)
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
+
   // The smallest turn of the wheel is enough.
   await wheel(page, -10)
   const drift = await watchPlace(await firstInView(page))
@@ -100,8 +108,10 @@ test('the end is followed until the reader turns back, and then nothing moves th
   // Selecting text is reading too.
   await transcript(page).getByText('Then it cools.').last().evaluate((text) => getSelection()!.selectAllChildren(text))
   await expect(toLatest(page)).toBeVisible()
+  await expect(page.getByText('Working', { exact: true })).toBeAttached()
   await agent.client.session.interrupt({ sessionID: session })
   await expect(page.getByRole('status', { name: /is composing/ })).toBeHidden()
+  await expect(page.getByText('Stopped', { exact: true })).toBeAttached()
 })
 
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
@@ -204,7 +214,8 @@ test('links, the timeline and the navigator lead to a message, also one that is 
   await expect(answer(page, 49)).toBeInViewport()
   await expect(page).toHaveURL(new RegExp(`#message-${longSessionMessageId(48 * 4)}$`))
 
-  await transcript(page).focus()
+  await expect(transcript(page)).toBeFocused()
+  await page.getByRole('textbox', { name: 'Message' }).focus()
   await page.keyboard.press('ControlOrMeta+k')
   await page.keyboard.press('n')
   const rail = page.getByRole('listbox', { name: 'Prompts of this conversation' })
@@ -292,4 +303,109 @@ test('a newcomer without a project is told what to do, and who answers', async (
   await expect(main.getByText('The demonstration agent answers here')).toBeVisible()
   await main.getByRole('button', { name: '/show' }).click()
   await expect(transcript(page).getByText('/show edit')).toBeVisible()
+})
+
+test('a session is where its reader left it after a switch and after a reload, with what was unfolded', async ({ page, workspace }) => {
+  const session = await importLongSession(workspace.agent, 600)
+  await importLongSession(workspace.agent, 8)
+  await openWindow(page, session)
+  await expect(answer(page, 150)).toBeInViewport()
+  // Beyond the messages that a session is opened with.
+  for (let turn = 0; turn < 3; turn++) await wheel(page, -4000)
+  const activity = transcript(page).getByRole('button', { name: /^Activity/ })
+  const place = await transcript(page).evaluate((node) => {
+    const rows = Array.from(node.querySelectorAll('[data-turn-id]'))
+    return rows.findIndex((row) => row.getBoundingClientRect().top > node.getBoundingClientRect().top)
+  })
+  await activity.nth(place).click()
+  await untilAtRest(page)
+  await wheel(page, 130)
+
+  // A row of the work that was unfolded.
+  const command = await transcript(page).evaluate((node) => {
+    const rows = Array.from(node.querySelectorAll('button')).filter(({ textContent }) => /npm test -- part-\d+/.test(textContent))
+    const seen = rows.find((row) => row.getBoundingClientRect().top > node.getBoundingClientRect().top)
+    return /npm test -- part-\d+/.exec(seen!.textContent)![0]
+  })
+  const row = page.getByText(command, { exact: true })
+  const left = (await row.boundingBox())!.y
+  const distance = async () => Math.abs(((await row.boundingBox({ timeout: 500 }).catch(() => null))?.y ?? Infinity) - left)
+
+  await page.getByRole('button', { name: '8 messages', exact: true }).click()
+  await expect(answer(page, 2)).toBeInViewport()
+  await page.goBack()
+  await expect.poll(distance).toBeLessThan(1.5)
+  await page.reload()
+  await expect.poll(distance).toBeLessThan(1.5)
+
+  // Whoever was at the end finds the end.
+  await transcript(page).press('End')
+  await expect(answer(page, 150)).toBeInViewport()
+  await page.reload()
+  await expect(answer(page, 150)).toBeInViewport()
+})
+
+test('the Tab key moves nobody away, and the focus stays in the conversation when its row goes', async ({ page, workspace }) => {
+  await openWindow(page, await importLongSession(workspace.agent, 600))
+  await expect(answer(page, 150)).toBeInViewport()
+  await wheel(page, -1500)
+  const place = await watchPlace(await firstInView(page))
+  const focused = page.locator(':focus')
+
+  // The last control of the conversation comes before this one, far below the view.
+  await toLatest(page).focus()
+  for (let steps = 0; steps < 5 && !(await transcript(page).evaluate((node) => node === document.activeElement)); steps++) {
+    await page.keyboard.press('Shift+Tab')
+  }
+  await expect(transcript(page)).toBeFocused()
+  // The first control of the conversation is the button for older messages, far above.
+  await page.keyboard.press('Tab')
+  await expect(transcript(page).locator(':focus')).toBeInViewport()
+  await expect(focused).not.toHaveText('Load older messages')
+  await untilAtRest(page)
+  expect(await place()).toBeLessThan(1)
+
+  await wheel(page, -9000)
+  await expect(transcript(page)).toBeFocused()
+  await page.keyboard.press('End')
+  await expect(answer(page, 150)).toBeInViewport()
+})
+
+test('folding away a turn’s work moves no text that is being read, also when the turn ends', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const messages = Array.from({ length: 40 }, (_, index) => describeMessage(index, Date.now() - (100 - index) * 1000))
+  const start = [{ type: 'text' as const, text: 'One moment.' }, { type: 'reasoning' as const, text: 'That should do.' }]
+  const session = await importSession(agent, 'Folds', messages.map((message) => {
+    return message.type === 'assistant' && message.finish === 'stop' ? { ...message, content: [...start, ...message.content] } : message
+  }))
+  await openWindow(page, session)
+  await expect(answer(page, 10)).toBeInViewport()
+  const turn = page.locator('[data-turn-id]', { has: answer(page, 9) })
+  const activity = turn.getByRole('button', { name: /^Activity/ })
+  await activity.click()
+  await expect(turn).toContainText(/One moment\..*Thinking.*Answer 9/s)
+  await untilAtRest(page)
+  await answer(page, 9).evaluate((heading) => {
+    const node = heading.closest('[data-scrollbar="chat"]')!
+    node.scrollTop += heading.getBoundingClientRect().top - node.getBoundingClientRect().top - 5
+  })
+  await untilAtRest(page)
+  const read = await watchPlace(answer(page, 9))
+  await activity.dispatchEvent('click')
+  await expect(activity).toHaveAttribute('aria-expanded', 'false')
+  await untilAtRest(page)
+  expect(await read()).toBeLessThan(1)
+
+  await transcript(page).press('End')
+  await agent.show(session, 'question')
+  await expect(page.getByText('Which units should recipes use?').first()).toBeVisible()
+  await untilAtRest(page)
+  await wheel(page, -60)
+  const place = await watchPlace(await firstInView(page))
+  const [form] = await agent.client.form.list({ sessionID: session })
+  await agent.client.form.cancel({ sessionID: session, formID: form!.id })
+  await expect(transcript(page).getByText('No answer, then.')).toBeAttached()
+  await expect(page.getByRole('button', { name: /^Activity/, expanded: false }).last()).toBeVisible()
+  await untilAtRest(page)
+  expect(await place()).toBeLessThan(1)
 })

@@ -5,9 +5,14 @@
 const pageHideFlushes = new Set<() => void>()
 let isWatchingPage = false
 
-/** Runs `flush` when the page is hidden, frozen or closed: the last moment to write what was put off. */
-export function registerPageHideFlush(flush: () => void): void {
+/** Runs `flush` when the page is hidden, frozen or closed: the last moment to write what was put off. Answers how to stop. */
+export function registerPageHideFlush(flush: () => void): () => void {
   pageHideFlushes.add(flush)
+  watchPage()
+  return () => void pageHideFlushes.delete(flush)
+}
+
+function watchPage(): void {
   if (isWatchingPage || typeof window === 'undefined') return
   isWatchingPage = true
   const flushAll = () => {

@@ -142,6 +142,11 @@ test('a revert hides messages without any change of them, and held back parts st
   const shown = () => values.list.map(({ info }) => info.id)
   expect(await woken(revert('m2'))).toEqual(['held', 'list'])
   expect(shown()).toEqual(['m1'])
+  // A message that should be there and is not takes nothing back; one before all that are loaded does.
+  await woken(revert('m10'))
+  expect(shown()).toEqual(['m1', 'm2'])
+  await woken(revert('m0'))
+  expect(shown()).toEqual([])
   await woken(revert())
   expect(shown()).toEqual(['m1', 'm2'])
   expect(values.disabled).toEqual([])

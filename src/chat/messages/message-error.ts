@@ -6,8 +6,8 @@ import { retryNoticeType } from '../transcript/turns/retry-notice'
 import { isAuthErrorMessage } from './auth-error'
 
 export type MessageError = {
-  /** Only "failed" is trouble: the user has stopped the turn, or OpenCode tries again by itself. */
-  kind: 'failed' | 'stopped' | 'retry'
+  /** Only "failed" is trouble: the user has stopped the turn, OpenCode tries again by itself, or the answer is shorter than it was to be. */
+  kind: 'failed' | 'stopped' | 'retry' | 'cut'
   text: string
   /** What the provider answered, word for word. */
   responseBody?: string
@@ -16,6 +16,16 @@ export type MessageError = {
 /** Why an answer that is being written has nothing yet. A window that opens between two attempts learns it only from there. */
 export function findRetryReason({ retry }: AssistantMessage, parts: readonly PartRecord[]) {
   return retry && parts.length === 0 ? { type: retryNoticeType, message: retry.error.message } : undefined
+}
+
+/** Why an answer ended without an error and before its time. */
+export function describeEarlyEnd(finish: AssistantMessage['finish'], hasText: boolean, t: Translate): MessageError | null {
+  const describe = (reason: 'length' | 'filter' | 'unknown'): MessageError => {
+    return { kind: 'cut', text: t(hasText && reason !== 'unknown' ? `chat.message.ending.${reason}` : `chat.message.ending.${reason}Empty`) }
+  }
+  if (finish === 'length') return describe('length')
+  if (finish === 'content-filter') return describe('filter')
+  return !hasText && (finish === 'unknown' || finish === 'error') ? describe('unknown') : null
 }
 
 /** Null when there is no error, or one that says nothing. */

@@ -32,7 +32,11 @@ export function paintSearchHits(container: Element, terms: readonly string[], hi
   return () => {
     observer.disconnect()
     cancelAnimationFrame(frame)
-    for (const name of Object.values(names)) CSS.highlights.delete(name)
+    for (const name of Object.values(names)) {
+      // WebKit goes on painting one that was only deleted.
+      CSS.highlights.get(name)?.clear()
+      CSS.highlights.delete(name)
+    }
   }
 }
 

@@ -1,6 +1,6 @@
 import type { MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import type { ChildStoreState } from '../directories/child-store'
-import { findMessageIndex, sortedSearch } from './message-order'
+import { compareIds, findMessageIndex, sortedSearch } from './message-order'
 
 export type UserMessageHistory = {
   sessionID: string
@@ -42,10 +42,15 @@ export function selectUserMessageHistory(
   return { sessionID, revertMessageID, records, history }
 }
 
-/** The messages before a revert point. One that is not loaded is older than all that are, so that none is left. */
+/**
+ * The messages before a revert point. One that is older than all that are loaded leaves none. One that belongs among them and is
+ * not there is no message of this session, and takes nothing back.
+ */
 export function visibleMessages(messages: MessageRecord[], revertMessageID: string | undefined): MessageRecord[] {
   if (!revertMessageID) return messages
-  return messages.slice(0, Math.max(0, findMessageIndex(messages, revertMessageID)))
+  const index = findMessageIndex(messages, revertMessageID)
+  if (index >= 0) return messages.slice(0, index)
+  return messages[0] && compareIds(messages[0].id, revertMessageID) < 0 ? messages : []
 }
 
 function promptText(parts: readonly PartRecord[]): string {

@@ -14,6 +14,8 @@ export type TurnActivitySummary = {
   commands: number
   researched: boolean
   subagents: number
+  /** Calls of any kind that ended badly. */
+  failed: number
 }
 
 const isExploreTool = (tool: string) => ['read', 'grep', 'glob', 'list'].includes(normalizeToolName(tool))
@@ -23,8 +25,9 @@ const isResearchTool = (tool: string) => ['webfetch', 'websearch', 'codesearch']
 export function summarizeTurnActivity(messages: readonly MessageWithParts[]): TurnActivitySummary {
   const tally = createTally()
   const children = new Set<string>()
-  const deeds = { explored: false, commands: 0, researched: false }
+  const deeds = { explored: false, commands: 0, researched: false, failed: 0 }
   for (const { tool, state } of messages.flatMap(listCalls)) {
+    if (hasFailed(state)) deeds.failed++
     // A command that ended badly has run all the same.
     if (state.status === 'error' && isShellTool(tool) && state.metadata?.exit != null) deeds.commands++
     if (state.status !== 'completed') continue
@@ -38,6 +41,11 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   const { files, ...lines } = tally
   const changedFiles = [...files.values()].map(({ complete, ...file }) => (complete ? file : { path: file.path }))
   return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size }
+}
+
+/** A command may have run to its end and still say that something went wrong. */
+function hasFailed(state: ToolPart['state']): boolean {
+  return state.status === 'error' || (state.status === 'completed' && typeof state.metadata?.exit === 'number' && state.metadata.exit !== 0)
 }
 
 function listCalls({ parts }: MessageWithParts): ToolPart[] {

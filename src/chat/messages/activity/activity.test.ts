@@ -24,7 +24,7 @@ describe('what a turn has done', () => {
     const child = () => call('subagent', { metadata: { sessionID: 'ses_2' } })
     const parts = [twice, twice, failed('shell', { exit: 1 }), failed('shell'), failed('read'), call('shell', { status: 'running' })]
     expect(summarizeTurnActivity([answer(parts), answer([call('webfetch'), child(), child()])])).toMatchObject({
-      commands: 2, explored: false, researched: true, subagents: 1, files: 0,
+      commands: 2, explored: false, researched: true, subagents: 1, files: 0, failed: 3,
     })
   })
 

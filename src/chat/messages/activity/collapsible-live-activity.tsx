@@ -21,13 +21,19 @@ function closeAboveReader(block: HTMLElement, close: () => void): (() => void) |
   return holdElementPosition(scroller, anchor, top)
 }
 
-/** An answer that is in view is being read: it keeps its place, and what is above the block comes down to it. */
+/**
+ * An answer that fills most of the view is being read: it keeps its place, and what is above the block comes down to it. Whoever
+ * has scrolled back further reads what is above, which the transcript keeps in its place by itself.
+ */
 function keepAnswer(block: HTMLElement, close: () => void): (() => void) | null {
   const undo = closeAboveReader(block, close)
   const scroller = findTranscriptScroller(block)
   const answer = block.nextElementSibling
   if (undo || !scroller || !answer) return undo
   const { top } = answer.getBoundingClientRect()
-  if (top < scroller.getBoundingClientRect().bottom) holdElementPosition(scroller, answer, top)
+  const view = scroller.getBoundingClientRect()
+  // The composer floats over the end of the view.
+  const end = view.bottom - (parseFloat(getComputedStyle(scroller).scrollPaddingBottom) || 0)
+  if (top < (view.top + end) / 2) holdElementPosition(scroller, answer, top)
   return null
 }

@@ -2,12 +2,12 @@ import { Fragment, useEffect, useEffectEvent, useId, useMemo, useRef, useState }
 import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import { TurnMessageWindow } from '../../transcript/list/turn-message-window'
-import { fullTurnWindow, useTurnWindowRanges, windowFromStart } from '../../transcript/list/turn-window-ranges'
+import { fullTurnWindow, useTurnWindowRanges, windowAround } from '../../transcript/list/turn-window-ranges'
 import type { ChatTurn, RenderMessage } from '../../transcript/turns/turn-types'
 import { isPagePart, ToolRow } from '../assistant/tool-row'
 import { MessageColumnWrapper } from '../message-column'
 import { ActivityHeader } from './activity-header'
-import { applyRowBudget, findFinalAnswer, mayBecomeFinalAnswer } from './activity-rows'
+import { applyRowBudget, findFinalAnswer, isActivityRow, mayBecomeFinalAnswer } from './activity-rows'
 import { ActivityScope } from './activity-scope'
 import { summarizeTurnActivity } from './activity-summary'
 import { CollapsibleLiveActivity } from './collapsible-live-activity'
@@ -58,7 +58,7 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
   useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !expanded)
 
   const toggle = () => {
-    if (!expanded) ranges?.setRange(turnId, windowFromStart(activity.length))
+    if (!expanded) ranges?.setRange(turnId, windowAround(0, activity.length))
     else if (!isSettled) ranges?.setRange(turnId, fullTurnWindow)
     onToggle()
   }
@@ -67,7 +67,7 @@ export function LiveTurnActivity({ turn, hasLaterAssistant, expanded: isUnfolded
     <div data-live-turn-activity={turnId}>
       <ActivityHeader
         {...{ summary, hiddenRows, expanded, isNew }}
-        controls={final ? `${regionId} ${contentId}` : regionId}
+        controls={final?.parts.some((part) => isActivityRow(part, showsThoughts)) ? `${regionId} ${contentId}` : regionId}
         onToggle={toggle}
       />
       <ActivityScope

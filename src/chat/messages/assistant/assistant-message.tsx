@@ -8,7 +8,7 @@ import { useShowPopup } from '../../tools/dialog/popup-provider'
 import type { StreamPhase, TurnChangedFile } from '../../transcript/turns/turn-types'
 import { WhenAtRest } from '../actions/when-at-rest'
 import { MessageAnimationTracker } from '../message-animation'
-import { describeMessageError, findRetryReason } from '../message-error'
+import { describeEarlyEnd, describeMessageError, findRetryReason } from '../message-error'
 import { isHiddenPart } from '../message-parts'
 import { RevealOnMount } from '../parts/reveal-on-mount'
 import { AnswerFooter } from './answer-footer'
@@ -45,6 +45,7 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
   // After its tool calls, and after a refusal that OpenCode answers by trying again, the turn goes on.
   const goesOn = error ? error.kind === 'retry' : info.finish === 'tool-calls'
   const hasEnded = endsTurn && streamPhase === 'completed' && !goesOn
+  const earlyEnd = hasEnded && !error && describeEarlyEnd(info.finish, messageTextOfParts(parts) !== '', t)
   // A text is followed by a tool's row or by the footer, which are equally high: with their room kept, nothing moves when they come.
   const keepsRoom = endsTurn && streamPhase !== 'completed' && !error && parts.findLast((part) => !isHiddenPart(part))?.type === 'text'
 
@@ -61,6 +62,7 @@ export const AssistantMessage = memo(function AssistantMessage({ info, parts, st
       <RevealOnMount forceAnimation={arrivedWhole} className="chat-message-column">
         <AssistantRows messageId={info.id} parts={parts} isStreaming={streamPhase === 'streaming'} onShowPopup={showPopup} />
         {error && <MessageErrorNotice error={error} />}
+        {earlyEnd && <MessageErrorNotice error={earlyEnd} />}
         {hasEnded && <ChangedFilesList files={turn.changedFiles} />}
         {hasEnded && (
           <WhenAtRest>

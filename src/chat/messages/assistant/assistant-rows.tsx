@@ -14,7 +14,10 @@ type AssistantRowsProps = { messageId: string; parts: readonly PartRecord[]; isS
 
 const divider = <div aria-hidden="true" className="py-2"><div className="h-px bg-(--chat-divider)" /></div>
 
-/** The parts of an answer, one below the other. Of a turn's final answer, all but the text folds away with the turn's activity. */
+/** Neighbours that fold away together, or stay. */
+type Run = { folds: boolean; rows: ReactNode[] }
+
+/** The parts of an answer in their order. Of a turn's final answer, all but the texts folds away with the turn's activity. */
 export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: AssistantRowsProps) {
   const showsThoughts = useUIStore((state) => state.showReasoningTraces)
   const foldsThoughts = useUIStore((state) => state.collapsibleThinkingBlocks)
@@ -45,28 +48,37 @@ export function AssistantRows({ messageId, parts, isStreaming, onShowPopup }: As
   }
 
   const folded = final?.messageId === messageId ? final : null
-  const activity: ReactNode[] = []
-  const main: ReactNode[] = []
+  const runs: Run[] = []
   let rowsToSkip = skip?.messageId === messageId ? skip.rows : 0
   for (const [index, part] of parts.entries()) {
-    if (rowsToSkip > 0 && isActivityRow(part, showsThoughts)) rowsToSkip--
-    else (folded && part.type !== 'text' ? activity : main).push(drawPart(part, index))
+    if (rowsToSkip > 0 && isActivityRow(part, showsThoughts)) {
+      rowsToSkip--
+      continue
+    }
+    const row = drawPart(part, index)
+    if (!row) continue
+    const folds = folded !== null && part.type !== 'text'
+    if (runs.at(-1)?.folds === folds) runs.at(-1)!.rows.push(row)
+    else runs.push({ folds, rows: [row] })
   }
 
-  return (
-    <>
-      {folded && (
-        <CollapsibleLiveActivity
-          id={folded.contentId}
-          expanded={folded.expanded}
-          animateOnMount={folded.animateCollapse && activity.some(Boolean)}
-          closesByItself={folded.animateCollapse}
-        >
-          {activity}
-          {folded.expanded && main.some(Boolean) && divider}
-        </CollapsibleLiveActivity>
-      )}
-      {main}
-    </>
-  )
+  // In one list, whether it folds or not: a text that stays is the same element, with the reader's place and selection in it.
+  return runs.flatMap(({ folds, rows }, index) => {
+    if (!folds || !folded) return rows
+    const isFirst = runs.findIndex((run) => run.folds) === index
+    // Work that the turn's end folds away never had one.
+    const hasDivider = index === runs.length - 2 && (folded.expanded || !folded.animateCollapse)
+    return (
+      <CollapsibleLiveActivity
+        key={`activity ${index}`}
+        id={isFirst ? folded.contentId : undefined}
+        expanded={folded.expanded}
+        animateOnMount={folded.animateCollapse}
+        closesByItself={folded.animateCollapse}
+      >
+        {rows}
+        {hasDivider && divider}
+      </CollapsibleLiveActivity>
+    )
+  })
 }

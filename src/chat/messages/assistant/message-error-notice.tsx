@@ -7,6 +7,7 @@ const card = 'my-1.5 rounded-[10px] border px-3 py-2'
 const looks = {
   failed: { icon: 'error-warning', iconColor: 'text-error', frame: `${card} border-error-border bg-error-background` },
   retry: { icon: 'refresh', iconColor: 'text-warning', frame: `${card} border-warning-border bg-warning-background` },
+  cut: { icon: 'error-warning', iconColor: 'text-warning', frame: 'py-1 text-muted-foreground' },
   stopped: { icon: 'stop-circle', iconColor: '', frame: 'py-1 text-muted-foreground' },
 } as const
 

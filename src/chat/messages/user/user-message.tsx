@@ -13,6 +13,7 @@ import { WhenAtRest } from '../actions/when-at-rest'
 import { MessageFileAttachments } from '../attachments/message-file-attachments'
 import { findAgentMention, normalizeMessagePartsForDisplay } from '../message-parts'
 import { growDownwards } from '../parts/grow-downwards'
+import { useRememberedChoice } from '../parts/use-remembered-choice'
 import { RevealOnMount } from '../parts/reveal-on-mount'
 import { UserMessageActions } from './user-message-actions'
 import { UserTextPart } from './user-text-part'
@@ -66,9 +67,9 @@ function UserMessageBody({ id, parts, onShowPopup }: { id: string; parts: readon
   const isCollapsible = useUIStore((state) => state.collapsibleUserMessages)
   const bodyRef = useRef<HTMLDivElement>(null)
   const toggleRef = useRef<HTMLButtonElement>(null)
-  const [isExpanded, setExpanded] = useState(false)
+  const [choice, setExpanded] = useRememberedChoice(`prompt:${id}`)
+  const isExpanded = isCollapsible && choice === true
   const [cutParts, setCutParts] = useState<ReadonlySet<string>>(new Set())
-  if (isExpanded && !isCollapsible) setExpanded(false)
   // What a search found may lie in the part that is cut off.
   const isSought = revealingMessageStore(({ request }) => request?.messageId === id && request.match !== undefined)
   if (isSought && isCollapsible && !isExpanded && cutParts.size > 0) setExpanded(true)

@@ -19,6 +19,9 @@ import { renderPromptMentions } from './mention-chips'
 import { linkPromptMentions } from './prompt-mentions'
 import { useTruncation } from './use-truncation'
 
+/** A second click within this time means a word of the text, not the whole message. */
+const doubleClickTime = 300
+
 type UserTextPartProps = {
   part: TextPart
   agentMention?: AgentMention
@@ -65,15 +68,19 @@ function PromptText(props: UserTextPartProps & { text: string }) {
     onTruncationChange(part.id, cut)
   }, [onTruncationChange, part.id]))
 
+  const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(opening.current), [])
   const handleClick = (event: MouseEvent<HTMLElement>) => {
+    clearTimeout(opening.current)
     const control = (event.target as Element).closest('a, button')
     const skillName = control?.getAttribute('data-skill-name')
     if (skillName) {
       event.preventDefault()
       const path = skills.find(({ name }) => name === skillName)?.path
       if (path) openFile?.(path)
-    } else if (isCut && !control && !isSelectingIn(event.currentTarget)) {
-      onExpandMessage()
+    } else if (isCut && !control && event.detail < 2) {
+      const box = event.currentTarget
+      opening.current = setTimeout(() => isSelectingIn(box) || onExpandMessage(), doubleClickTime)
     }
   }
 

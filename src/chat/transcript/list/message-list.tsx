@@ -3,18 +3,20 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { toggleSetMember } from '../../../lib/collections'
 import { countStreamMetric, markStreamPerf } from '../../../lib/stream-metrics'
 import { useUIStore } from '../../../shell/ui-store'
 import type { Alignment } from '../scroll/anchor-alignment'
+import type { ReadingPlace } from '../scroll/reading-places'
 import type { TranscriptScroller } from '../scroll/transcript-scroller'
 import { firstMessageOfEntry } from '../turns/list-entries'
 import type { TranscriptModel } from '../turns/transcript-model'
 import { EntryRow } from './entry-row'
 import { findMessageElement, uncoverMatch, type ViewportAnchor } from './message-place'
 import { createUserAnimations, type RowContext } from './row-context'
-import { createTurnWindowRanges, fullTurnWindow, TurnWindowRangesContext } from './turn-window-ranges'
+import { createTurnWindowRanges, type TurnWindowRanges, TurnWindowRangesContext, windowAround } from './turn-window-ranges'
 import { useDrawnRows } from './use-drawn-rows'
+import { useHoldOpeningPlace, useKeptPlace } from './use-kept-place'
+import { useUnfoldedTurns } from './use-unfolded-turns'
 
 export type MessageListHandle = {
   /** One step towards the anchor: draws and unfolds what hides the message. Call it in a frame, never while React works. */
@@ -25,6 +27,8 @@ type MessageListProps = {
   ref: Ref<MessageListHandle>
   scrollRef: RefObject<HTMLDivElement | null>
   scroller: TranscriptScroller
+  sessionId: string
+  openingPlace: ReadingPlace | null
   model: TranscriptModel
   directory: string | null
   sessionIsWorking: boolean
@@ -35,20 +39,30 @@ type MessageListProps = {
 
 /** The scrolling transcript of one session. Only the rows near the view are drawn. */
 export const MessageList = memo(function MessageList(props: MessageListProps) {
-  const { ref, scrollRef, scroller, model, directory, sessionIsWorking, activeStreamingMessageId, listHeader, listFooter } = props
+  const { ref, scrollRef, scroller, sessionId, openingPlace, model, directory, sessionIsWorking, activeStreamingMessageId } = props
   markStreamPerf('message-list.render')
   countStreamMetric('ui.message_list.render')
   const { t } = useI18n()
   const contentRef = useRef<HTMLDivElement>(null)
   const rowsRef = useRef<HTMLDivElement>(null)
   const strutRef = useRef<HTMLDivElement>(null)
+  useKeptPlace(sessionId, scroller)
   useLayoutEffect(() => {
-    return scroller.attach({ node: scrollRef.current!, content: contentRef.current!, rows: rowsRef.current!, strut: strutRef.current! })
-  }, [scroller, scrollRef])
-  const { rows, heightAbove, heightBelow, drawer } = useDrawnRows(model, scroller, rowsRef)
+    const node = scrollRef.current!
+    const detach = scroller.attach({ node, content: contentRef.current!, rows: rowsRef.current!, strut: strutRef.current! })
+    // Before the rows around it are chosen, or those at the end would be drawn for nothing.
+    if (openingPlace) scroller.returnTo(openingPlace)
+    return detach
+  }, [scroller, scrollRef, openingPlace])
+  const { rows, heightAbove, heightBelow, drawer } = useDrawnRows(model, scroller, rowsRef, openingPlace?.messageId)
+  useHoldOpeningPlace(openingPlace, scroller, drawer)
 
-  const [windows] = useState(createTurnWindowRanges)
-  const [expandedTurns, setExpandedTurns] = useState<ReadonlySet<string>>(new Set())
+  const [windows] = useState(() => {
+    const ranges = createTurnWindowRanges()
+    if (openingPlace) drawTurnAround(ranges, model, openingPlace.messageId)
+    return ranges
+  })
+  const { isUnfolded, setUnfolded, toggleTurn } = useUnfoldedTurns()
   const [animations] = useState(() => {
     const last = model.entries.at(-1)
     return createUserAnimations(last ? firstMessageOfEntry(last).info.time.created : 0)
@@ -56,9 +70,8 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
   const groupsActivity = useUIStore((state) => state.activityRenderMode !== 'summary')
   const showTurnChangedFiles = useUIStore((state) => state.showTurnChangedFiles)
   const context = useMemo((): RowContext => {
-    const onToggleTurnActivity = (turnId: string) => setExpandedTurns((turns) => toggleSetMember(turns, turnId))
-    return { scroller, directory, groupsActivity, showTurnChangedFiles, onToggleTurnActivity, ...animations }
-  }, [scroller, directory, groupsActivity, showTurnChangedFiles, animations])
+    return { scroller, directory, groupsActivity, showTurnChangedFiles, onToggleTurnActivity: toggleTurn, ...animations }
+  }, [scroller, directory, groupsActivity, showTurnChangedFiles, toggleTurn, animations])
 
   useImperativeHandle(ref, () => ({
     alignViewportAnchor(anchor) {
@@ -74,10 +87,10 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         const isLast = assistantMessages.at(-1)?.info.id === messageId
         // Where a turn was cut off before its answer, its last message is folded away too.
         const isDrawn = findMessageElement(node, messageId) !== null
-        const isFolded = !expandedTurns.has(turnId) && (!isLast || !isDrawn || match?.isInReasoning)
+        const isFolded = !isUnfolded(turnId) && (!isLast || !isDrawn || match?.isInReasoning)
         flushSync(() => {
-          if (isFolded) setExpandedTurns(new Set(expandedTurns).add(turnId))
-          if (!isDrawn) windows.setRange(turnId, fullTurnWindow)
+          if (isFolded) setUnfolded(turnId, true)
+          if (!isDrawn) drawTurnAround(windows, model, messageId)
         })
       }
       // A message with nothing to show has no element.
@@ -86,7 +99,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
       drawer.update('now')
       return hasMoved ? 'moved' : 'aligned'
     },
-  }), [model, scrollRef, scroller, drawer, windows, expandedTurns])
+  }), [model, scrollRef, scroller, drawer, windows, isUnfolded, setUnfolded])
 
   const liveEntry = model.entries[model.entryIndexByMessageId.get(activeStreamingMessageId ?? '') ?? -1]
   return (
@@ -101,7 +114,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
       onClick={focusForKeys}
     >
       <div ref={contentRef} className="flow-root">
-        <div>{listHeader}</div>
+        <div>{props.listHeader}</div>
         <div ref={rowsRef}>
           <div aria-hidden="true" data-turn-message-spacer="rows" style={{ height: heightAbove }} />
           <TurnWindowRangesContext value={windows}>
@@ -110,7 +123,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
                 key={entry.key}
                 entry={entry}
                 context={context}
-                isExpanded={entry.kind === 'turn' && expandedTurns.has(entry.turn.turnId)}
+                isExpanded={entry.kind === 'turn' && isUnfolded(entry.turn.turnId)}
                 sessionIsWorking={sessionIsWorking && entry.kind === 'turn' && entry.isLastTurn}
                 activeStreamingMessageId={entry === liveEntry ? activeStreamingMessageId : null}
               />
@@ -118,12 +131,21 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
           </TurnWindowRangesContext>
           <div aria-hidden="true" data-turn-message-spacer="rows" style={{ height: heightBelow }} />
         </div>
-        <div className="flow-root">{listFooter}</div>
+        <div className="flow-root">{props.listFooter}</div>
       </div>
       <div ref={strutRef} aria-hidden="true" className="pointer-events-none absolute top-0 size-px" />
     </div>
   )
 })
+
+/** Has that message drawn once its turn is unfolded, however long the turn is. */
+function drawTurnAround(windows: TurnWindowRanges, { entries, entryIndexByMessageId }: TranscriptModel, messageId: string): void {
+  const entry = entries[entryIndexByMessageId.get(messageId) ?? -1]
+  if (entry?.kind !== 'turn') return
+  const { turnId, assistantMessages } = entry.turn
+  const index = assistantMessages.findIndex(({ info }) => info.id === messageId)
+  if (index >= 0) windows.setRange(turnId, windowAround(index, assistantMessages.length))
+}
 
 const interactive = 'a, button, input, textarea, select, summary, label, [role="button"], [contenteditable="true"], [tabindex]'
 

@@ -2,54 +2,69 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, useSyncEx
 import type { MessageWithParts } from '../../../runtime/opencode/records'
 import { findTranscriptScroller } from '../scroll/hold-position'
 import type { RenderMessage } from '../turns/turn-types'
-import { fullTurnWindow, useTurnWindowRanges, windowFromEnd, type TurnWindow } from './turn-window-ranges'
+import { fullTurnWindow, useTurnWindowRanges, windowAround } from './turn-window-ranges'
 
 const estimatedMessageHeight = 36
 const revealBatch = 16
+/** To draw more than this at once takes longer than anybody waits for a scroll. */
+const farthestReveal = 48
 
 type TurnMessageWindowProps = { turnId: string; messages: readonly MessageWithParts[]; renderMessage: RenderMessage }
 
-/** Draws only some of a long turn's messages, and more of them as the reader comes near. */
+/** Draws only some of a long turn's messages, and more of them as the reader comes near; others instead after a long leap. */
 export function TurnMessageWindow({ turnId, messages, renderMessage }: TurnMessageWindowProps) {
   const ranges = useTurnWindowRanges()
-  const [initial] = useState(() => (ranges ? windowFromEnd(messages.length) : fullTurnWindow))
+  const count = messages.length
+  const [initial] = useState(() => (ranges ? windowAround(count, count) : fullTurnWindow))
   const window = useSyncExternalStore(ranges?.subscribe ?? subscribeToNothing, () => ranges?.range(turnId) ?? initial)
   useLayoutEffect(() => {
     if (ranges && !ranges.range(turnId)) ranges.setRange(turnId, initial)
   }, [ranges, turnId, initial])
 
-  const head = Math.min(window.hiddenHead, messages.length)
-  const tail = Math.min(window.hiddenTail, messages.length - head)
-  const change = (changed: Partial<TurnWindow>) => ranges?.setRange(turnId, { ...(ranges.range(turnId) ?? window), ...changed })
+  const hiddenHead = Math.min(window.hiddenHead, count)
+  const hiddenTail = Math.min(window.hiddenTail, count - hiddenHead)
+  const reveal = (side: 'head' | 'tail', { near, far }: Reach) => {
+    const more = Math.max(far, revealBatch)
+    const middle = Math.round((near + far) / 2)
+    const next =
+      far > farthestReveal ? windowAround(side === 'head' ? hiddenHead - middle : count - hiddenTail + middle, count)
+      : side === 'head' ? { hiddenHead: Math.max(0, hiddenHead - more), hiddenTail }
+      : { hiddenHead, hiddenTail: Math.max(0, hiddenTail - more) }
+    ranges?.setRange(turnId, next)
+  }
   return (
     <>
-      {head > 0 && <Spacer side="head" count={head} onReveal={(hiddenHead) => change({ hiddenHead })} />}
-      {messages.slice(head, messages.length - tail).map((message) => renderMessage(message))}
-      {tail > 0 && <Spacer side="tail" count={tail} onReveal={(hiddenTail) => change({ hiddenTail })} />}
+      {hiddenHead > 0 && <Spacer side="head" count={hiddenHead} onReach={(reach) => reveal('head', reach)} />}
+      {messages.slice(hiddenHead, count - hiddenTail).map((message) => renderMessage(message))}
+      {hiddenTail > 0 && <Spacer side="tail" count={hiddenTail} onReach={(reach) => reveal('tail', reach)} />}
     </>
   )
 }
 
 const subscribeToNothing = () => () => {}
 
-type SpacerProps = { side: 'head' | 'tail'; count: number; onReveal(hiddenCount: number): void }
+/** Which of the messages that a spacer stands for are in view or near it, counted from those that are drawn. */
+type Reach = { near: number; far: number }
+
+type SpacerProps = { side: 'head' | 'tail'; count: number; onReach(reach: Reach): void }
 
 /** What is revealed above the reader moves nothing: the place keeper never anchors to a spacer. */
-function Spacer({ side, count, onReveal }: SpacerProps) {
+function Spacer({ side, count, onReach }: SpacerProps) {
   const ref = useRef<HTMLDivElement>(null)
-  const reveal = useEffectEvent(onReveal)
+  const tell = useEffectEvent(onReach)
   useEffect(() => {
     const spacer = ref.current
     const root = spacer && findTranscriptScroller(spacer)
     if (!spacer || !root) return undefined
     const observer = new IntersectionObserver((entries) => {
-      if (!entries.at(-1)?.isIntersecting) return
-      const [own, view] = [spacer.getBoundingClientRect(), root.getBoundingClientRect()]
-      const isInView = own.bottom > view.top && own.top < view.bottom
-      reveal(isInView ? 0 : Math.max(0, count - revealBatch))
+      const entry = entries.at(-1)
+      if (!entry?.isIntersecting) return
+      const { boundingClientRect: own, intersectionRect: seen } = entry
+      const near = side === 'tail' ? seen.top - own.top : own.bottom - seen.bottom
+      tell({ near: near / estimatedMessageHeight, far: Math.ceil((near + seen.height) / estimatedMessageHeight) })
     }, { root, rootMargin: '100% 0px' })
     observer.observe(spacer)
     return () => observer.disconnect()
-  }, [count])
+  }, [side, count])
   return <div ref={ref} aria-hidden="true" data-turn-message-spacer={side} style={{ height: count * estimatedMessageHeight }} />
 }

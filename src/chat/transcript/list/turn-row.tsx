@@ -1,10 +1,14 @@
+import { formatAgentLabel } from '../../../config/agent-labels'
+import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageWithParts } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import { messageTextOfParts } from '../../context/plain-text'
 import { hasTurnActivity } from '../../messages/activity/activity-rows'
 import { LiveTurnActivity } from '../../messages/activity/live-turn-activity'
 import { ChatMessage } from '../../messages/chat-message'
+import { MessageHeading } from '../../messages/message-heading'
 import { SpecialMessageRow } from '../../messages/special/special-message-row'
+import { listPrompts } from '../navigation/prompt-previews'
 import { isOpenAnswer } from '../turns/message-kinds'
 import type { ChatTurn, TurnEntry, TurnGroupingContext } from '../turns/turn-types'
 import type { RowContext } from './row-context'
@@ -22,6 +26,8 @@ type TurnRowProps = {
 export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeStreamingMessageId }: TurnRowProps) {
   const { turn, isLastTurn, hasLaterAssistant } = entry
   const { turnId, userMessage, assistantMessages } = turn
+  const { t } = useI18n()
+  const [prompt] = listPrompts([turn])
   const showReasoningTraces = useUIStore((state) => state.showReasoningTraces)
   const isGrouped = useUIStore((state) => state.groupTurnActivity) && context.groupsActivity && hasTurnActivity(turn, showReasoningTraces)
   // An answer that was never finished, in a session at rest, is as finished as it will ever be.
@@ -43,17 +49,20 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
 
   return (
     <section id={`turn-${turnId}`} data-turn-id={turnId}>
-      {userMessage.info.role === 'user' ? (
+      {prompt && <MessageHeading label={`${t('chat.message.you')}: ${prompt.preview || t('chat.timeline.noTextContent')}`} />}
+      {userMessage.info.role === 'user' && (
         <ChatMessage
           message={userMessage}
           animateUserOnMount={context.shouldAnimateUserMessage(userMessage)}
           onUserAnimationConsumed={context.onUserAnimationConsumed}
         />
-      ) : (
+      )}
+      {userMessage.info.role !== 'user' && userMessage !== assistantMessages[0] && (
         <div id={`message-${turnId}`} data-message-id={turnId}>
           <SpecialMessageRow message={userMessage.info} />
         </div>
       )}
+      {assistantMessages.length > 0 && <MessageHeading label={nameAgent(assistantMessages[0]!)} />}
       {isGrouped ? (
         <LiveTurnActivity
           turn={turn}
@@ -68,6 +77,8 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
     </section>
   )
 }
+
+const nameAgent = ({ info }: MessageWithParts) => formatAgentLabel([], (info.role === 'assistant' && info.agent) || 'agent')
 
 function describePlace(turn: ChatTurn, messageId: string, isLatestTurn: boolean): TurnGroupingContext {
   const { assistantMessages } = turn

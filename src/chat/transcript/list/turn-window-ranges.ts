@@ -14,14 +14,10 @@ const windowSize = 24
 
 export const fullTurnWindow: TurnWindow = { hiddenHead: 0, hiddenTail: 0 }
 
-/** For a turn that is come upon from below, as most are. */
-export function windowFromEnd(messageCount: number): TurnWindow {
-  return { hiddenHead: Math.max(0, messageCount - windowSize), hiddenTail: 0 }
-}
-
-/** For a turn that is unfolded at its top. */
-export function windowFromStart(messageCount: number): TurnWindow {
-  return { hiddenHead: 0, hiddenTail: Math.max(0, messageCount - windowSize) }
+/** As many messages as a window begins with, that one in their middle where it can be. */
+export function windowAround(index: number, messageCount: number): TurnWindow {
+  const hiddenHead = Math.max(0, Math.min(index - windowSize / 2, messageCount - windowSize))
+  return { hiddenHead, hiddenTail: Math.max(0, messageCount - hiddenHead - windowSize) }
 }
 
 export function createTurnWindowRanges(): TurnWindowRanges {

@@ -145,9 +145,11 @@ function resolveRange({ entries, entryIndexByMessageId }: TranscriptModel, drawn
   return { start: Math.max(0, Math.min(first ?? last, last)), end: last + 1 }
 }
 
-/** The scroller must have been given its elements in an earlier layout effect. */
-export function useDrawnRows(model: TranscriptModel, scroller: TranscriptScroller, rowsRef: RefObject<HTMLElement | null>) {
-  const [drawn, setDrawn] = useState<Drawn>(null)
+/** The scroller must have been given its elements in an earlier layout effect. `firstId`: the message to begin with, else the last. */
+export function useDrawnRows(
+  model: TranscriptModel, scroller: TranscriptScroller, rowsRef: RefObject<HTMLElement | null>, firstId: string | undefined,
+) {
+  const [drawn, setDrawn] = useState<Drawn>(firstId === undefined ? null : { firstId, lastId: firstId })
   const [drawer] = useState(() => new RowDrawer(scroller, rowsRef, setDrawn))
   const { entries } = model
   const range = resolveRange(model, drawn)

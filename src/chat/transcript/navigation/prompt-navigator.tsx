@@ -23,6 +23,7 @@ type PromptNavigatorProps = {
   activeIndex: number
   canLoadEarlier: boolean
   isLoadingOlder: boolean
+  /** Also takes the focus: the rail gives it up. */
   onSelectTurn(turnId: string): void
   onLoadEarlier(): void
 }
@@ -79,9 +80,8 @@ export function PromptNavigator({ items, activeIndex, canLoadEarlier, isLoadingO
     closePanel()
   }
   const choose = (index: number) => {
-    onSelectTurn(items[index]!.turnId)
     close()
-    leave()
+    onSelectTurn(items[index]!.turnId)
   }
 
   const slide = useEffectEvent(() => {

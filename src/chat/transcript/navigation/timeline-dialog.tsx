@@ -1,4 +1,4 @@
-import { Fragment, useCallback, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { Fragment, useCallback, useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatDateGroupLabel } from '../../../sessions/lists/time-labels'
 import { useUIStore } from '../../../shell/ui-store'
@@ -21,23 +21,40 @@ export type TimelineDialogProps = {
   readOnly: boolean
   canLoadEarlier: boolean
   isLoadingEarlier: boolean
+  /** The last attempt to load older ones. */
+  hasFailed: boolean
   onLoadEarlier(): void
 }
 
 /** The user's prompts in one list: to go to, to revert to, to fork from. */
 export function TimelineDialog(props: TimelineDialogProps) {
   const [query, setQuery] = useState('')
+  // Whoever went somewhere reads on there; others go on with what they did before.
+  const hasGone = useRef(false)
+  const finalFocus = () => (hasGone.current ? props.navigation.getFocusTarget() : true)
+  const { onOpenChange } = props
+  const leave = useCallback((isGoing: boolean) => {
+    hasGone.current = isGoing
+    onOpenChange(false)
+  }, [onOpenChange])
   return (
-    <Dialog open={props.open} onOpenChange={props.onOpenChange}>
-      <DialogContent className="max-h-[85dvh] max-w-2xl gap-3 sm:max-h-[70vh]">
-        <Timeline {...props} query={query} onQueryChange={setQuery} />
+    <Dialog open={props.open} onOpenChange={(open) => (open ? onOpenChange(true) : leave(false))}>
+      <DialogContent finalFocus={finalFocus} className="max-h-[85dvh] max-w-2xl gap-3 sm:max-h-[70vh]">
+        <Timeline {...props} query={query} onQueryChange={setQuery} onLeave={leave} />
       </DialogContent>
     </Dialog>
   )
 }
 
-function Timeline(props: TimelineDialogProps & { query: string; onQueryChange(query: string): void }) {
-  const { sessionId, prompts, navigation, readOnly, canLoadEarlier, isLoadingEarlier, onLoadEarlier, onOpenChange, onQueryChange } = props
+type TimelineProps = TimelineDialogProps & {
+  query: string
+  onQueryChange(query: string): void
+  /** `isGoing`: to somewhere in the conversation. */
+  onLeave(isGoing: boolean): void
+}
+
+function Timeline(props: TimelineProps) {
+  const { sessionId, prompts, navigation, readOnly, canLoadEarlier, isLoadingEarlier, hasFailed, onLoadEarlier, onLeave, onQueryChange } = props
   const { t } = useI18n()
   const id = useId()
   const isMobile = useUIStore((state) => state.isMobile)
@@ -61,10 +78,20 @@ function Timeline(props: TimelineDialogProps & { query: string; onQueryChange(qu
     onLoadEarlier()
   }
 
-  const close = useCallback(() => onOpenChange(false), [onOpenChange])
+  // What is not loaded may match as well.
+  const isSearching = entries.length === 0 && query !== '' && canLoadEarlier && !hasFailed
+  useEffect(() => {
+    if (isSearching && !isLoadingEarlier) onLoadEarlier()
+  }, [isSearching, isLoadingEarlier, onLoadEarlier])
+  const emptyText = isSearching ? 'chat.timeline.empty.searching'
+    : hasFailed && query ? 'chat.history.loadFailed'
+    : query ? 'chat.timeline.empty.search'
+    : 'chat.timeline.empty.session'
+
+  const close = useCallback(() => onLeave(false), [onLeave])
   const jump = useCallback((turnId: string) => {
-    void navigation.scrollToMessageId(turnId).then((isReached) => isReached && close())
-  }, [navigation, close])
+    void navigation.scrollToMessageId(turnId).then((isReached) => isReached && onLeave(true))
+  }, [navigation, onLeave])
   const press = (event: KeyboardEvent) => {
     if (!selected || isImeComposing(event) || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return
     event.preventDefault()
@@ -116,7 +143,7 @@ function Timeline(props: TimelineDialogProps & { query: string; onQueryChange(qu
         className="-mx-2 min-h-24 scroll-pt-7 overflow-y-auto [overflow-anchor:none]"
       >
         {entries.length === 0 && (
-          <p className="py-9 text-center text-muted-foreground">{t(`chat.timeline.empty.${query ? 'search' : 'session'}`)}</p>
+          <p role="status" className="py-9 text-center text-muted-foreground">{t(emptyText)}</p>
         )}
         {entries.map((entry, index) => (
           <Fragment key={entry.turnId}>
@@ -139,7 +166,7 @@ function Timeline(props: TimelineDialogProps & { query: string; onQueryChange(qu
           </Fragment>
         ))}
       </div>
-      <TimelineFooter navigation={navigation} hasHelp={!isMobile} hasActions={!readOnly} onDone={close} />
+      <TimelineFooter navigation={navigation} hasHelp={!isMobile} hasActions={!readOnly} onDone={() => onLeave(true)} />
     </>
   )
 }

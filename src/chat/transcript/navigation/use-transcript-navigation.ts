@@ -4,6 +4,7 @@ import type { MessageListHandle } from '../list/message-list'
 import { findMessageElement } from '../list/message-place'
 import { revealSessionMessage, type MessageMatch } from '../reveal-message'
 import { alignToAnchor } from '../scroll/anchor-alignment'
+import type { ReadingPlace } from '../scroll/reading-places'
 import type { TranscriptScroller } from '../scroll/transcript-scroller'
 import type { TranscriptModel } from '../turns/transcript-model'
 import { parseFragment, writeFragment, type Fragment } from './fragments'
@@ -19,6 +20,8 @@ export type TranscriptNavigation = {
   scrollToMessageId(messageId: string): Promise<boolean>
   scrollByTurnOffset(offset: number): Promise<boolean>
   resumeToLatest(): void
+  /** What takes the keys of whoever reads on from there. */
+  getFocusTarget(): HTMLElement | null
 }
 
 const messageOffset = 50
@@ -30,10 +33,11 @@ type Options = {
   listRef: RefObject<MessageListHandle | null>
   /** The fragment of the window's address is about this transcript. */
   ownsAddress: boolean
+  openingPlace: ReadingPlace | null
 }
 
 /** Goes to turns and messages, and keeps the address's fragment in step. */
-export function useTranscriptNavigation({ sessionId, model, scroller, listRef, ownsAddress }: Options): TranscriptNavigation {
+export function useTranscriptNavigation({ sessionId, model, scroller, listRef, ownsAddress, openingPlace }: Options): TranscriptNavigation {
   const latest = useRef(model)
   useLayoutEffect(() => {
     latest.current = model
@@ -77,6 +81,7 @@ export function useTranscriptNavigation({ sessionId, model, scroller, listRef, o
         return true
       },
       resumeToLatest: () => scroller.goToBottom(),
+      getFocusTarget: () => scroller.state.getState().node,
     }
     return { goTo: scroll, navigation: operations }
   }, [scroller, listRef, ownsAddress])
@@ -92,10 +97,12 @@ export function useTranscriptNavigation({ sessionId, model, scroller, listRef, o
       if (navigation.hasMessage(fragment.id)) void goTo(fragment)
       else revealSessionMessage(sessionId, fragment.id)
     }
-    apply()
+    // Before a reload it led to where the reader went on from.
+    if (openingPlace && openingPlace.hash === location.hash) applied.current = location.hash
+    else apply()
     window.addEventListener('hashchange', apply)
     return () => window.removeEventListener('hashchange', apply)
-  }, [ownsAddress, sessionId, goTo, navigation])
+  }, [ownsAddress, sessionId, openingPlace, goTo, navigation])
 
   // Back at the end, or in another session, the fragment would only lead the next reload astray.
   useEffect(() => {

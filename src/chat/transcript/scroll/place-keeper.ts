@@ -31,6 +31,7 @@ export class PlaceKeeper {
   #width = 0
   #viewHeight = 0
   #contentHeight = 0
+  #strutHeight = 0
   #isShown = false
   /** Scroll positions are rounded; what is lost would add up. */
   #remainder = 0
@@ -62,8 +63,16 @@ export class PlaceKeeper {
     return this.#top - this.#slack
   }
 
-  /** Undoes what changes of the layout did to the place since the last call. Answers how far somebody else scrolled meanwhile. */
-  keep(): number {
+  /** What the reader has at the top of the view, as it was last seen: the innermost element, then what is around and below it. */
+  get readElements(): { element: Element; offset: number }[] {
+    return this.#marks.map(({ element, top }) => ({ element, offset: top - this.#top }))
+  }
+
+  /**
+   * Undoes what changes of the layout did to the place since the last call. Answers how far somebody else scrolled meanwhile.
+   * `leavesRoom`: where too little is left below the place, up to half of the view stays empty instead of moving the place.
+   */
+  keep(leavesRoom = false): number {
     const { node, rows } = this.#elements
     const { scrollTop, clientWidth, clientHeight } = node
     const wasShown = this.#isShown
@@ -88,7 +97,7 @@ export class PlaceKeeper {
     this.#slack = slack
     this.#width = clientWidth
     this.#viewHeight = clientHeight
-    this.#fitStrut()
+    this.#fitStrut(leavesRoom && mark && !isPulledBack ? from + shift + clientHeight : 0)
 
     if (Math.abs(shift) > 0.01 || isPulledBack) this.#write(from + shift + this.#remainder)
     else this.#top = node.scrollTop
@@ -130,10 +139,11 @@ export class PlaceKeeper {
   }
 
   /** Without the strut the browser would move the position as soon as the content shrinks, even for a moment. */
-  #fitStrut(): void {
-    const height = this.#elements.content.offsetHeight
-    if (height !== this.#contentHeight) this.#elements.strut.style.translate = `0 ${height - 1}px`
-    this.#contentHeight = height
+  #fitStrut(lowestEnd: number): void {
+    this.#contentHeight = this.#elements.content.offsetHeight
+    const height = Math.max(this.#contentHeight, Math.floor(Math.min(lowestEnd, this.#contentHeight + this.#viewHeight / 2)))
+    if (height !== this.#strutHeight) this.#elements.strut.style.translate = `0 ${height - 1}px`
+    this.#strutHeight = height
   }
 
   #write(top: number): void {

@@ -7,10 +7,16 @@ export type ReaderIntents = {
   onReadBack(): void
   /** The reader wants to go on, even where there is nothing further yet. */
   onReadOn(): void
+  /** The reader scrolls something to the side, and the transcript with it by a hair. */
+  onSwipeAside(): void
+  onFocusMove(): void
   /** The reader is busy with this element: opens it, closes it or selects text in it. */
   onAttend(element: Element): void
   onJump(to: 'start' | 'end'): void
 }
+
+/** No finger moves quite level. */
+const isAside = (across: number, down: number) => Math.abs(across) > 2 * Math.abs(down)
 
 const disclosures = 'summary, [aria-expanded]'
 
@@ -25,7 +31,9 @@ export function listenToReader(node: HTMLElement, intents: ReaderIntents, signal
     else intents.onReadOn()
   }
   node.addEventListener('wheel', ({ target, deltaX, deltaY, ctrlKey }) => {
-    if (!ctrlKey && Math.abs(deltaY) > Math.abs(deltaX)) read(target, deltaY)
+    if (ctrlKey) return
+    if (Math.abs(deltaY) > Math.abs(deltaX)) read(target, deltaY)
+    else if (isAside(deltaX, deltaY)) intents.onSwipeAside()
   }, passive)
 
   let finger: Touch | undefined
@@ -33,10 +41,13 @@ export function listenToReader(node: HTMLElement, intents: ReaderIntents, signal
   node.addEventListener('touchmove', ({ target, touches }) => {
     const [from, to] = [finger, touches[0]]
     finger = to
-    if (!from || !to || Math.abs(to.clientY - from.clientY) <= Math.abs(to.clientX - from.clientX)) return
-    read(target, from.clientY - to.clientY)
+    if (!from || !to) return
+    const [across, down] = [from.clientX - to.clientX, from.clientY - to.clientY]
+    if (Math.abs(down) > Math.abs(across)) read(target, down)
+    else if (isAside(across, down)) intents.onSwipeAside()
   }, passive)
 
+  node.addEventListener('focusin', intents.onFocusMove, passive)
   node.addEventListener('keydown', (event) => {
     const { key, target, shiftKey } = event
     if (event.defaultPrevented || isTextEntryTarget(target)) return

@@ -2,10 +2,12 @@ import { createStore } from 'zustand'
 import { prefersReducedMotion } from '../../../ui/layout-transition'
 import { isTyping } from '../../../ui/typing'
 import { createComposerKeyboardFollow } from './composer-keyboard-follow'
+import { keepFocus } from './focus-keeper'
 import { createFollowHolds, nextGlideTop } from './follow-step'
 import { enterPositionHold } from './hold-position'
 import { PlaceKeeper, type ScrollElements } from './place-keeper'
 import { findSelectedElement, listenToReader } from './reader-intent'
+import { describePlace, findPlaceElement, type ReadingPlace } from './reading-places'
 
 export type ScrollState = {
   node: HTMLElement | null
@@ -33,6 +35,8 @@ const atEndTolerance = 24
 const settleTime = 400
 /** A card has opened or closed by then. Frames count too: a page that was busy has not even begun. */
 const [attendTime, attendFrames] = [300, 8]
+/** The view may move so soon after a swipe to the side or a step of the focus without anybody having meant to scroll. */
+const asideTime = 100
 
 /** The one authority over a transcript's scroll position: it follows the end, or else keeps the reader's place. */
 export class TranscriptScroller {
@@ -42,6 +46,10 @@ export class TranscriptScroller {
   #frame = 0
   #settledAt = 0
   #stopAttending = () => {}
+  /** Following is paused for what the reader does at the end. */
+  #isAttending = false
+  #swipedAsideAt = -Infinity
+  #focusMovedAt = -Infinity
   /** The reader chose the active turn, and has not scrolled since. */
   #isTurnChosen = false
 
@@ -76,10 +84,17 @@ export class TranscriptScroller {
         if (node.scrollTop > 0) this.releaseAutoFollow()
         this.#signal('read-back')
       },
-      onReadOn: () => this.state.getState().isAtEnd && this.#pin(),
+      onReadOn: () => {
+        if (!this.state.getState().isAtEnd) return
+        this.#pin()
+        this.sync()
+      },
+      onSwipeAside: () => (this.#swipedAsideAt = performance.now()),
+      onFocusMove: () => (this.#focusMovedAt = performance.now()),
       onAttend: (element) => this.#attend(element),
       onJump: (to) => (to === 'end' ? this.goToBottom('instant') : this.#goToStart()),
     }, stopped.signal)
+    keepFocus(node, { top: () => keeper.top, scrollTo: (top) => keeper.scrollTo(top) }, stopped.signal)
     enterPositionHold(node, (element, top) => this.#hold(element, top))
     this.#set({ node })
 
@@ -107,15 +122,16 @@ export class TranscriptScroller {
   sync(jumps = false): void {
     if (!this.#attached) return
     const { keeper, keyboard, holds } = this.#attached
-    const moved = keeper.keep()
+    const moved = keeper.keep(!this.state.getState().isPinned && !this.#isAttending)
     const distance = keeper.end - keeper.top
-    if (moved !== 0) {
+    const isAside = performance.now() - this.#swipedAsideAt < asideTime
+    if (moved !== 0 && !isAside) {
       this.#isTurnChosen = false
       // Whoever it was, the browser's search, the focus or the scrollbar: somebody wants to see something.
       if (moved < 0 && distance > 1) this.releaseAutoFollow()
       else if (moved > 0 && distance <= atEndTolerance) this.#pin()
       this.#signal('input')
-      if (moved < 0) this.#signal('read-back')
+      if (moved < 0 && performance.now() - this.#focusMovedAt > asideTime) this.#signal('read-back')
     }
     if (this.state.getState().isPinned && distance > 1 && !keyboard.isHeld()) {
       if (jumps || performance.now() < this.#settledAt) {
@@ -150,6 +166,20 @@ export class TranscriptScroller {
     return Math.abs(keeper.top - from) >= 0.5
   }
 
+  /** Where the reader is. Null at the end, undefined while nothing has been on screen. */
+  describePlace(): ReadingPlace | null | undefined {
+    const { isPinned, isAtEnd } = this.state.getState()
+    if (isPinned || isAtEnd) return null
+    return describePlace(this.#attached?.keeper.readElements ?? []) ?? undefined
+  }
+
+  /** Brings the reader back there. Answers whether the view moved; null when there is no such place among what is drawn. */
+  returnTo(place: ReadingPlace): boolean | null {
+    const element = this.#attached && findPlaceElement(this.#attached.node, place)
+    this.releaseAutoFollow()
+    return element ? this.align(element, place.offset) : null
+  }
+
   /** Goes to the end and follows it from there. */
   goToBottom(behavior: 'smooth' | 'instant' = 'smooth'): void {
     this.interrupt()
@@ -166,6 +196,7 @@ export class TranscriptScroller {
 
   releaseAutoFollow(): void {
     this.#stopAttending()
+    this.#isAttending = false
     this.#set({ isPinned: false })
   }
 
@@ -229,7 +260,9 @@ export class TranscriptScroller {
     if (top >= view.top && top < view.bottom) keeper.prefer(element)
     if (!this.state.getState().isPinned) return
     this.releaseAutoFollow()
+    this.#isAttending = true
     const resume = () => {
+      this.#isAttending = false
       if (keeper.end - keeper.top > 1) return
       if (findSelectedElement(node)) this.#stopAttending = afterAttending(resume)
       else this.#pin()

@@ -41,9 +41,9 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
   if (!working && !isAway) return null
   const status = working && <StatusRowText working={working} />
   return (
-    <div className="mv-chat-status-layer">
+    <div className="mv-chat-status-layer" data-raised={isAway || undefined}>
       <div className="chat-input-column flex">
-        <div className="mv-chat-status-pill" data-raised={isAway || undefined}>
+        <div className="mv-chat-status-pill">
           {isAway ? <ScrollToBottomButton onClick={goToBottom}>{status}</ScrollToBottomButton> : status}
           {working?.canBackground && <BackgroundWorkButton onClick={moveToBackground} />}
         </div>
@@ -61,7 +61,8 @@ function StatusRowText({ working }: { working: SessionWorkingRecord }) {
   // Text that grows and tools that run show signs of life of their own.
   const pulse = working.isGenericStatus ? 'animate-pulse' : ''
   return (
-    <span role="status" aria-label={line} className="flex min-w-0 items-center gap-2 px-2.5 in-[button]:ps-0">
+    // It changes too often to be read out. What matters of it is announced elsewhere.
+    <span role="status" aria-live="off" aria-label={line} className="flex min-w-0 items-center gap-2 px-2.5 in-[button]:ps-0">
       <span aria-hidden="true" className={`flex shrink-0 empty:hidden ${pulse}`}>
         {working.providerId && <ProviderLogo providerId={working.providerId} alt="" />}
       </span>

@@ -6,11 +6,16 @@ import type { ChatTurn, MessageListEntry, TurnChangedFile, TurnMembers, TurnProj
 
 export type TurnProjectionOptions = {
   showTurnChangedFiles: boolean
+  /** The session's oldest message is among them. */
+  hasStart?: boolean
   /** Made with the same options. Its turns are taken over where their messages are the same. */
   previousProjection?: TurnProjection
 }
 
-/** Groups messages into turns. Answers that come before the first turn are left out: their prompt is not loaded yet. */
+/**
+ * Groups messages into turns. Answers that come before the first one are left out while their prompt may still be loaded. Where
+ * there is none, the first of them opens the turn.
+ */
 export function projectTurns(messages: readonly MessageWithParts[], options: TurnProjectionOptions): TurnProjection {
   const groups: TurnMembers[] = []
   const ungroupedMessageIds = new Set<string>()
@@ -26,8 +31,9 @@ export function projectTurns(messages: readonly MessageWithParts[], options: Tur
     if (parent) openTurn(parent)
     const turn = groups.at(-1)
     if (role === 'assistant') {
-      turn?.messages.push(message)
-      turn?.assistantMessages.push(message)
+      if (!turn && options.hasStart) openTurn(message)
+      else turn?.messages.push(message)
+      groups.at(-1)?.assistantMessages.push(message)
     } else if (role !== 'user') ungroupedMessageIds.add(id)
     // Joining a turn across a row that stands between would put the answer above that row.
     else if (turn && isHiddenUserMessage(message) && turn.messages.at(-1) === messages[index - 1]) turn.messages.push(message)

@@ -52,6 +52,12 @@ describe('the rows of a transcript', () => {
     ['a message that came twice', [user('1'), answer('2'), user('1'), user('3')], '[1 2] [3]'],
   ])('%s', (_, messages, expected) => expect(outline(model(messages))).toBe(expected))
 
+  it('shows answers that nobody asked for once it is known that there is no prompt', () => {
+    const messages = [step('1'), answer('2'), user('3'), answer('4')]
+    expect(outline(createTranscriptModeller()(messages, { ...options, hasStart: true }))).toBe('[1 2] [3 4]')
+    expect(turnAt(createTranscriptModeller()(messages, { ...options, hasStart: true }), 0).assistantMessages).toHaveLength(2)
+  })
+
   it('shows context with the prompt it came with, from before and from after it', () => {
     const shown = model([quote('2'), user('3'), quote('1'), answer('4'), quote('5'), user('6')])
     const sources = shown.projection.turns.map(({ userMessage }) => userMessage.parts.map(({ messageID }) => messageID))

@@ -18,17 +18,17 @@ export type TranscriptModel = {
   entryIndexByMessageId: ReadonlyMap<string, number>
 }
 
-type ModelOptions = { retryOverlay: RetryOverlay | null; showTurnChangedFiles: boolean; groupsActivity: boolean }
+type ModelOptions = { retryOverlay: RetryOverlay | null; showTurnChangedFiles: boolean; groupsActivity: boolean; hasStart?: boolean }
 
 /** Answers a function that builds the model again and again, keeping the identity of whatever did not change. */
 export function createTranscriptModeller(): (messages: readonly MessageWithParts[], options: ModelOptions) => TranscriptModel {
   let last: { model: TranscriptModel; showTurnChangedFiles: boolean } | undefined
-  return (messages, { retryOverlay, showTurnChangedFiles, groupsActivity }) => {
+  return (messages, { retryOverlay, showTurnChangedFiles, groupsActivity, hasStart }) => {
     const previous = last?.showTurnChangedFiles === showTurnChangedFiles ? last.model : undefined
     const folded = timeStreamMetric('ui.message_list.base_display_ms', () => foldSyntheticContextMessages(withoutRepeats(messages)))
     const shown = timeStreamMetric('ui.message_list.retry_overlay_ms', () => applyRetryNotice(folded, retryOverlay))
     const projection = timeStreamMetric('ui.turns.projection_ms', () => {
-      return projectTurns(shown, { showTurnChangedFiles, previousProjection: previous?.projection })
+      return projectTurns(shown, { showTurnChangedFiles, hasStart, previousProjection: previous?.projection })
     })
     const entries = timeStreamMetric('ui.message_list.render_entries_ms', () => {
       return buildMessageListEntries({ messages: shown, projection, groupsActivity, previous: previous?.entries })
@@ -51,12 +51,15 @@ function withoutRepeats(messages: readonly MessageWithParts[]): readonly Message
   return byId.size === messages.length ? messages : [...byId.values()]
 }
 
-export function useTranscriptModel(messages: readonly MessageWithParts[], retryOverlay: RetryOverlay | null): TranscriptModel {
+/** `hasStart`: there are no older messages. */
+export function useTranscriptModel(
+  messages: readonly MessageWithParts[], retryOverlay: RetryOverlay | null, hasStart: boolean,
+): TranscriptModel {
   const showTurnChangedFiles = useUIStore((state) => state.showTurnChangedFiles)
   const groupsActivity = useUIStore((state) => state.activityRenderMode !== 'summary')
   const [build] = useState(createTranscriptModeller)
   return useMemo(
-    () => build(messages, { retryOverlay, showTurnChangedFiles, groupsActivity }),
-    [build, messages, retryOverlay, showTurnChangedFiles, groupsActivity],
+    () => build(messages, { retryOverlay, showTurnChangedFiles, groupsActivity, hasStart }),
+    [build, messages, retryOverlay, showTurnChangedFiles, groupsActivity, hasStart],
   )
 }

@@ -7,7 +7,7 @@ export type TurnChangedFile = { file: string; additions?: number; deletions?: nu
 export type TurnMembers = {
   /** The id of the message that opened it. */
   turnId: string
-  /** Normally a prompt. A report or a compaction takes its place when the agent went on after one. */
+  /** Normally a prompt. A report or a compaction takes its place when the agent went on after one; an answer that had none is its own. */
   userMessage: MessageWithParts
   /** All of them in order, with the empty prompts that joined it. */
   messages: MessageWithParts[]

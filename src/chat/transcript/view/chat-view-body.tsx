@@ -1,9 +1,11 @@
 import { useImperativeHandle, useMemo, useRef, useState, type Ref, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
+import type { SessionRecord } from '../../../runtime/opencode/records'
 import { useChatActions } from '../../../sessions/chat-scope'
 import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../../shell/ui-store'
+import { useSessionRecordSelector } from '../../../sync/sync-hooks'
 import { Button } from '../../../ui/button'
 import { OverlayScrollbar } from '../../../ui/scrolling/overlay-scrollbar'
 import { Spinner } from '../../../ui/spinner'
@@ -20,9 +22,11 @@ import { TimelineDialog } from '../navigation/timeline-dialog'
 import { useMessageReveal } from '../navigation/use-message-reveal'
 import { useTranscriptNavigation, type TranscriptNavigation } from '../navigation/use-transcript-navigation'
 import type { HistoryPager } from '../scroll/history-pager'
+import type { ReadingPlace } from '../scroll/reading-places'
 import { TranscriptScroller } from '../scroll/transcript-scroller'
 import { useHistoryPaging } from '../scroll/use-history-paging'
 import { ComposerStatusRow } from '../status/composer-status-row'
+import { RunAnnouncement } from '../status/run-announcement'
 import { SessionErrorCard } from '../status/session-error-card'
 import { useSessionWorkingState } from '../status/working-state'
 import type { TranscriptModel } from '../turns/transcript-model'
@@ -44,15 +48,20 @@ export type TranscriptProps = {
 
 type ChatViewBodyProps = TranscriptProps & {
   model: TranscriptModel
+  /** Where the reader left off. Null: the end. */
+  openingPlace: ReadingPlace | null
   messageCount: number
   streamingMessageId: string | null
   canLoadEarlier: boolean
   revealWaited: boolean
 }
 
+const selectTitle = (session: SessionRecord | undefined) => session?.title.trim()
+
 /** The message list with all that lies over it and moves in it. */
 export function ChatViewBody(props: ChatViewBodyProps) {
   const { ref, sessionId, directory, active, readOnly, hasComposer, model, canLoadEarlier, isTimelineOpen, onTimelineOpenChange } = props
+  const { t } = useI18n()
   const { pinned } = useChatActions()
   const rootRef = useRef<HTMLDivElement>(null)
   const scrollRef = useRef<HTMLDivElement>(null)
@@ -60,8 +69,10 @@ export function ChatViewBody(props: ChatViewBodyProps) {
   const [scroller] = useState(() => new TranscriptScroller())
   const scrollNode = useStore(scroller.state, ({ node }) => node)
   const pager = useHistoryPaging(sessionId, directory, scroller, props.messageCount)
-  const isLoadingOlder = useStore(pager.state, (state) => state.isLoadingOlder)
-  const navigation = useTranscriptNavigation({ sessionId, model, scroller, listRef, ownsAddress: !pinned })
+  const { isLoadingOlder, hasFailed } = useStore(pager.state)
+  const [openingPlace] = useState(props.openingPlace)
+  const navigation = useTranscriptNavigation({ sessionId, model, scroller, listRef, ownsAddress: !pinned, openingPlace })
+  const title = useSessionRecordSelector(sessionId, directory, selectTitle) || t('chat.transcript.aria')
   const { isWorking } = useSessionWorkingState(sessionId, directory)
   const prompts = useMemo(() => listPrompts(model.projection.turns), [model])
   const hasRail = useUIStore((state) => state.promptNavigatorEnabled && !state.isMobile)
@@ -83,10 +94,13 @@ export function ChatViewBody(props: ChatViewBodyProps) {
 
   return (
     <div ref={rootRef} data-prompt-rail={hasRail ? '' : undefined} className="mv-chat-body">
+      {pinned ? <h2 aria-label={title} className="sr-only" /> : <h1 aria-label={title} className="sr-only" />}
       <MessageList
         ref={listRef}
         scrollRef={scrollRef}
         scroller={scroller}
+        sessionId={sessionId}
+        openingPlace={openingPlace}
         model={model}
         directory={directory}
         sessionIsWorking={isWorking}
@@ -104,11 +118,12 @@ export function ChatViewBody(props: ChatViewBodyProps) {
         <Navigator {...{ prompts, scroller, pager, navigation, canLoadEarlier, isLoadingOlder }} turnIds={model.turnIds} />
       )}
       <ComposerStatusRow scroller={scroller} active={active} />
+      {active && <RunAnnouncement sessionId={sessionId} directory={directory} />}
       {active && !pinned && <SessionSearch sessionId={sessionId} scrollNode={scrollNode} />}
       {marks && <ChatCommentMarkLayer store={marks} {...{ scrollNode, model, pager }} scrollToMessage={navigation.scrollToMessage} />}
       {hasComposer && <ChatSelectionLayer scrollNode={scrollNode} />}
       <TimelineDialog
-        {...{ sessionId, prompts, navigation, canLoadEarlier }}
+        {...{ sessionId, prompts, navigation, canLoadEarlier, hasFailed }}
         readOnly={readOnly || !hasComposer}
         open={isTimelineOpen}
         onOpenChange={onTimelineOpenChange}
@@ -136,7 +151,8 @@ function HistoryHeader({ pager, canLoadEarlier }: { pager: HistoryPager; canLoad
   return (
     <div className="flex h-12 items-center justify-center gap-3">
       {hasFailed && <span role="alert" className="text-meta text-error">{t('chat.history.loadFailed')}</span>}
-      <Button variant="secondary" size="xs" disabled={isLoadingOlder} onClick={pager.loadEarlier}>
+      {/* Not disabled, which would take the focus away. */}
+      <Button variant="secondary" size="xs" aria-disabled={isLoadingOlder} onClick={pager.loadEarlier}>
         {isLoadingOlder && <Spinner className="size-3.5" />}
         {t('chat.history.loadOlder')}
       </Button>
@@ -158,6 +174,11 @@ type NavigatorProps = {
 function Navigator({ prompts, turnIds, scroller, pager, navigation, ...loading }: NavigatorProps) {
   const activeTurnId = useStore(scroller.state, (state) => state.activeTurnId)
   const activeIndex = findActivePrompt(prompts, turnIds, activeTurnId)
-  const actions = { onSelectTurn: navigation.scrollToTurnId, onLoadEarlier: pager.loadEarlier }
-  return <PromptNavigator items={prompts} activeIndex={activeIndex} {...actions} {...loading} />
+  const goToTurn = (turnId: string) => {
+    void navigation.scrollToTurnId(turnId)
+    navigation.getFocusTarget()?.focus({ preventScroll: true })
+  }
+  return (
+    <PromptNavigator items={prompts} activeIndex={activeIndex} onSelectTurn={goToTurn} onLoadEarlier={pager.loadEarlier} {...loading} />
+  )
 }

@@ -4,26 +4,30 @@ import { Button } from '../../../ui/button'
 import { Skeleton } from '../../../ui/skeleton'
 import { useTranscriptModel } from '../turns/transcript-model'
 import { ChatViewBody, type TranscriptProps } from './chat-view-body'
+import { useOpeningPlace } from './use-opening-place'
 import { useShownSession } from './use-shown-session'
 
 /** One session's transcript, or what stands for it while it loads. Give it the session as its key. */
 export const SessionTranscript = memo(function SessionTranscript(props: TranscriptProps) {
   const { messages, history, streamingMessageId, retryOverlay, reload } = useShownSession(props.sessionId, props.directory)
-  const model = useTranscriptModel(messages, retryOverlay)
+  const canLoadEarlier = !history.complete && history.cursor !== undefined
+  const model = useTranscriptModel(messages, retryOverlay, history.resolved && !canLoadEarlier)
+  const { place, isReady } = useOpeningPlace(props.sessionId, props.directory, messages, history)
   // Events bring messages without what came before them, so the transcript waits for its history. Once shown it stays.
   const [openedAt] = useState(Date.now)
-  const [stage, setStage] = useState<'waiting' | 'shown' | 'shown-late'>(history.resolved ? 'shown' : 'waiting')
-  if (stage === 'waiting' && history.resolved) setStage((history.updatedAt ?? 0) - openedAt > skeletonDelay ? 'shown-late' : 'shown')
+  const [stage, setStage] = useState<'waiting' | 'shown' | 'shown-late'>(isReady ? 'shown' : 'waiting')
+  if (stage === 'waiting' && isReady) setStage((history.updatedAt ?? 0) - openedAt > skeletonDelay ? 'shown-late' : 'shown')
 
-  if (stage === 'waiting' && history.status === 'error') return <LoadFailure error={history.error} onTryAgain={reload} />
+  if (stage === 'waiting' && history.status === 'error' && !isReady) return <LoadFailure error={history.error} onTryAgain={reload} />
   if (stage === 'waiting') return <MessageSkeletons />
   return (
     <ChatViewBody
       {...props}
       model={model}
+      openingPlace={place}
       messageCount={messages.length}
       streamingMessageId={streamingMessageId}
-      canLoadEarlier={!history.complete && history.cursor !== undefined}
+      canLoadEarlier={canLoadEarlier}
       revealWaited={stage === 'shown-late'}
     />
   )

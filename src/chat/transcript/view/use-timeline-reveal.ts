@@ -1,4 +1,5 @@
 import { useLayoutEffect, type RefObject } from 'react'
+import { prefersReducedMotion } from '../../../ui/layout-transition'
 
 const longestWait = 150
 
@@ -19,8 +20,10 @@ export function useTimelineReveal(rootRef: RefObject<HTMLElement | null>, scroll
       const isSettled = node.scrollHeight === height || performance.now() - startedAt > longestWait
       height = node.scrollHeight
       if (!isSettled) frame = requestAnimationFrame(check)
-      else if (fades) root.dataset.timelineReveal = 'fading'
-      else delete root.dataset.timelineReveal
+      else {
+        delete root.dataset.timelineReveal
+        if (fades && !prefersReducedMotion()) node.animate({ opacity: [0, 1] }, { duration: 160, easing: 'ease-out' })
+      }
     }
     let frame = requestAnimationFrame(check)
     return () => {

@@ -32,6 +32,11 @@ export const transcript = {
   'chat.sessionError.noReply': 'No answer came',
   'chat.sessionError.noDetails': 'OpenCode gave no reason.',
 
+  'chat.announcement.working': 'Working',
+  'chat.announcement.finished': 'Answer finished',
+  'chat.announcement.failed': 'The answer failed: {reason}',
+  'chat.announcement.stopped': 'Stopped',
+
   'chat.statusRow.modelStatus': '{model} is {status}',
   'chat.statusRow.background.action': 'Move to the background',
   'chat.statusRow.retrying': 'Retrying',
@@ -68,6 +73,7 @@ export const transcript = {
   'chat.timeline.searchPlaceholder': 'Search your prompts',
   'chat.timeline.noTextContent': 'No text',
   'chat.timeline.empty.search': 'No prompt matches. Try other words.',
+  'chat.timeline.empty.searching': 'Looking through older messages…',
   'chat.timeline.empty.session': 'Your prompts will be listed here.',
   'chat.timeline.actions.title': 'Go to',
   'chat.timeline.actions.previousTurn': 'Previous turn',

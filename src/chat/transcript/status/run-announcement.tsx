@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { MessageRecord, SessionRecord } from '../../../runtime/opencode/records'
+import { isSameContent } from '../../../sync/same-content'
+import { useSessionMessagesSelector, useSessionRecordSelector, useSessionStatus } from '../../../sync/sync-hooks'
+
+const selectOutcome = (session: SessionRecord | undefined) => session?.outcome
+
+function findLastError(messages: readonly MessageRecord[]) {
+  const answer = messages.findLast(({ role }) => role === 'assistant')
+  return answer?.role === 'assistant' ? answer.error : undefined
+}
+
+/** Tells those who can't see it that the agent has begun and how it ended. What it does meanwhile changes too often for that. */
+export function RunAnnouncement({ sessionId, directory }: { sessionId: string; directory: string }) {
+  const { t } = useI18n()
+  const status = useSessionStatus(sessionId, directory)
+  const error = useSessionMessagesSelector(sessionId, directory, findLastError, isSameContent)
+  const outcome = useSessionRecordSelector(sessionId, directory, selectOutcome)
+  const isRunning = status !== undefined && status.type !== 'idle'
+  const [hasRun, setHasRun] = useState(isRunning)
+  if (isRunning && !hasRun) setHasRun(true)
+
+  const describe = () => {
+    if (isRunning) return t('chat.announcement.working')
+    if (outcome === 'interrupted' || error?.type === 'aborted') return t('chat.announcement.stopped')
+    if (outcome !== 'failed' && !error) return t('chat.announcement.finished')
+    return t('chat.announcement.failed', { reason: error?.message || t('chat.sessionError.noDetails') })
+  }
+  return <p aria-live="polite" className="sr-only">{hasRun && describe()}</p>
+}
