@@ -1,9 +1,12 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { OpenCode } from '@opencode-ai/client'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { RunningAgent } from './agent'
+import { beyondPublished } from './beyond-published'
 import { catalogGroups } from './catalog/strict-groups'
 import { kernelGroups } from './groups/strict-groups'
+import { listExtraEventFields, listExtraFields, type PublishedRequest, readCall } from '../opencode/test-published/published-calls'
 import { startAgent } from './start-agent'
 import { connectStrictly, type RecordingClient } from './strict-client'
 import { temporaryFolder } from './test-agent'
@@ -19,13 +22,41 @@ const eventTypes = new Set<string>()
 let eventFailure: unknown = null
 /** Whether permissions and forms are answered as they come. */
 let answering = false
+/** One request for each call, as the published client sends it. */
+const requests = new Map<string, PublishedRequest>()
+/** By call or event, what is not published of it. */
+const extraFields = new Map<string, Set<string>>()
+
+function noteExtraFields(name: string, fields: string[]): void {
+  if (fields.length > 0) extraFields.set(name, new Set([...(extraFields.get(name) ?? []), ...fields]))
+}
 
 beforeAll(async () => {
+  const send = globalThis.fetch
+  vi.stubGlobal('fetch', (target: string | URL, init: RequestInit = {}) => {
+    const body = typeof init.body === 'object' && init.body ? Buffer.from(init.body as Uint8Array).toString() : ''
+    const request = { method: init.method ?? 'GET', url: new URL(target), body }
+    const name = readCall(request)?.name
+    if (!name) return send(target, init)
+    requests.set(name, request)
+    return send(target, init).then(async (answer) => {
+      const isJson = answer.ok && answer.headers.get('content-type')?.includes('json')
+      if (isJson) noteExtraFields(name, listExtraFields(request, await answer.clone().json()))
+      return answer
+    })
+  })
   folder = await temporaryFolder()
   directory = join(folder.path, 'project')
   await mkdir(directory)
   agent = await startAgent({ port: 0, dataDirectory: join(folder.path, 'data'), secret: 'a secret', workingDirectory: directory })
   strict = await connectStrictly(agent.url, 'a secret')
+  void (async () => {
+    const headers = { authorization: `Basic ${btoa('opencode:a secret')}` }
+    for await (const event of OpenCode.make({ baseUrl: agent.url, headers }).event.subscribe()) {
+      // The many small pieces of an answer are all alike.
+      if (!event.type.endsWith('.delta')) noteExtraFields(event.type, listExtraEventFields(event))
+    }
+  })().catch(() => {})
   const { event, permission, form } = strict.client
   void (async () => {
     for await (const { type, data } of event.subscribe()) {
@@ -38,6 +69,7 @@ beforeAll(async () => {
 })
 
 afterAll(async () => {
+  vi.unstubAllGlobals()
   await agent.close()
   await folder.remove()
 })
@@ -66,4 +98,30 @@ test('no call of the client was left out, and the events came through', () => {
   const left = strict.operations.filter((name) => !strict.accepted.has(name) && !name.startsWith('pty.'))
   expect(left).toEqual([])
   expect([...eventTypes]).toEqual(expect.arrayContaining(['server.connected', 'session.created', 'session.text.delta', 'session.step.ended']))
+})
+
+test('what the agent gives beyond the published form stands in one list', () => {
+  const found = [...extraFields].map(([name, fields]) => [name, [...fields].sort()])
+  expect(found.length).toBeGreaterThan(2)
+  expect(beyondPublished.fields).toMatchObject(Object.fromEntries(found))
+})
+
+test('the agent refuses what the published form refuses', async () => {
+  const taken: string[] = []
+  let refused = 0
+  for (const [name, { method, url, body }] of [...requests]) {
+    const input = body ? (JSON.parse(body) as Record<string, unknown>) : {}
+    for (const field of Object.keys(input)) {
+      for (const value of [undefined, 'nonsense', 'msg_1', 'evt_1', -1, true, [{}], {}]) {
+        const spoiled = { method, url, body: JSON.stringify({ ...input, [field]: value }) }
+        if (!readCall(spoiled)?.refusal) continue
+        const headers = { 'content-type': 'application/json', authorization: `Basic ${btoa('opencode:a secret')}` }
+        const { status } = await fetch(url, { method, headers, body: spoiled.body })
+        refused += 1
+        if (status !== 400) taken.push(`${name} ${field}: ${JSON.stringify(value)} ${status}`)
+      }
+    }
+  }
+  expect(taken).toEqual([])
+  expect(refused).toBeGreaterThan(100)
 })

@@ -5,7 +5,7 @@ import { OpenCodeDownError } from './down-error'
 import { readEventStream } from './event-reader'
 import { basicAuthorization, sendRequest, type Target } from './http-request'
 
-const longestHealthCheck = 5_000
+const longestHealthCheck = 10_000
 const longestPause = 3_000
 /** A connection that lasted this long was sound: after its end the next attempt does not wait. */
 const soundConnection = 10_000
@@ -84,7 +84,8 @@ class Link implements OpenCodeConnection {
     if (!this.#target) throw new OpenCodeDownError()
     const headers = new Headers(init.headers)
     if (directory !== undefined) headers.set('x-opencode-directory', encodeURIComponent(directory))
-    const response = await sendRequest(this.#target, path, { ...init, headers }).catch((error: unknown) => {
+    const address = directory === undefined ? path : nameDirectory(path, directory)
+    const response = await sendRequest(this.#target, address, { ...init, headers }).catch((error: unknown) => {
       if (init.signal?.aborted) throw error
       throw new OpenCodeDownError('OpenCode cannot be reached.', { cause: error })
     })
@@ -220,6 +221,14 @@ class Link implements OpenCodeConnection {
       this.#log.warn('opencode', `${what} could not be handled`, error)
     }
   }
+}
+
+/** Names the folder in the form of OpenCode's published calls. Not every OpenCode reads the header. */
+function nameDirectory(path: string, directory: string): string {
+  const [address = '', query] = path.split('?')
+  const parameters = new URLSearchParams(query)
+  parameters.set('location[directory]', directory)
+  return `${address}?${parameters}`
 }
 
 function parseEvent(json: string): OpenCodeEvent | null {

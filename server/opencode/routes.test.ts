@@ -102,7 +102,9 @@ describe('passing on', () => {
     if (header) headers.set('x-opencode-directory', header)
     if (encoding) headers.set('x-opencode-directory-encoding', encoding)
     await send(`/api/model${query}`, { headers })
-    expect(decodeURIComponent(String(openCode.seen[0]?.headers['x-opencode-directory']))).toBe(directory)
+    const [seen] = openCode.seen
+    expect(decodeURIComponent(String(seen?.headers['x-opencode-directory']))).toBe(directory)
+    expect(new URL(seen!.url, openCode.address).searchParams.get('location[directory]')).toBe(directory)
     expect(openCode.seen[0]?.headers).not.toHaveProperty('x-opencode-directory-encoding')
   })
 
@@ -176,6 +178,18 @@ describe('what the server adds', () => {
       expect((await send('/api/session/ses_gone', { method: 'DELETE' })).status).toBe(status)
       expect(server.services.sessions.metadata('ses_gone')).toEqual({})
     }
+  })
+
+  it('lists what still waits for the agent behind the newest messages, and nothing twice', async () => {
+    const waiting = (id: string) => ({ id, sessionID: 'ses_1', timeCreated: 2, type: 'user', payload: { text: id }, delivery: 'queue' })
+    openCode.answer('GET /api/session/ses_1/inbox', { data: [waiting('msg_2'), waiting('msg_3'), waiting('msg_4')] })
+    openCode.answer('GET /api/session/ses_1/message', { data: [{ id: 'msg_2', type: 'user' }, { id: 'msg_1', type: 'user' }], cursor: {} })
+    const list = async (query: string) => {
+      const { data } = await (await send(`/api/session/ses_1/message${query}`)).json()
+      return data.map(({ id }: { id: string }) => id)
+    }
+    expect(await list('?limit=5')).toEqual(['msg_4', 'msg_3', 'msg_2', 'msg_1'])
+    expect(await list('?cursor=older')).toEqual(['msg_2', 'msg_1'])
   })
 
   it('leaves long outputs out of message pages when asked to', async () => {

@@ -11,7 +11,8 @@ import { enterSessionCalls } from './session-calls'
 import { readSessionDiff } from './session-diff'
 import { initializeRepository } from './vcs-init'
 
-const longestHealthCheck = 3_000
+/** An OpenCode at work may take its time. One that is gone refuses at once. */
+const longestHealthCheck = 10_000
 const fresh = { 'cache-control': 'no-store' }
 
 /** The message stream, and every call that goes on to OpenCode. It takes whatever no other room knows, so it comes last. */

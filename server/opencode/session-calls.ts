@@ -1,4 +1,4 @@
-import type { SessionInfo, SessionMessageInfo, SessionMessagesResponse, SessionsResponse } from '@opencode-ai/client'
+import type { SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionMessagesResponse, SessionsResponse } from '@opencode-ai/client'
 import { z } from 'zod'
 import { partShellsHeader, type SessionAdditions } from '../../src/contract/opencode'
 import { addResultsToMessage } from '../agent-tools/call-results'
@@ -72,9 +72,20 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
     return answer
   })
 
+  /** What the agent has not taken up yet, the newest first. OpenCode need not list it among the session's messages. */
+  async function listWaiting(sessionId: string): Promise<SessionMessageInfo[]> {
+    const answer = await openCode.request(`/api/session/${encodeURIComponent(sessionId)}/inbox`).catch(() => null)
+    if (!answer?.ok || !isJson(answer)) return []
+    const { data } = (await answer.json()) as { data: SessionInboxInfo[] }
+    return data.flatMap((item) => messageOfInboxItem(item) ?? []).reverse()
+  }
+
   http.get('/api/session/:id/message', async ({ req }) => {
-    return changeAnswer(await proxy.passOn(req.raw), (page: SessionMessagesResponse) => {
-      const messages = page.data.map(addResultsToMessage)
+    const isNewest = req.query('cursor') === undefined && req.query('order') !== 'asc'
+    const [answer, waiting] = await Promise.all([proxy.passOn(req.raw), isNewest ? listWaiting(req.param('id')) : []])
+    return changeAnswer(answer, (page: SessionMessagesResponse) => {
+      const listed = new Set(page.data.map(({ id }) => id))
+      const messages = [...waiting.filter(({ id }) => !listed.has(id)), ...page.data.map(addResultsToMessage)]
       return { ...page, data: req.header(partShellsHeader) === '1' ? leaveOutOutputs(messages) : messages }
     })
   })
@@ -82,6 +93,11 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
   http.get('/api/session/:id/message/:messageId', async ({ req }) =>
     changeAnswer(await proxy.passOn(req.raw), (body: { data: SessionMessageInfo }) => ({ ...body, data: addResultsToMessage(body.data) })),
   )
+}
+
+function messageOfInboxItem({ id, timeCreated, ...item }: SessionInboxInfo): SessionMessageInfo | null {
+  if (item.type !== 'user' && item.type !== 'synthetic') return null
+  return { id, type: item.type, time: { created: timeCreated }, ...item.payload } as SessionMessageInfo
 }
 
 /** Failures pass as they are. */

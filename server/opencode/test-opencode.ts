@@ -83,7 +83,7 @@ export class TestOpenCode {
     }
     const seen = { method: request.method ?? '', url, headers: request.headers, body }
     // The server offers its tools by itself, at a moment of its own.
-    if (url !== '/api/mcp/morvalen') this.seen.push(seen)
+    if (!url.startsWith('/api/mcp/morvalen')) this.seen.push(seen)
     const answer = this.answers[`${seen.method} ${url.split('?')[0]}`]
     if (answer) await answer(seen, response)
     else response.writeHead(404, { 'content-type': 'text/html' }).end('<h1>Not found</h1>')

@@ -64,9 +64,13 @@ export async function probeConnection({ timeoutMs }: { timeoutMs: number }): Pro
   const timeout = new Promise<null>((resolve) => {
     timer = setTimeout(() => resolve(null), timeoutMs)
   })
-  const result = await Promise.race([opencodeClient.probeHealth(), timeout]).catch(() => null)
+  const probing = opencodeClient.probeHealth().then((result) => {
+    const isHealthy = result === 'healthy' && runtime.isCurrent()
+    // Also when nobody waits for it any more: an OpenCode at work may take its time.
+    if (isHealthy) markConnected()
+    return isHealthy
+  })
+  const isHealthy = await Promise.race([probing, timeout]).catch(() => false)
   clearTimeout(timer)
-  if (result !== 'healthy' || !runtime.isCurrent()) return false
-  markConnected()
-  return true
+  return isHealthy === true
 }

@@ -15,3 +15,13 @@ export function createMessageId(prefix = 'msg'): string {
   const chance = Array.from(crypto.getRandomValues(new Uint8Array(14)), (byte) => letters[byte % letters.length])
   return `${prefix}_${clock}${chance.join('')}`
 }
+
+/** The message that an event brings into the history has the event's id under another prefix. */
+export function messageIdOfEvent(eventId: string): string {
+  return eventId.replace(/^evt_/, 'msg_')
+}
+
+/** The id that an event must have for its message to get this one. */
+export function eventIdOfMessage(messageId: string): string {
+  return messageId.replace(/^msg_/, 'evt_')
+}

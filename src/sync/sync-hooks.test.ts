@@ -136,17 +136,17 @@ test('a revert hides messages without any change of them, and held back parts st
   const heldBefore = values.held
   expect(await woken(grow('a', 'm2', 'He'))).toEqual(['list'])
   expect(values.held).toBe(heldBefore)
-  const revert = (messageID?: string) => change(({ session: [, ...others] }) => {
-    return { session: [session('a', messageID ? { revert: { messageID } } : {}), ...others] }
+  const revert = (messageID?: string, isWhole = false) => change(({ session: [, ...others] }) => {
+    return { session: [session('a', messageID ? { revert: { messageID } } : {}), ...others], wholeHistories: isWhole ? { a: true } : {} }
   })
   const shown = () => values.list.map(({ info }) => info.id)
   expect(await woken(revert('m2'))).toEqual(['held', 'list'])
   expect(shown()).toEqual(['m1'])
-  // A message that should be there and is not takes nothing back; one before all that are loaded does.
-  await woken(revert('m10'))
-  expect(shown()).toEqual(['m1', 'm2'])
+  // One that is not loaded is older than all that are, and takes them back. Where all are loaded there is no such message.
   await woken(revert('m0'))
   expect(shown()).toEqual([])
+  await woken(revert('m0', true))
+  expect(shown()).toEqual(['m1', 'm2'])
   await woken(revert())
   expect(shown()).toEqual(['m1', 'm2'])
   expect(values.disabled).toEqual([])

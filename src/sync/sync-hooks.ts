@@ -231,7 +231,9 @@ export function useUserMessageHistory(sessionID: Id, directory?: Directory): Use
   }, watch)
 }
 
-const emptyState: Pick<ChildStoreState, 'session' | 'message' | 'part'> = { session: [], message: {}, part: {} }
+const emptyState: Pick<ChildStoreState, 'session' | 'message' | 'wholeHistories' | 'part'> = {
+  session: [], message: {}, wholeHistories: {}, part: {},
+}
 
 type MessageObserver = Parameters<typeof subscribeSessionMessageChanges>[2]
 type MessageChange = Parameters<MessageObserver>[0]

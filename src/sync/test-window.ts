@@ -102,7 +102,11 @@ export function goOnline(): void {
 
 /** What the server passes on when OpenCode has come up. */
 export function announceOpenCode(): void {
-  const frame = { type: 'event', payload: { id: 'evt', type: 'server.connected', data: {} } }
+  tellWindows({ id: 'evt', type: 'server.connected', data: {} })
+}
+
+export function tellWindows(payload: object, directory?: string): void {
+  const frame = { type: 'event', directory, payload }
   for (const socket of sockets) socket.emit('message', Buffer.from(JSON.stringify(frame)), false)
 }
 

@@ -4,7 +4,7 @@ import { pause } from '../lib/pause'
 import { opencodeClient } from '../runtime/opencode/client'
 import { GlobalSyncState, resetGlobalSyncState } from './global-sync-state'
 import {
-  announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow,
+  announceOpenCode, describeWindow, goOffline, goOnline, installTestNetwork, openSession, openTestServer, openWindow, tellWindows,
   type TestServer, type TestWindow, useServer,
 } from './test-window'
 
@@ -142,4 +142,24 @@ test('a server that restarts while other devices change, revert, send and delete
     await comeToRest([second!])
   })
   await expectFreshCopy([first!, second!, third!])
+})
+
+test('a session that asks something still asks it when it comes back from the archive', async () => {
+  page = openWindow(server.project)
+  const id = await openAndPlay('question')
+  const forms = () => describeWindow(page, server.project, [])!.forms
+  await expect.poll(forms, { timeout: 20_000 }).toHaveProperty(id)
+  const asked = forms()
+  const post = (action: string, body: object) => {
+    const headers = { 'content-type': 'application/json' }
+    return fetch(`${server.address()}/api/morvalen/sessions/${action}`, { method: 'POST', headers, body: JSON.stringify(body) })
+  }
+  const archived = Date.now()
+  await post('archive', { ids: [id], archivedAt: archived })
+  // The window learns it from another stream, which is not open here.
+  tellWindows({ type: 'session.patched', properties: { sessionID: id, patch: { time: { archived } } } }, server.project)
+  await expect.poll(forms, { timeout: 20_000 }).toEqual({})
+  await post('unarchive', { ids: [id] })
+  await expect.poll(forms, { timeout: 20_000 }).toEqual(asked)
+  await server.agent.session.interrupt({ sessionID: id })
 })

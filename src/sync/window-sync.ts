@@ -191,8 +191,6 @@ class ServerSync {
     this.#pipeline.flush()
     // The server answers; whether OpenCode does is found out elsewhere for the first time.
     if (useConfigStore.getState().hasEverConnected) markConnected()
-    // So that the first session to be opened comes without its long outputs, too.
-    if (isFirst) opencodeClient.learnMessagePageShellsSupport()
     const isOutdated = eventsMissed || (isFirst && this.#hasReadBlindly)
     if (isOutdated) this.#readAgain()
     else if (isFirst) this.#window.loader.checkEarlyHistories()

@@ -75,7 +75,7 @@ export function sessionRecordRoutes(routes: AgentRoutes, core: Core): void {
 
   const forkInput = z.object({
     boundary: z.discriminatedUnion('type', [
-      z.object({ type: z.literal('before'), messageID: z.string() }),
+      z.object({ type: z.literal('before'), messageID: messageId }),
       z.object({ type: z.literal('through') }),
     ]),
   })

@@ -4,7 +4,7 @@ import { z } from 'zod'
 import type { Core } from '../core'
 import { ApiError } from '../http/errors'
 import { pathPart, queryFlag, readInput } from '../http/input'
-import { ascendingId, observeId } from '../ids'
+import { ascendingId, messageIdOfEvent, observeId } from '../ids'
 import type { AgentRoutes } from '../kernel'
 import { commandMetadata } from '../sessions/inbox-items'
 import { allMessages } from '../sessions/message-list'
@@ -80,11 +80,11 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     return context.json(await admit(await load(context), { type: 'synthetic', payload, delivery }, { id, resume }))
   })
 
-  const shellInput = z.object({ id: z.string().regex(/^(evt|msg)_/).optional(), command: z.string().min(1) })
+  const shellInput = z.object({ id: z.string().startsWith('evt_').optional(), command: z.string() })
   routes.post('/api/session/:sessionID/shell', async (context) => {
     const { id = ascendingId('evt'), command } = await readInput(context, shellInput)
     const session = await load(context)
-    if (!findMessage(session.state, id.replace(/^evt_/, 'msg_'))) await runShell(core, session, command, eventIdOf(id))
+    if (!findMessage(session.state, messageIdOfEvent(id))) await runShell(core, session, command, id)
     return context.body(null, 204)
   })
 
@@ -118,7 +118,7 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
     throw new ApiError('SessionBusyError', 'The session is at work. Stop it first.', { sessionID: session.id })
   }
 
-  const stageInput = z.object({ messageID: z.string(), files: z.boolean().default(true) })
+  const stageInput = z.object({ messageID: messageId, files: z.boolean().default(true) })
   routes.post('/api/session/:sessionID/revert/stage', async (context) => {
     const { messageID, files } = await readInput(context, stageInput)
     const session = await loadIdle(context)

@@ -105,8 +105,13 @@ export function convertAssistantContent(
   const scope = { sessionID, messageID }
   let texts = 0
   let thoughts = 0
+  const calls = new Map<string, number>()
   return content.map((entry, index): PartRecord => {
-    if (entry.type === 'tool') return convertToolCall(entry, scope)
+    if (entry.type === 'tool') {
+      const earlier = calls.get(entry.id) ?? 0
+      calls.set(entry.id, earlier + 1)
+      return convertToolCall(entry, scope, earlier)
+    }
     if (entry.type === 'reasoning') {
       const time = definedOnly({ start: entry.time?.created ?? created, end: entry.time?.completed })
       return { id: reasoningPartId(messageID, thoughts++), ...scope, type: 'reasoning', text: entry.text, time }

@@ -6,9 +6,10 @@ import type { FilePart, ToolPart, ToolState } from './records'
 type MessageScope = { sessionID: string; messageID: string }
 type CallScope = MessageScope & { callID: string }
 
-export function convertToolCall(call: SessionMessageAssistantTool, { sessionID, messageID }: MessageScope): ToolPart {
+/** `earlier`: so many calls of the message before it have the same id. */
+export function convertToolCall(call: SessionMessageAssistantTool, { sessionID, messageID }: MessageScope, earlier = 0): ToolPart {
   return definedOnly({
-    id: toolPartId(call.id),
+    id: toolPartId(call.id, earlier),
     sessionID,
     messageID,
     type: 'tool' as const,

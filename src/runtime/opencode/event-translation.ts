@@ -1,5 +1,6 @@
 import type { SessionInboxItem, SessionMessageInfo, V2Event } from '@opencode-ai/client'
 import type { StreamPayload } from '../../contract/opencode'
+import { messageIdOfEvent } from '../../lib/message-id'
 import { convertSessionMessage, convertUserContent, readExitCode } from './convert-message'
 import { convertRunningShell } from './convert-records'
 import { readOutputFiles, readOutputText } from './convert-tool-call'
@@ -49,9 +50,8 @@ function updateMessage(sessionID: string, message: SessionMessageInfo): Events {
   return converted ? [tell('message.updated', { info: converted.message })] : nothing
 }
 
-/** The message that an event brings into the history has the event's id under another prefix. */
 function messageOf(event: { id: string; created: number }) {
-  return { id: event.id.replace(/^evt_/, 'msg_'), time: { created: event.created } }
+  return { id: messageIdOfEvent(event.id), time: { created: event.created } }
 }
 
 type StepData = { sessionID: string; assistantMessageID: string }
@@ -272,10 +272,10 @@ const table: { [Type in EventType]?: Translation<Type> } = {
   'session.reasoning.ended': endStreamedPart('reasoning'),
 
   // Tool calls
-  'session.tool.input.started': ({ data: { sessionID, assistantMessageID: messageID, id: callID, name: tool } }) => {
+  'session.tool.input.started': ({ data: { sessionID, assistantMessageID: messageID, id: callID, name: tool }, created }) => {
     const state = { status: 'pending' as const, input: {}, raw: '' }
     const part = { id: toolPartId(callID), sessionID, messageID, type: 'tool' as const, callID, tool, state }
-    return [tell('message.part.updated', { sessionID, part })]
+    return [tell('message.part.updated', { sessionID, part, startedAt: created })]
   },
   'session.tool.input.ended': ({ data }) => changeTool(data, { kind: 'input', raw: data.text }),
   'session.tool.called': ({ data, created }) => {

@@ -64,7 +64,8 @@ type EventProperties = {
   /** Goes to the session's last compaction message. */
   'message.compaction.delta': { sessionID: string; delta: string }
   'message.removed': { sessionID: string; messageID: string }
-  'message.part.updated': { sessionID: string; part: PartRecord }
+  /** `startedAt`: of a tool call that begins. */
+  'message.part.updated': { sessionID: string; part: PartRecord; startedAt?: number }
   'message.parts.replaced': { sessionID: string; messageID: string; parts: PartRecord[] }
   /** "text" of texts and thoughts, "raw" of a tool call whose input is being written. */
   'message.part.delta': { sessionID: string; messageID: string; partID: string; field: 'text' | 'raw'; delta: string }

@@ -6,7 +6,8 @@ import type { ClientCore } from './client-core'
 /** "unhealthy": OpenCode answers, but not as it should. "unreachable": server or OpenCode give no answer. */
 export type HealthProbeResult = 'healthy' | 'unhealthy' | 'unreachable'
 
-const probeTime = 5_000
+/** Longer than the server waits for OpenCode. */
+const probeTime = 12_000
 const healthUrl = '/api/opencode/health'
 
 export function createHealthOperations({ getBaseUrl }: ClientCore) {

@@ -1,87 +1,60 @@
 import type { SessionMessageInfo, SessionMessagesResponse } from '@opencode-ai/client'
-import { serverVersion } from '../../contract/access'
-import { partShellsCapability, partShellsHeader } from '../../contract/opencode'
-import { getRuntimeKey, needsStreamedFetch } from '../endpoint'
-import { runtimeFetch } from '../request'
+import { partShellsHeader } from '../../contract/opencode'
+import { getRuntimeKey } from '../endpoint'
 import type { ClientCore } from './client-core'
 import { convertSessionMessage } from './convert-message'
 import { OpenCodeApiError, runOpenCodeOperation } from './errors'
 import type { MessageWithParts } from './records'
 import { type PageCursor, readCursor } from './sessions'
-import { SharedRequests } from './shared-requests'
 
 type Directory = string | null | undefined
 
 export type MessagePageOptions = {
   limit?: number
   cursor?: string
-  /** Counts only for a first page: a cursor fixes the order. */
-  order?: 'asc' | 'desc'
-  /** Leaves out long outputs of finished tool calls, where the server can. */
+  /** Leaves out long outputs of finished tool calls. */
   partShells?: boolean
 }
 
+/** The oldest of its messages first. `next` leads to older ones. */
 export type MessagePage = { items: MessageWithParts[]; cursor: PageCursor }
 
 type ListMessages = (headers?: HeadersInit) => Promise<SessionMessagesResponse>
 
 export function createMessageOperations({ clientFor }: ClientCore) {
-  const partShellsSupport = new Map<string, boolean>()
-  const partShellsChecks = new SharedRequests<void>()
+  /** Servers that stumbled over leaving out outputs. */
+  const wholePagesOnly = new Set<string>()
 
-  async function checkPartShellsSupport(runtimeKey: string): Promise<void> {
-    const response = await runtimeFetch('/api/version', { headers: { Accept: 'application/json' }, cache: 'no-store' })
-    const version = response.ok ? serverVersion.safeParse(await response.json().catch(() => null)) : null
-    const capabilities = version?.data?.compatibility.capabilities ?? []
-    partShellsSupport.set(runtimeKey, capabilities.includes(partShellsCapability))
-  }
-
-  /** False until the server's answer is there, which the first call asks for. */
-  function serverShellsMessagePages(): boolean {
-    const runtimeKey = getRuntimeKey()
-    const known = partShellsSupport.get(runtimeKey)
-    if (known !== undefined) return known
-    // A request that fails teaches nothing: the next call asks again.
-    partShellsChecks.share(runtimeKey, () => checkPartShellsSupport(runtimeKey)).catch(() => {})
-    return false
-  }
-
-  /** A page with left out outputs; a server that stumbles over that is asked for whole pages from then on. */
   async function listWithPartShells(list: ListMessages): Promise<SessionMessagesResponse> {
     const runtimeKey = getRuntimeKey()
     try {
       return await list({ [partShellsHeader]: '1' })
     } catch (failure) {
-      if (needsStreamedFetch()) throw failure
+      if (!(failure instanceof OpenCodeApiError && failure.status !== undefined && failure.status >= 500)) throw failure
       const page = await list().catch(() => {
         throw failure
       })
-      partShellsSupport.set(runtimeKey, false)
+      wholePagesOnly.add(runtimeKey)
       return page
     }
   }
 
   return {
-    serverShellsMessagePages,
-
-    learnMessagePageShellsSupport(): void {
-      serverShellsMessagePages()
-    },
-
-    /** A page of the session's history, the newest message first unless `order` says otherwise. */
+    /** The session's newest messages, or those before a cursor. */
     async getSessionMessages(
       sessionID: string,
-      { limit, cursor, order, partShells }: MessagePageOptions = {},
+      { limit, cursor, partShells }: MessagePageOptions = {},
       directory?: Directory,
     ): Promise<MessagePage> {
-      const input = { sessionID, limit, cursor, order: cursor ? undefined : order }
+      // A cursor fixes the order.
+      const input = { sessionID, limit, cursor, order: cursor ? undefined : ('desc' as const) }
       const client = clientFor(directory)
       const list: ListMessages = (headers) => runOpenCodeOperation('message.list', () => client.message.list(input, { headers }))
-      const page = partShells && serverShellsMessagePages() ? await listWithPartShells(list) : await list()
+      const page = partShells && !wholePagesOnly.has(getRuntimeKey()) ? await listWithPartShells(list) : await list()
       const { next, ...rest } = readCursor(page.cursor)
       const isComplete = limit !== undefined && page.data.length < limit
       return {
-        items: page.data.flatMap((message) => convert(message, sessionID) ?? []),
+        items: page.data.flatMap((message) => convert(message, sessionID) ?? []).reverse(),
         cursor: next && !isComplete ? { ...rest, next } : rest,
       }
     },

@@ -1,8 +1,9 @@
 // The only place that makes ids of message parts. The same message gets the same ids whether it was written here before
 // OpenCode had it, came with an event, or was read from the history: only so does one take the other's place.
 
-export function toolPartId(callID: string): string {
-  return `tool:${callID}`
+/** `earlier`: so many calls of the message before it have the same id. */
+export function toolPartId(callID: string, earlier = 0): string {
+  return earlier === 0 ? `tool:${callID}` : `tool:${callID}#${earlier}`
 }
 
 /** `index` counts the message's texts, from 0. */
@@ -13,6 +14,12 @@ export function textPartId(messageID: string, index: number): string {
 /** `index` counts the message's thoughts, from 0. */
 export function reasoningPartId(messageID: string, index: number): string {
   return `${messageID}:reasoning:${index}`
+}
+
+/** The kind of a text or thought, and its number in the id. Null for other parts. */
+export function readStreamedPartId(partID: string): { kind: 'text' | 'reasoning'; ordinal: number } | null {
+  const [, kind, ordinal] = /:(text|reasoning):(\d+)$/.exec(partID) ?? []
+  return kind ? { kind: kind as 'text' | 'reasoning', ordinal: Number(ordinal) } : null
 }
 
 export function userTextPartId(messageID: string): string {

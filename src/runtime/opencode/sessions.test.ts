@@ -54,48 +54,37 @@ test('a list of all folders names none, and tells which spaces it covers', async
 })
 
 test('a fork holds what lies before a message, or everything', async () => {
-  const { client, sent, answers } = createFakeServer({
-    'GET /api/session/s/message': page(1, null),
-    'POST /api/session/s/fork': { data: session },
-  })
+  const { client, sent } = createFakeServer({ 'POST /api/session/s/fork': { data: session } })
   await client.forkSession('s', { before: 'msg_9' })
   await client.forkSession('s')
-  const boundaries = sent.filter(({ call }) => call.startsWith('POST')).map(({ body }) => body)
-  expect(boundaries).toEqual([
+  expect(sent.map(({ body }) => body)).toEqual([
     { boundary: { type: 'before', messageID: 'msg_9' } },
-    { boundary: { type: 'through', messageID: 'msg_0' } },
+    { boundary: { type: 'through' } },
   ])
-  answers['GET /api/session/s/message'] = page(0, null)
-  await expect(client.forkSession('s')).rejects.toMatchObject({
-    operation: 'session.fork',
-    detail: 'The session has no messages yet',
-  })
 })
 
-test('a history page ends with the last message, and its cursor fixes the order', async () => {
+test('a history page begins with its oldest message and ends with the last page, and its cursor fixes the order', async () => {
   const { client, sent, answers } = createFakeServer({ 'GET /api/session/s/message': page(2, 'c') })
-  expect((await client.getSessionMessages('s', { limit: 2, order: 'asc' })).cursor).toEqual({ next: 'c' })
+  const newest = await client.getSessionMessages('s', { limit: 2 })
+  expect([newest.items.map(({ info }) => info.id), newest.cursor]).toEqual([['msg_1', 'msg_0'], { next: 'c' }])
   answers['GET /api/session/s/message'] = { ...page(1, 'c'), data: [user('msg_0')] }
-  expect((await client.getSessionMessages('s', { limit: 2, cursor: 'c', order: 'asc' })).cursor).toEqual({})
+  expect((await client.getSessionMessages('s', { limit: 2, cursor: 'c' })).cursor).toEqual({})
   expect(sent.map(({ query }) => query)).toEqual([
-    { limit: '2', order: 'asc' },
+    { limit: '2', order: 'desc' },
     { limit: '2', cursor: 'c' },
   ])
 })
 
-test('long outputs are left out only where the server can, and never again once that failed', async () => {
+test('long outputs are left out from the first page on, and never again once that failed', async () => {
   const { client, sent, answers } = createFakeServer({
-    'GET /api/version': { version: '1', compatibility: { capabilities: ['message-part-shells'] } },
     'GET /api/session/s/message': ({ headers }) =>
       headers.has('x-morvalen-part-shells') ? Response.json({}, { status: 500 }) : page(1, null),
   })
   const headers = () =>
     sent.filter(({ call }) => call.endsWith('message')).map((request) => request.headers.get('x-morvalen-part-shells'))
-  await client.getSessionMessages('s', { partShells: true })
-  await vi.waitFor(() => expect(client.serverShellsMessagePages()).toBe(true))
   expect((await client.getSessionMessages('s', { partShells: true })).items).toHaveLength(1)
   await client.getSessionMessages('s', { partShells: true })
-  expect(headers()).toEqual([null, '1', null, null])
+  expect(headers()).toEqual(['1', null, null])
 
   answers['GET /api/session/s/message'] = () => Response.json({ error: 'Broken' }, { status: 500 })
   await expect(client.getSessionMessages('s')).rejects.toMatchObject({ operation: 'message.list', detail: 'Broken' })

@@ -6,7 +6,7 @@ import { runtimeFetch } from '../request'
 import { requestOpenCode } from './api-client'
 import { type ClientCore, isSpaceDirectory } from './client-core'
 import { convertProject, convertSession, convertVcs, type SentSession } from './convert-records'
-import { OpenCodeApiError, runOpenCodeOperation } from './errors'
+import { runOpenCodeOperation } from './errors'
 import { isAutoModel } from '../../contract/auto-model'
 import { type ModelReference, toOpenCodeModel } from './model-reference'
 import type { ProjectRecord, SessionRecord, VcsRecord } from './records'
@@ -64,15 +64,6 @@ export function createSessionOperations(core: ClientCore) {
       cursor: readCursor(answer.cursor),
       ...(spaces?.success && { spaces: spaces.data }),
     }
-  }
-
-  /** Without a message to stop before, the fork holds all that there is now. */
-  async function forkBoundary(sessionID: string, before: string | undefined, directory: Directory) {
-    if (before) return { type: 'before' as const, messageID: before }
-    const { data } = await clientFor(directory).message.list({ sessionID, limit: 1 })
-    const newest = data[0]
-    if (!newest) throw new OpenCodeApiError('session.fork', 'The session has no messages yet')
-    return { type: 'through' as const, messageID: newest.id }
   }
 
   function getLocation(directory?: Directory): Promise<LocationGetOutput> {
@@ -137,10 +128,9 @@ export function createSessionOperations(core: ClientCore) {
       sessionID: string,
       { directory, before }: { directory?: Directory; before?: string } = {},
     ): Promise<SessionRecord> {
-      const fork = await runOpenCodeOperation('session.fork', async () => {
-        return clientFor(directory).session.fork({ sessionID, boundary: await forkBoundary(sessionID, before, directory) })
-      })
-      return convertSession(fork)
+      const boundary = before ? { type: 'before' as const, messageID: before } : { type: 'through' as const }
+      const { session } = clientFor(directory)
+      return convertSession(await runOpenCodeOperation('session.fork', () => session.fork({ sessionID, boundary })))
     },
 
     /** `files`: the files go back to how they were before the message, too. */

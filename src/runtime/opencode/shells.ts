@@ -1,4 +1,4 @@
-import { createMessageId } from '../../lib/message-id'
+import { createMessageId, eventIdOfMessage } from '../../lib/message-id'
 import { assertRuntimeUnchanged, type ClientCore } from './client-core'
 import { convertRunningShell } from './convert-records'
 import { runOpenCodeOperation } from './errors'
@@ -40,8 +40,10 @@ export function createShellOperations({ clientFor }: ClientCore) {
       messageId?: string
     }): Promise<string> {
       assertRuntimeUnchanged(runtimeKey)
-      const id = messageId ?? createMessageId('msg')
-      await runOpenCodeOperation('session.shell', () => clientFor(directory).session.shell({ sessionID: sessionId, id, command }))
+      const id = messageId ?? createMessageId()
+      // OpenCode is told the id of the event that brings the message.
+      const input = { sessionID: sessionId, id: eventIdOfMessage(id), command }
+      await runOpenCodeOperation('session.shell', () => clientFor(directory).session.shell(input))
       return id
     },
 

@@ -73,7 +73,7 @@ test.concurrent.each(['edit', 'permission', 'subagents', 'images', 'retry', 'err
     await opencodeClient.sendCommand({ id, command: 'show', arguments: script })
     await expect.poll(() => finished.has(id), { timeout: 15_000 }).toBe(true)
 
-    const { items } = await opencodeClient.getSessionMessages(id, { order: 'asc', limit: 200 })
+    const { items } = await opencodeClient.getSessionMessages(id, { limit: 200 })
     const read: History = new Map(items.map(({ info, parts }) => [info.id, { message: info, parts }]))
     expect(items.length).toBeGreaterThan(1)
     expect(withoutTextTimes(watched.get(id)!)).toStrictEqual(withoutTextTimes(read))

@@ -12,7 +12,7 @@ import type { MessageRecord, PartRecord, SessionRecord, SessionStatus } from '..
 import { toSyntheticMetadata } from '../../runtime/opencode/synthetic-metadata'
 import type { ChildStore, ChildStoreState } from '../../sync/directories/child-store'
 import { getMessageLoader, type MessageLoader } from '../../sync/messages/message-loader'
-import { findMessageIndex, insertMessage } from '../../sync/messages/message-order'
+import { findRevertPoint } from '../../sync/messages/message-order'
 import { mergeMessagePage, removeMessages } from '../../sync/messages/page-merge'
 import { awaitOpenCodeConnection } from './await-connection'
 import { copySessionFields, findSessionRecord, openChildStore, putSessionRecord } from '../lists/child-store-sessions'
@@ -151,8 +151,7 @@ function dropRevertedMessages(store: ChildStore, sessionId: string): RevertedMes
   if (!session?.revert) return null
   const { revert, ...rest } = session
   const held = state.message[sessionId] ?? []
-  // A marker that is older than all that is held reverts all of it.
-  const messages = held.slice(Math.max(0, findMessageIndex(held, revert.messageID)))
+  const messages = held.slice(findRevertPoint(state, sessionId, revert.messageID))
   const parts = Object.fromEntries(messages.flatMap(({ id }) => (state.part[id] ? [[id, state.part[id]] as const] : [])))
   store.setState((current) => {
     const next = copySessionFields(removeMessages(current, sessionId, new Set(messages.map(({ id }) => id))))
@@ -168,7 +167,7 @@ function restoreRevertedMessages(store: ChildStore, sessionId: string, { revert,
     const session = findSessionRecord(state, sessionId)
     if (session) putSessionRecord(next, { ...session, revert })
     const held = [...(state.message[sessionId] ?? [])]
-    for (const message of messages) if (!held.some(({ id }) => id === message.id)) insertMessage(held, message)
+    for (const message of messages) if (!held.some(({ id }) => id === message.id)) held.push(message)
     return { ...next, message: { ...state.message, [sessionId]: held }, part: { ...parts, ...state.part } }
   })
 }

@@ -7,7 +7,7 @@ import { ChildStoreRegistry, setChildStoreRegistry } from '../directories/child-
 import '../events/events-beside-stores'
 import { applyAuthoritativeSessionStatuses, observeSessionStatusEvents, useSessionStatusStore } from './session-status-store'
 import { updateSidebarRanksFromActivity, useSidebarOrderStore } from './sidebar-order-store'
-import { useTurnActivityStore } from './turn-activity-store'
+import { correctUnheardTurns, useTurnActivityStore } from './turn-activity-store'
 
 const directory = '/project'
 const stores: StoreApi<unknown>[] = [useSessionStatusStore, useSidebarOrderStore, useTurnActivityStore, useBackgroundShellsStore]
@@ -71,6 +71,14 @@ test('a turn lasts until the subagents that it left behind have ended, too', () 
   expect([[...getState().startedAt], [...getState().settledMs]]).toEqual([[], [['child', 5_000], ['parent', 5_000]]])
   tell(busy('parent'))
   expect(getState().settledMs.has('parent')).toBe(false)
+})
+
+test('a turn that ended while nobody listened lasted until it ended', () => {
+  tell(busy('a'))
+  vi.advanceTimersByTime(9_000)
+  applyAuthoritativeSessionStatuses(directory, {}, ['a'])
+  correctUnheardTurns((_id, startedAt) => startedAt + 4_000)
+  expect(useTurnActivityStore.getState().settledMs.get('a')).toBe(4_000)
 })
 
 test('a session moves up when it begins and when it ends, and never back', () => {

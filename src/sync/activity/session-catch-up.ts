@@ -5,10 +5,12 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { getChildStoreRegistry } from '../directories/child-store-registry'
+import { listAncestors } from '../session-family'
 import { applyPendingRequestsSnapshot, type PendingRequestsState, usePendingRequestsStore } from '../requests/pending-requests-store'
 import {
   adoptRecordedOutcomes, followSessionActivity, observeSessionStatusEvents, useSessionStatusStore,
 } from './session-status-store'
+import { correctUnheardTurns, syncTurnActivity } from './turn-activity-store'
 import { catchUpWithTurnEnds } from './turn-ends'
 
 // The sidebar shows of every session whether it is at work, waits for the user or has ended unseen. Events tell of the changes.
@@ -47,6 +49,7 @@ async function catchUp(): Promise<void> {
   }
   adoptRecordedOutcomes([...sessions.values()])
   catchUpWithTurnEnds(sessions)
+  correctUnheardTurns((id, startedAt) => findLastRest(sessions, id, startedAt))
 }
 
 /** Tells the stores of the beginnings and ends that they missed. What they heard since the question was asked is newer. */
@@ -65,8 +68,18 @@ function followStatuses(snapshot: Snapshot, sessions: Sessions, heard: ReadonlyS
     const directory = normalizePath(folder)
     events.set(directory, [...(events.get(directory) ?? []), event])
   }
+  const turns = new Set(active.flatMap((id) => [id, ...listAncestors(id)]))
+  syncTurnActivity(turns, (id) => sessions.has(id) && !heard.has(id))
   for (const [directory, missed] of events) observeSessionStatusEvents(directory, missed)
   getChildStoreRegistry()?.refreshStaleDirectoriesWithActiveSessions(active)
+}
+
+/** When the session and all that worked for it had come to rest. */
+function findLastRest(sessions: Sessions, sessionId: string, since: number): number | undefined {
+  const rests = [...sessions.values()].flatMap(({ id, time: { idle = 0 } }) => {
+    return idle >= since && (id === sessionId || listAncestors(id).has(sessionId)) ? idle : []
+  })
+  return rests.length > 0 ? Math.max(...rests) : undefined
 }
 
 function followRequests({ pending }: Snapshot, sessions: Sessions, askedBefore: PendingRequestsState['bySession']): void {

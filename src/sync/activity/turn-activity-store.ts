@@ -29,6 +29,9 @@ export function useLastTurnDuration(sessionId: string): number | undefined {
 
 // ---- changes
 
+/** When those turns began whose end this window found out only later. */
+const unheardEnds = new Map<string, number>()
+
 class Draft {
   readonly #held = useTurnActivityStore.getState()
   readonly #now = Date.now()
@@ -42,11 +45,13 @@ class Draft {
     this.startedAt.set(sessionId, readStoredStart(sessionId, this.#now) ?? this.#now)
     this.#startsChanged = true
     if (this.#settledMs.delete(sessionId)) this.#durationsChanged = true
+    unheardEnds.delete(sessionId)
   }
 
-  settle(sessionId: string): void {
+  settle(sessionId: string, isHeard: boolean): void {
     const start = this.startedAt.get(sessionId)
     if (start === undefined) return
+    if (!isHeard) unheardEnds.set(sessionId, start)
     this.startedAt.delete(sessionId)
     this.#settledMs.set(sessionId, Math.max(0, this.#now - start))
     this.#startsChanged = this.#durationsChanged = true
@@ -71,7 +76,7 @@ class Draft {
 export function syncTurnActivity(active: ReadonlySet<string>, covers?: (sessionId: string) => boolean): void {
   const draft = new Draft()
   for (const sessionId of active) draft.start(sessionId)
-  for (const sessionId of [...draft.startedAt.keys()]) if (!active.has(sessionId) && covers?.(sessionId)) draft.settle(sessionId)
+  for (const sessionId of [...draft.startedAt.keys()]) if (!active.has(sessionId) && covers?.(sessionId)) draft.settle(sessionId, false)
   draft.publish()
 }
 
@@ -81,9 +86,21 @@ export function applyTurnActivityObservations(observations: readonly SessionLife
   for (const observation of observations) {
     if (observation.type === 'remove') draft.forget(observation.sessionId)
     else if (observation.phase === 'active') draft.start(observation.sessionId)
-    else draft.settle(observation.sessionId)
+    else draft.settle(observation.sessionId, true)
   }
   draft.publish()
+}
+
+/** A turn that ended unheard lasted until OpenCode noted its end. `endOf` answers that time, where it is known. */
+export function correctUnheardTurns(endOf: (sessionId: string, startedAt: number) => number | undefined): void {
+  const settledMs = new Map(useTurnActivityStore.getState().settledMs)
+  for (const [sessionId, startedAt] of unheardEnds) {
+    const end = endOf(sessionId, startedAt)
+    const counted = settledMs.get(sessionId)
+    if (end !== undefined && counted !== undefined) settledMs.set(sessionId, Math.min(counted, end - startedAt))
+  }
+  if (unheardEnds.size > 0) useTurnActivityStore.setState({ settledMs })
+  unheardEnds.clear()
 }
 
 // ---- over a reload
@@ -121,4 +138,7 @@ function noteAbsence(): void {
 
 registerPageHideFlush(noteAbsence)
 onRuntimeEndpointWillChange(noteAbsence)
-registerRuntimeReset('middle-caches', () => useTurnActivityStore.setState(initial))
+registerRuntimeReset('middle-caches', () => {
+  unheardEnds.clear()
+  useTurnActivityStore.setState(initial)
+})

@@ -41,6 +41,8 @@ export type ChildStoreState = {
 
   /** By session, in message order. A session has an entry as soon as one of its messages is held. */
   message: Record<string, MessageRecord[]>
+  /** Sessions of which the first message is held, too. */
+  wholeHistories: Record<string, true>
   /** By message. */
   part: Record<string, PartRecord[]>
   /** Parts whose text and events are out of step for the moment. */
@@ -77,6 +79,7 @@ export function createChildStore(directory: string, seedSessions: boolean): Chil
     permission: {},
     form: {},
     message: {},
+    wholeHistories: {},
     part: {},
     streamedTexts: {},
   }))

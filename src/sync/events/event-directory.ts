@@ -66,7 +66,8 @@ export class SessionDirectories {
 
     const told = normalizePath(directory)
     const state = isRealDirectory(told) ? this.#registry.getState(told) : undefined
-    const found = state && isSessionKnown(state, sessionID) ? told : this.#find(sessionID, known)
+    const isKnownThere = state && isSessionKnown(state, sessionID)
+    const found = isKnownThere ? told : (this.#findHome(sessionID) ?? (state ? told : this.#find(sessionID, known)))
     if (found) {
       this.set(sessionID, found)
       return found
@@ -74,6 +75,19 @@ export class SessionDirectories {
     if (event.type === 'session.created') return normalizePath(event.properties.info.directory) || told
     const [only, ...others] = this.#registry.children.keys()
     return !isRealDirectory(told) && only && others.length === 0 ? only : told
+  }
+
+  /**
+   * The folder whose store holds the session as its own. Others may hold it by mistake: one that is opened by its address
+   * is looked for in the folder on screen first.
+   */
+  #findHome(sessionID: string): string | undefined {
+    for (const [directory, store] of this.#registry.children) {
+      const { session } = store.getState()
+      const { found, index } = sortedSearch(session, sessionID)
+      if (found && normalizePath(session[index]!.directory) === directory) return directory
+    }
+    return undefined
   }
 
   #find(sessionID: string, known: string | undefined): string | undefined {

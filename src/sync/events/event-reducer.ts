@@ -1,17 +1,18 @@
 import { definedOnly } from '../../runtime/opencode/defined-only'
-import type { OpenCodeEvent } from '../../runtime/opencode/events'
+import type { MessagePatch, OpenCodeEvent } from '../../runtime/opencode/events'
 import type {
   CompactionMessage, FormRequest, MessageRecord, PartRecord, PermissionRequest, SessionStatus,
 } from '../../runtime/opencode/records'
 import type { ChildStoreState } from '../directories/child-store'
 import type { EventProperties } from './event-followers'
-import { findMessageIndex, insertMessage, replaceMessage, sortedSearch } from '../messages/message-order'
+import { findMessageIndex, findRevertPoint, sortedSearch } from '../messages/message-order'
 import { mergeUpdatedPart } from '../messages/merge-parts'
 import { applyMessagePatch, applySessionPatch, applyToolTransition } from './record-patches'
 import { isSameContent, keepIfSame, withoutKeys } from '../same-content'
 import {
   keepLoose, streamedText, takeDelta, withoutStreamedText, withoutTextsOfMessage, withStreamedText,
 } from './streamed-text'
+import { findToldPart, placeToldPart } from './told-parts'
 
 /** Something that an event is about is not held: the session's newest messages have to be read again. */
 export type MaterializationRequest = {
@@ -172,12 +173,13 @@ function removeSession(state: ChildStoreState, sessionID: string): void {
 export function dropSessionData(
   state: ChildStoreState,
   sessionIDs: readonly string[],
-): Pick<ChildStoreState, 'message' | 'part' | 'session_status' | 'permission' | 'form'> {
+): Pick<ChildStoreState, 'message' | 'wholeHistories' | 'part' | 'session_status' | 'permission' | 'form'> {
   const messageIDs = sessionIDs.flatMap((id) => (state.message[id] ?? []).map((message) => message.id))
   // Parts may have come without their message.
   const ownerless = Object.keys(state.part).filter((id) => sessionIDs.includes(state.part[id]![0]?.sessionID ?? ''))
   return {
     message: withoutKeys(state.message, sessionIDs),
+    wholeHistories: withoutKeys(state.wholeHistories, sessionIDs),
     part: withoutKeys(state.part, [...messageIDs, ...ownerless]),
     session_status: withoutKeys(state.session_status, sessionIDs),
     permission: withoutKeys(state.permission, sessionIDs),
@@ -192,9 +194,7 @@ function commitRevert(state: ChildStoreState, { sessionID, to }: Properties<'ses
   let changed = false
 
   if (messages) {
-    const position = findMessageIndex(messages, to)
-    // A revert to a message that is older than all that are held takes them all.
-    const cut = position < 0 && session?.revert?.messageID === to ? 0 : position
+    const cut = session?.revert?.messageID === to ? findRevertPoint(state, sessionID, to) : findMessageIndex(messages, to)
     if (cut >= 0) {
       state.part = withoutKeys(state.part, messages.slice(cut).map(({ id }) => id))
       state.message[sessionID] = messages.slice(0, cut)
@@ -236,10 +236,7 @@ function updateMessage(state: ChildStoreState, info: MessageRecord): boolean {
   const index = findMessageIndex(list, message.id)
   const held = list[index]
   if (held && (isBehind(message, held) || isSameContent(held, message))) return false
-  const messages = [...list]
-  if (held) replaceMessage(messages, index, message)
-  else insertMessage(messages, message)
-  state.message[info.sessionID] = messages
+  state.message[info.sessionID] = held ? list.with(index, message) : [...list, message]
   return true
 }
 
@@ -278,11 +275,20 @@ function patchMessage(state: ChildStoreState, { sessionID, messageID, patch }: P
   if (!held) return shellID ? false : missing
   if (patch.time?.completed !== undefined) state.streamedTexts = withoutTextsOfMessage(state.streamedTexts, messageID)
   const message = applyMessagePatch(held, patch)
-  if (isSameContent(held, message)) return false
-  const messages = [...list]
-  replaceMessage(messages, index, message)
-  state.message[sessionID] = messages
+  const isEntering = isDelivery(held, patch) && !isAnswered(list, index, patch)
+  if (isSameContent(held, message) && (!isEntering || index === list.length - 1)) return false
+  state.message[sessionID] = isEntering ? [...list.toSpliced(index, 1), message] : list.with(index, message)
   return true
+}
+
+/** What waited until the agent had time for it enters the conversation now, behind all that came meanwhile. */
+function isDelivery({ role }: MessageRecord, { time }: MessagePatch): boolean {
+  return time?.created !== undefined && role !== 'assistant' && role !== 'shell'
+}
+
+/** The message was read in its place meanwhile, and the event only comes late. */
+function isAnswered(list: readonly MessageRecord[], index: number, { time }: MessagePatch): boolean {
+  return list[index]!.time.created === time?.created && list.some(({ role }, place) => place > index && role === 'assistant')
 }
 
 function growCompaction(state: ChildStoreState, { sessionID, delta }: Properties<'message.compaction.delta'>): boolean {
@@ -307,10 +313,12 @@ function isHeld(state: ChildStoreState, sessionID: string, messageID: string): b
   return list !== undefined && findMessageIndex(list, messageID) >= 0
 }
 
-function updatePart(state: ChildStoreState, { sessionID, part }: Properties<'message.part.updated'>): Result {
-  const { id: partID, messageID } = part
+function updatePart(state: ChildStoreState, { sessionID, part: told, startedAt }: Properties<'message.part.updated'>): Result {
+  const { messageID } = told
   const parts = state.part[messageID] ?? []
-  const index = parts.findIndex(({ id }) => id === partID)
+  const isMessageHeld = isHeld(state, sessionID, messageID)
+  const { index, part } = placeToldPart(parts, told, { isWhole: isMessageHeld, startedAt })
+  const partID = part.id
   const held = parts[index]
   const merged = held ? mergeUpdatedPart(held, part) : { part, ahead: '' }
   if (held && merged.part === held && !merged.ahead) return false
@@ -319,7 +327,7 @@ function updatePart(state: ChildStoreState, { sessionID, part }: Properties<'mes
   state.streamedTexts = merged.ahead
     ? { ...state.streamedTexts, [partID]: { messageID, ahead: merged.ahead } }
     : withoutStreamedText(state.streamedTexts, partID)
-  if (isHeld(state, sessionID, messageID)) return true
+  if (isMessageHeld) return true
   return { changed: true, materialization: { reason: 'missing-owning-message', sessionID, messageID, partID } }
 }
 
@@ -332,10 +340,11 @@ function replaceParts(state: ChildStoreState, properties: Properties<'message.pa
 }
 
 function growPart(state: ChildStoreState, properties: Properties<'message.part.delta'>): Result {
-  const { messageID, partID, field, delta } = properties
+  const { messageID, field, delta } = properties
   const parts = state.part[messageID]
-  const index = parts ? parts.findLastIndex(({ id }) => id === partID) : -1
+  const index = parts ? findToldPart(parts, properties.partID) : -1
   const part = parts?.[index]
+  const partID = part?.id ?? properties.partID
   if (!parts || !part || state.streamedTexts[partID]?.loose !== undefined) {
     state.streamedTexts = keepLoose(state.streamedTexts, messageID, partID, delta)
     return part ? true : { changed: true, materialization: missingPart(parts, properties) }
@@ -359,12 +368,12 @@ function missingPart(
 function advanceTool(state: ChildStoreState, properties: Properties<'message.tool.transition'>): Result {
   const { messageID, partID, transition } = properties
   const parts = state.part[messageID]
-  const index = parts ? parts.findLastIndex(({ id }) => id === partID) : -1
+  const index = parts ? findToldPart(parts, partID, transition.kind) : -1
   const part = parts?.[index]
   if (!parts || part?.type !== 'tool') return { changed: false, materialization: missingPart(parts, properties) }
   const next = applyToolTransition(part, transition)
   if (next === part) return false
-  if (next.state.status !== 'pending') state.streamedTexts = withoutStreamedText(state.streamedTexts, partID)
+  if (next.state.status !== 'pending') state.streamedTexts = withoutStreamedText(state.streamedTexts, part.id)
   state.part[messageID] = parts.with(index, next)
   return true
 }

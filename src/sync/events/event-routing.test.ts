@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../../lib/pause'
-import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
+import type { OpenCodeEvent } from '../../runtime/opencode/events'
+import type { MessageRecord, MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { ChildStoreRegistry } from '../directories/child-store-registry'
 import { EventRouter } from './event-routing'
@@ -31,7 +32,7 @@ test('messages that are taken back while the history is read do not come back wi
   const [kept, gone] = ['m1', 'm2'].map((id, index): MessageWithParts => {
     return { info: { id, sessionID: 's', role: 'user', time: { created: index } } as MessageRecord, parts: [] }
   })
-  let history = [gone!, kept!]
+  let history = [kept!, gone!]
   const loader = new MessageLoader(registry, {
     runtimeKey: '',
     client: {
@@ -60,4 +61,39 @@ test('a session that is deleted elsewhere is forgotten, whether its folder is he
   expect(forget.mock.calls.map(([{ directory, sessionId }]) => [directory, sessionId])).toEqual([
     ['/held', 'of /held'], ['/other', 'of /other'],
   ])
+})
+
+test('a session that is looked for in the wrong folder first shows its whole answer in its own', async () => {
+  const info = { id: 'a', sessionID: 's', role: 'assistant', time: { created: 1 } } as MessageRecord
+  const text = { id: 'a:text:0', sessionID: 's', messageID: 'a', type: 'text' as const, time: { start: 1 } }
+  let answer = () => {}
+  const loader = new MessageLoader(registry, {
+    runtimeKey: '',
+    client: {
+      async getSessionMessages(_sessionID, _options, directory) {
+        if (directory === '/own') await new Promise<void>((resolve) => (answer = resolve))
+        return { items: [{ info, parts: [{ ...text, text: 'The beginning' }] }], cursor: {} }
+      },
+    },
+  })
+  setMessageLoader(loader)
+  await loader.ensure({ directory: '/held', sessionID: 's' })
+  registry.getChild('/held')!.setState({ session: [{ id: 's', directory: '/own', time: {} } as SessionRecord] })
+  const opening = loader.ensure({ directory: '/own', sessionID: 's' })
+  const send = (event: OpenCodeEvent) => router.route(router.sessionDirectories.resolve('/own', event), [event])
+  send({ type: 'message.part.delta', properties: { sessionID: 's', messageID: 'a', partID: text.id, field: 'text', delta: ' and' } })
+  const whole = { ...text, text: 'The beginning and the end', time: { start: 1, end: 2 } }
+  send({ type: 'message.part.updated', properties: { sessionID: 's', part: whole } })
+  send({ type: 'message.patched', properties: { sessionID: 's', messageID: 'a', patch: { time: { completed: 2 } } } })
+  answer()
+  await opening
+  expect(registry.getState('/own')!.part.a).toEqual([whole])
+})
+
+test('a session that moves is followed from its former folder to the next', () => {
+  const moving = { id: 's', directory: '/held', time: {} } as SessionRecord
+  registry.getChild('/held')!.setState({ session: [moving] })
+  registry.ensureChild('/next', { bootstrap: false })
+  const move: OpenCodeEvent = { type: 'session.patched', properties: { sessionID: 's', patch: { directory: '/next' } } }
+  expect(router.sessionDirectories.resolve('/next', move)).toBe('/held')
 })

@@ -28,6 +28,7 @@ const followers: Followers = {
     applyPendingRequestEvents(directory, events)
     noteTurnEnds(directory, events)
     announceRequests(directory, events)
+    readRequestsOfRestored(directory, events)
   },
 
   onPartChange(directory, before, after) {
@@ -72,6 +73,18 @@ function announceRequests(directory: string, events: readonly OpenCodeEvent[]): 
       }
     }
   }
+}
+
+/** What a session waits for went from the folder's store when it was archived. */
+function readRequestsOfRestored(directory: string, events: readonly OpenCodeEvent[]): void {
+  const restored = events.flatMap((event) => {
+    if (event.type !== 'session.created') return []
+    const { id, time } = event.properties.info
+    // A session that was only just made has not been changed yet.
+    return time.updated > time.created ? id : []
+  })
+  const store = restored.length > 0 ? getChildStoreRegistry()?.getChild(directory) : undefined
+  if (store) void resyncPendingRequests(directory, store, restored)
 }
 
 followSessionActivity({

@@ -1,7 +1,6 @@
 import type { MessageRecord } from '../../runtime/opencode/records'
 import type { ChildStore } from '../directories/child-store'
 import type { HistoryEntry } from './history-entries'
-import { compareMessages } from './message-order'
 import type { MessageWindow } from './message-window'
 import { addOptimisticMessages, mergeMessagePage, removeMessages } from './page-merge'
 
@@ -28,8 +27,11 @@ export function commitWindow(store: ChildStore, entry: HistoryEntry, window: Mes
   const remaining = removeMessages(state, sessionID, dropped)
   const { message, part, streamedTexts, messages } = mergeMessagePage(remaining, sessionID, records, options)
   for (const id of confirmed) entry.optimistic.delete(id)
-  if (message !== state.message || part !== state.part || streamedTexts !== state.streamedTexts) {
-    store.setState({ message, part, streamedTexts })
+  const isWhole = window.complete || (state.wholeHistories[sessionID] === true && !options.dropsOlder && !options.dropsEarlier)
+  const isSameHistory = message === state.message && isWhole === (state.wholeHistories[sessionID] === true)
+  if (!isSameHistory || part !== state.part || streamedTexts !== state.streamedTexts) {
+    const { [sessionID]: _known, ...others } = state.wholeHistories
+    store.setState({ message, wholeHistories: isWhole ? { ...others, [sessionID]: true } : others, part, streamedTexts })
   }
   return messages
 }
@@ -42,16 +44,16 @@ function messagesToDrop(
 ): Set<string> {
   const inWindow = new Set(window.records.map(({ info }) => info.id))
   const idsBefore = new Set([...heldBefore].map(({ id }) => id))
-  const { oldest } = window
-  const isCovered = (message: MessageRecord) => {
+  const begin = held.findIndex(({ id }) => inWindow.has(id))
+  const isCovered = (index: number) => {
     if (dropsOlder || window.complete) return dropsOlder || dropsMissing
-    if (!oldest) return false
-    return compareMessages(message, oldest) > 0 ? dropsMissing : dropsEarlier
+    if (inWindow.size === 0) return false
+    return begin >= 0 && index > begin ? dropsMissing : dropsEarlier
   }
-  const dropped = held.filter((message) => {
+  const dropped = held.filter((message, index) => {
     // The server's version of a message that was sent from here takes the place of ours.
     if (inWindow.has(message.id)) return optimistic.get(message.id)?.message === message
-    return !optimistic.has(message.id) && idsBefore.has(message.id) && isCovered(message)
+    return !optimistic.has(message.id) && idsBefore.has(message.id) && isCovered(index)
   })
   return new Set(dropped.map(({ id }) => id))
 }

@@ -4,6 +4,7 @@ import { keepIfSame } from '../same-content'
 import {
   joinLooseText, joinTexts, loosenTexts, streamedText, type StreamedTexts, withoutStreamedText, withStreamedText,
 } from '../events/streamed-text'
+import { toldIdOf } from '../events/told-parts'
 
 // Parts are known from events and from reading them, and neither is always the newer. What is further on wins. All of
 // these answer the held object when nothing changes.
@@ -49,10 +50,13 @@ export function mergeReadParts(
   { parts, isFinal, isOutdated }: Reading,
   texts: StreamedTexts,
 ): { parts: PartRecord[]; texts: StreamedTexts } {
-  const merged = parts.map((read) => {
+  const merged = parts.map((read, index) => {
     const own = held?.find(({ id }) => id === read.id)
     if (isFinal || isOutdated || streamedText(read) === null) return own ? mergeWholePart(own, read) : read
-    const { part, ahead } = mergeGrowingPart(own, read, texts[read.id])
+    const told = toldIdOf(read, index)
+    const key = !own && texts[read.id] === undefined && texts[told]?.loose !== undefined ? told : read.id
+    const { part, ahead } = mergeGrowingPart(own, read, texts[key])
+    if (key !== read.id) texts = withoutStreamedText(texts, key)
     texts = ahead ? { ...texts, [read.id]: { messageID: read.messageID, ahead } } : withoutStreamedText(texts, read.id)
     return part
   })

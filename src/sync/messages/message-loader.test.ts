@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
+import type { MessageRecord, MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { ChildStoreRegistry } from '../directories/child-store-registry'
 import { MessageLoader } from './message-loader'
+import { buildVisibleMessageList } from './visible-message-list'
 
 const target = { directory: '/project', sessionID: 's' }
 
@@ -20,7 +21,7 @@ function openHistory(answer: () => Promise<void> = async () => {}) {
         asked.push(limit)
         await answer()
         const newest = cursor ? Number(cursor) : 1_000
-        const items = Array.from({ length: limit }, (_, index): MessageWithParts => ({ info: message(newest - index), parts: [] }))
+        const items = Array.from({ length: limit }, (_, index): MessageWithParts => ({ info: message(newest - limit + 1 + index), parts: [] }))
         return { items, cursor: { next: String(newest - limit) } }
       },
     },
@@ -53,4 +54,17 @@ test('a refresh that is asked for during a forced load is not lost with the load
   waiting[0]!()
   await refreshed
   expect(asked).toEqual([100, 100, 40])
+})
+
+test('a revert to a message that does not exist hides nothing, one to an older message all that is loaded', async () => {
+  for (const [next, visible] of [[undefined, 2], ['older', 0]] as const) {
+    const registry = new ChildStoreRegistry({ seedsSessions: () => false })
+    const items = [message(1), message(2)].map((info): MessageWithParts => ({ info, parts: [] }))
+    const getSessionMessages = async () => ({ items, cursor: next ? { next } : {} })
+    const client = { getSessionMessages }
+    const store = registry.ensureChild(target.directory, { bootstrap: false })
+    store.setState({ session: [{ id: 's', revert: { messageID: 'msg_unknown' } } as SessionRecord] })
+    await new MessageLoader(registry, { runtimeKey: 'test', client }).refreshTail(target, 30)
+    expect(buildVisibleMessageList(store.getState(), 's', undefined).list).toHaveLength(visible)
+  }
 })

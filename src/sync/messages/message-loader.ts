@@ -8,7 +8,6 @@ import { emptySnapshot, HistoryEntries, type HistoryEntry, markSnapshot, normali
 import { HistoryLeases, type LeaseMode } from './history-leases'
 import { HistoryRetention, type RetentionOptions } from './history-retention'
 import type { HistoryTarget, MessageLoaderSnapshot, OptimisticMessage } from './message-history'
-import { insertMessage } from './message-order'
 import {
   firstPageSize, isSmallHost, type MessageClient, type MessageWindow, readNewest, type Reading, readOlder, readTail,
 } from './message-window'
@@ -359,8 +358,8 @@ export class MessageLoader {
     const { directory, sessionID } = entry.target
     entry.optimistic.set(message.id, { message, parts })
     this.#registry.ensureChild(directory, { bootstrap: false }).setState((state) => {
-      const messages = [...(state.message[sessionID] ?? [])]
-      if (!messages.some(({ id }) => id === message.id)) insertMessage(messages, message)
+      const held = state.message[sessionID] ?? []
+      const messages = held.some(({ id }) => id === message.id) ? held : [...held, message]
       return { message: { ...state.message, [sessionID]: messages }, part: { ...state.part, [message.id]: parts } }
     })
   }

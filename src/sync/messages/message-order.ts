@@ -1,33 +1,25 @@
 import type { MessageRecord } from '../../runtime/opencode/records'
 
-// Messages of a session are kept oldest first: by the time at which they entered the conversation, then by id.
-
-export function compareMessages(one: MessageRecord, other: MessageRecord): number {
-  const byTime = one.time.created - other.time.created
-  return byTime !== 0 ? byTime : compareIds(one.id, other.id)
-}
+// Messages of a session are kept in OpenCode's order, oldest first: a page that is read says it, and what events bring is
+// news and comes last. Times and ids say nothing about it: several clocks make them.
 
 /** In plain code-unit order, the same everywhere. */
 export function compareIds(one: string, other: string): number {
   return one < other ? -1 : one > other ? 1 : 0
 }
 
-/** Changes the list. What streams belongs at the end, so the place is looked for from there. */
-export function insertMessage(messages: MessageRecord[], message: MessageRecord): void {
-  let index = messages.length
-  while (index > 0 && compareMessages(messages[index - 1]!, message) > 0) index -= 1
-  messages.splice(index, 0, message)
-}
-
-/** Changes the list. */
-export function replaceMessage(messages: MessageRecord[], index: number, message: MessageRecord): void {
-  const held = messages[index]
-  if (held && held.id === message.id && held.time.created === message.time.created) {
-    messages[index] = message
-    return
+/** The messages of a page and those that are held. What the page lacks stays behind the message it followed. */
+export function joinInOrder(held: readonly MessageRecord[], page: readonly MessageRecord[]): MessageRecord[] {
+  const ids = new Set(page.map(({ id }) => id))
+  const end = held.findLastIndex(({ id }) => ids.has(id)) + 1
+  const followers = new Map<string, MessageRecord[]>()
+  let leader = ''
+  for (const message of held.slice(0, end)) {
+    if (ids.has(message.id)) leader = message.id
+    else followers.set(leader, [...(followers.get(leader) ?? []), message])
   }
-  messages.splice(index, 1)
-  insertMessage(messages, message)
+  const behind = (id: string) => followers.get(id) ?? []
+  return [...behind(''), ...page.flatMap((message) => [message, ...behind(message.id)]), ...held.slice(end)]
 }
 
 /** Looked for from the end: what changes is almost always among the newest. */
@@ -36,6 +28,19 @@ export function findMessageIndex(messages: readonly MessageRecord[], messageID: 
     if (messages[index]!.id === messageID) return index
   }
   return -1
+}
+
+type Histories = { message: Record<string, MessageRecord[]>; wholeHistories: Record<string, true> }
+
+/**
+ * The place of the first message that a revert sets aside. One that is not held is older than all that are; where those
+ * are the whole session there is no such message, and nothing is set aside.
+ */
+export function findRevertPoint({ message, wholeHistories }: Histories, sessionID: string, messageID: string): number {
+  const messages = message[sessionID] ?? []
+  const index = findMessageIndex(messages, messageID)
+  if (index >= 0) return index
+  return wholeHistories[sessionID] ? messages.length : 0
 }
 
 type Identified = { id: string }

@@ -1,10 +1,9 @@
 import { isVSCodeWebView } from '../../runtime/platform'
 import type { OpencodeClient } from '../../runtime/opencode/client'
-import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
+import type { MessageWithParts } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isMobileSurface } from '../../runtime/surface'
 import type { HistoryTarget } from './message-history'
-import { compareMessages } from './message-order'
 import { retryTransient } from '../retry'
 import { startSessionLoadTrace } from './session-load-trace'
 
@@ -17,8 +16,6 @@ export type MessageWindow = {
   cursor?: string
   /** The oldest message is among them. */
   complete: boolean
-  /** The message with which the window begins at the server: one that waits to be delivered may sort before it. */
-  oldest?: MessageRecord
 }
 
 const largestPage = 200
@@ -60,10 +57,8 @@ async function fetchPage(
       attempts += 1
       return client.getSessionMessages(sessionID, { limit: requestLimit, cursor, partShells: true }, directory)
     })
-    const oldest = page.items.at(-1)?.info
-    const records = page.items.sort((one, other) => compareMessages(one.info, other.info))
-    endTrace('complete', { retryCount: attempts - 1, recordCount: records.length })
-    return { records, cursor: page.cursor.next, complete: page.cursor.next === undefined, oldest }
+    endTrace('complete', { retryCount: attempts - 1, recordCount: page.items.length })
+    return { records: page.items, cursor: page.cursor.next, complete: page.cursor.next === undefined }
   } catch (error) {
     endTrace('error', { retryCount: attempts - 1 })
     throw error
@@ -71,7 +66,7 @@ async function fetchPage(
 }
 
 function joinWindows(older: MessageWindow, newer: MessageWindow): MessageWindow {
-  return { ...older, oldest: older.oldest ?? newer.oldest, records: [...older.records, ...newer.records] }
+  return { ...older, records: [...older.records, ...newer.records] }
 }
 
 function countUserMessages({ records }: MessageWindow): number {

@@ -2,7 +2,7 @@ import type { MessageRecord, MessageWithParts } from '../../runtime/opencode/rec
 import type { ChildStoreState } from '../directories/child-store'
 import { mergeReadParts, settleInterruptedTools } from './merge-parts'
 import type { OptimisticMessage } from './message-history'
-import { compareMessages } from './message-order'
+import { joinInOrder } from './message-order'
 import { isSameContent, withoutKeys } from '../same-content'
 
 type MessageState = Pick<ChildStoreState, 'message' | 'part' | 'streamedTexts'>
@@ -23,7 +23,7 @@ export type MergedPage = MessageState & {
   partsChanged: boolean
 }
 
-/** Merges messages that were read into what is held. Maps, lists and records that say the same stay the same objects. */
+/** Merges messages that were read, the oldest first, into what is held. Maps, lists and records that say the same stay the same objects. */
 export function mergeMessagePage(
   state: MessageState,
   sessionID: string,
@@ -65,15 +65,13 @@ function mergeMessages(
   read: ReadonlyMap<string, MessageWithParts>,
   heldBefore: ReadonlySet<MessageRecord> | undefined,
 ): MessageRecord[] {
-  const missing = new Map(read)
-  const merged = held.map((message) => {
-    const other = read.get(message.id)
-    missing.delete(message.id)
-    return other ? chooseMessage(message, other.info, heldBefore !== undefined && !heldBefore.has(message)) : message
+  const heldById = new Map(held.map((message) => [message.id, message]))
+  const page = [...read.values()].map(({ info }) => {
+    const own = heldById.get(info.id)
+    return own ? chooseMessage(own, info, heldBefore !== undefined && !heldBefore.has(own)) : info
   })
-  for (const { info } of missing.values()) merged.push(info)
-  if (merged.length === held.length && merged.every((message, index) => message === held[index])) return held
-  return merged.sort(compareMessages)
+  const merged = joinInOrder(held, page)
+  return merged.length === held.length && merged.every((message, index) => message === held[index]) ? held : merged
 }
 
 function chooseMessage(held: MessageRecord, read: MessageRecord, isHeldNewer: boolean): MessageRecord {
@@ -95,7 +93,7 @@ export function removeMessages<State extends MessageState>(state: State, session
 
 // ---- messages that this window shows before the server has them
 
-/** The page with the optimistic messages that it lacks, and the ids of those that it holds as they were sent. */
+/** The page with the optimistic messages that it lacks at its end, and the ids of those that it holds as they were sent. */
 export function addOptimisticMessages(
   records: readonly MessageWithParts[],
   optimistic: ReadonlyMap<string, OptimisticMessage>,
@@ -111,6 +109,6 @@ export function addOptimisticMessages(
     return lost.length === 0 ? record : { ...record, parts: [...record.parts, ...lost] }
   })
   const added = [...missing.values()].map(({ message, parts }) => ({ info: message, parts }))
-  return { records: [...completed, ...added].sort((one, other) => compareMessages(one.info, other.info)), confirmed }
+  return { records: [...completed, ...added], confirmed }
 }
 

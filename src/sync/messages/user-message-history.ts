@@ -1,6 +1,6 @@
 import type { MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import type { ChildStoreState } from '../directories/child-store'
-import { compareIds, findMessageIndex, sortedSearch } from './message-order'
+import { findRevertPoint, sortedSearch } from './message-order'
 
 export type UserMessageHistory = {
   sessionID: string
@@ -10,19 +10,20 @@ export type UserMessageHistory = {
   history: { text: string; createdAt: number }[]
 }
 
+const noMessages: MessageRecord[] = []
 const noParts: PartRecord[] = []
 const empty: UserMessageHistory = { sessionID: '', records: [], history: [] }
 
 /** What the user wrote in the session. Answers the previous object while that is the same. */
 export function selectUserMessageHistory(
-  state: Pick<ChildStoreState, 'session' | 'message' | 'part'>,
+  state: Pick<ChildStoreState, 'session' | 'message' | 'wholeHistories' | 'part'>,
   sessionID: string | null | undefined,
   previous: UserMessageHistory = empty,
 ): UserMessageHistory {
   if (!sessionID) return empty
   const { found, index } = sortedSearch(state.session, sessionID)
   const revertMessageID = found ? state.session[index]!.revert?.messageID : undefined
-  const messages = visibleMessages(state.message[sessionID] ?? [], revertMessageID)
+  const messages = visibleMessages(state, sessionID, revertMessageID)
   const records = messages
     .filter(({ role }) => role === 'user')
     .map((message) => ({ message, parts: state.part[message.id] ?? noParts }))
@@ -42,15 +43,14 @@ export function selectUserMessageHistory(
   return { sessionID, revertMessageID, records, history }
 }
 
-/**
- * The messages before a revert point. One that is older than all that are loaded leaves none. One that belongs among them and is
- * not there is no message of this session, and takes nothing back.
- */
-export function visibleMessages(messages: MessageRecord[], revertMessageID: string | undefined): MessageRecord[] {
-  if (!revertMessageID) return messages
-  const index = findMessageIndex(messages, revertMessageID)
-  if (index >= 0) return messages.slice(0, index)
-  return messages[0] && compareIds(messages[0].id, revertMessageID) < 0 ? messages : []
+/** The session's messages before a revert point. */
+export function visibleMessages(
+  state: Pick<ChildStoreState, 'message' | 'wholeHistories'>,
+  sessionID: string,
+  revertMessageID: string | undefined,
+): MessageRecord[] {
+  const messages = state.message[sessionID] ?? noMessages
+  return revertMessageID ? messages.slice(0, findRevertPoint(state, sessionID, revertMessageID)) : messages
 }
 
 function promptText(parts: readonly PartRecord[]): string {

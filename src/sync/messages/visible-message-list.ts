@@ -38,7 +38,7 @@ export function isPartUpdateSuspended(suspension: Suspension, messageID: string)
 
 /** Answers the previous list while it is still right. */
 export function buildVisibleMessageList(
-  state: Pick<ChildStoreState, 'session' | 'message' | 'part'>,
+  state: Pick<ChildStoreState, 'session' | 'message' | 'wholeHistories' | 'part'>,
   sessionID: string,
   previous: VisibleMessageList | undefined,
   suspension: Suspension = { suspendPartUpdates: false },
@@ -47,7 +47,7 @@ export function buildVisibleMessageList(
   const sourceMessages = state.message[sessionID] ?? noMessages
   const revertMessageID = revertPointOf(state, sessionID)
   const isSameCut = held?.sourceMessages === sourceMessages && held.revertMessageID === revertMessageID
-  const visible = isSameCut ? held.visibleMessages : visibleMessages(sourceMessages, revertMessageID)
+  const visible = isSameCut ? held.visibleMessages : visibleMessages(state, sessionID, revertMessageID)
 
   const list = visible.map((info): MessageWithParts => {
     const entry = held?.byId.get(info.id)
