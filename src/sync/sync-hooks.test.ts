@@ -137,7 +137,8 @@ test('a revert hides messages without any change of them, and held back parts st
   expect(await woken(grow('a', 'm2', 'He'))).toEqual(['list'])
   expect(values.held).toBe(heldBefore)
   const revert = (messageID?: string, isWhole = false) => change(({ session: [, ...others] }) => {
-    return { session: [session('a', messageID ? { revert: { messageID } } : {}), ...others], wholeHistories: isWhole ? { a: true } : {} }
+    const wholeHistories: Record<string, true> = isWhole ? { a: true } : {}
+    return { session: [session('a', messageID ? { revert: { messageID } } : {}), ...others], wholeHistories }
   })
   const shown = () => values.list.map(({ info }) => info.id)
   expect(await woken(revert('m2'))).toEqual(['held', 'list'])
@@ -145,7 +146,7 @@ test('a revert hides messages without any change of them, and held back parts st
   // One that is not loaded is older than all that are, and takes them back. Where all are loaded there is no such message.
   await woken(revert('m0'))
   expect(shown()).toEqual([])
-  await woken(revert('m0', true))
+  await woken(revert('m9', true))
   expect(shown()).toEqual(['m1', 'm2'])
   await woken(revert())
   expect(shown()).toEqual(['m1', 'm2'])
