@@ -66,6 +66,22 @@ test('a palette that can not be fetched says so, and opens at the next try', asy
   await openPalette(page)
 })
 
+test('a search of messages looks again while the server still reads the history', async ({ page }) => {
+  const hit = { id: 'msg_1', sessionId: 'ses_1', directory: '/', sessionTitle: 'Harbour', role: 'user', createdAt: 1, snippet: 'An old upload' }
+  const answers = [{ hits: [], isReading: true }, { hits: [hit], isReading: true }, { hits: [hit, { ...hit, id: 'msg_2' }] }]
+  await openWindow(page)
+  await openPalette(page, 'upload')
+  await options(page).filter({ hasText: 'Search all messages' }).click()
+  await page.route('**/api/morvalen/message-search?*', async (route) => {
+    await route.fulfill({ json: { status: 'ok', index: { sessions: 1, messages: 1 }, ...(answers.length > 1 ? answers.shift() : answers[0]) } })
+  })
+  await page.keyboard.type('s')
+  const notice = palette(page).getByText('Still reading older messages')
+  await expect(notice).toBeVisible()
+  await expect(options(page)).toHaveCount(2)
+  await expect(notice).toBeHidden()
+})
+
 gallery.describe('files and messages', () => {
   gallery.beforeEach(async ({ page, openGallery }) => {
     await page.route('**/api/fs/find*', async (route) => {

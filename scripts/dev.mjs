@@ -1,3 +1,4 @@
+import './end-with-starter.mjs'
 import './node-version.mjs'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'

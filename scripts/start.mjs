@@ -1,3 +1,4 @@
+import './end-with-starter.mjs'
 import './prepare.mjs'
 
 await import('../dist/server/main.js')

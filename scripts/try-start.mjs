@@ -3,26 +3,32 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fail, root } from './run.mjs'
 
-// Starts the built server once, as a person would, asks it whether it lives and for its page, and ends it.
+// Starts the built server as a program and as a person would, asks it whether it lives and for its page, and ends it.
 // Says nothing when all is well.
 
 const dataDirectory = mkdtempSync(join(tmpdir(), 'morvalen-start-'))
-const env = { ...process.env, PORT: '0', MORVALEN_DATA_DIR: dataDirectory }
-const server = spawn(process.execPath, [join(root, 'dist', 'server', 'main.js')], { env, stdio: ['ignore', 'pipe', 'inherit'] })
-const exited = once(server, 'exit')
-const problem = await tryOut().catch((error) => error.message)
-server.kill()
-const [code] = await exited
-rmSync(dataDirectory, { recursive: true, force: true })
-
+const problem = (await tryOut(process.execPath, [join(root, 'dist', 'server', 'main.js')])) ?? (await tryOut('npm', ['start']))
+rmSync(dataDirectory, { recursive: true, force: true, maxRetries: 5 })
 if (problem) fail(`The built server does not work: ${problem}`)
-if (code !== 0) fail(`The built server did not end well (exit code ${code}).`)
 
-async function tryOut() {
-  const address = await readAddress()
-  if (address === null) return 'it named no address within 30 seconds'
+async function tryOut(command, args) {
+  const env = { ...process.env, PORT: '0', MORVALEN_DATA_DIR: dataDirectory }
+  const program = spawn(command, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'inherit'], shell: process.platform === 'win32' })
+  const exited = once(program, 'exit')
+  const address = await readAddress(program, exited)
+  const failure = address === null ? 'it named no address within 30 seconds' : await askForPage(address).catch((error) => error.message)
+  program.kill()
+  const [code] = await exited
+  if (failure) return failure
+  // npm has an exit code of its own, and is gone before the server is.
+  if (command === process.execPath && code !== 0) return `it did not end well (exit code ${code})`
+  return (await hasEnded(address)) ? null : `it goes on after "${command}" was told to end`
+}
+
+async function askForPage(address) {
   const health = await fetch(`${address}/health`)
   if (!health.ok) return `/health answers ${health.status}`
   const page = await fetch(address)
@@ -30,11 +36,18 @@ async function tryOut() {
   return null
 }
 
+async function hasEnded(address) {
+  for (const end = Date.now() + 15_000; Date.now() < end; await pause(100)) {
+    if (!(await fetch(`${address}/health`).catch(() => null))) return true
+  }
+  return false
+}
+
 /** What the server prints until it names its address; null when it ends or takes too long. */
-function readAddress() {
+function readAddress(program, exited) {
   return new Promise((resolve) => {
     let printed = ''
-    server.stdout.on('data', (chunk) => {
+    program.stdout.on('data', (chunk) => {
       printed += chunk
       const address = /http:\/\/localhost:\d+/.exec(printed)
       if (address) resolve(address[0])

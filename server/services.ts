@@ -63,6 +63,8 @@ export type Caller = { kind: 'local' } | { kind: 'session'; id: string } | { kin
 export type Authority = {
   /** Who makes this request, or null when it shows no valid authority. `allowUrlToken`: GET streams, sockets, assets. */
   identify(request: Request, options: { allowUrlToken: boolean }): Promise<Caller | null>
+  /** Whether the address carries a URL token that was given out here. */
+  holdsUrlToken(request: Request): boolean
   /** A token for addresses of streams, sockets and pictures, which speaks for this caller. */
   mintUrlToken(caller: Caller): UrlToken
 }
@@ -87,6 +89,8 @@ export type Workspace = {
   setCurrentDirectory(directory: string): void
   /** Whether this absolute path, links resolved, lies in a known directory. */
   contains(path: string): Promise<boolean>
+  /** The same for calls that write and delete: the home folder counts only when it is a project. */
+  mayChange(path: string): Promise<boolean>
 }
 
 // ---- what the server keeps about OpenCode's sessions (sessions/)

@@ -1,9 +1,10 @@
 import { OpenCode } from '@opencode-ai/client'
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { serverHealth, sessionAuth, systemInfo, urlToken } from '../src/contract/access'
+import { damagedFilesSchema } from '../src/contract/damaged-files'
 import { readEnvironment } from './environment'
 import { eventually } from './opencode/test-opencode'
 import { startServer, type RunningServer } from './start'
@@ -63,15 +64,19 @@ describe('the server itself', () => {
     expect(server.services.serverId).toBe(serverId)
   })
 
-  it('puts damaged settings aside, and says so', async () => {
+  it('puts damaged settings aside, goes on with their copy, and says so', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
     onTestFinished(() => warn.mockRestore())
+    await server.services.settings.change({ messageSearchEnabled: false })
     await server.close()
     await writeFile(join(folder, 'data', 'settings.json'), '{ "edited": by hand }')
     server = await startServer(environment(), log)
     const aside = (await readdir(join(folder, 'data'))).find((name) => name.startsWith('settings.json.damaged'))!
     expect(await readFile(join(folder, 'data', aside), 'utf8')).toContain('by hand')
     expect(warn).toHaveBeenCalledWith(expect.stringContaining(aside))
+    expect(server.services.settings.read().messageSearchEnabled).toBe(false)
+    const { damagedFiles } = damagedFilesSchema.parse((await ask('/api/system/damaged-files')).body)
+    expect(damagedFiles).toEqual([{ file: 'settings.json', keptAs: aside, restoredFrom: 'copy' }])
   })
 
   it('tells the windows whose work an end of its agent has interrupted, planned or not', { timeout: 60_000 }, async () => {
@@ -132,7 +137,9 @@ describe('a server that cannot start', () => {
       body: JSON.stringify({ desktopUiPassword: 'open sesame' }),
     })
     expect((await ask('/api/config/settings')).status).toBe(401)
-    await expect(startServer(environment(), log)).rejects.toThrow('The settings hold a password.')
+    await cp(join(folder, 'data', 'settings.json'), join(folder, 'copy', 'settings.json'))
+    const other = environment({ MORVALEN_DATA_DIR: join(folder, 'copy') })
+    await expect(startServer(other, log)).rejects.toThrow('The settings hold a password.')
   })
 
   it.each([

@@ -20,6 +20,7 @@ import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
 import { StartFailure } from './start-failure'
 import { claimFolder } from './storage/claim-folder'
+import { removeDrafts } from './storage/json-file'
 
 export type RunningServer = {
   /** Where a browser on this machine finds it. */
@@ -58,10 +59,22 @@ type OpenServices = { services: Services; close(): Promise<void> }
 async function openServices(environment: Environment, address: string, log: Log): Promise<OpenServices> {
   const { dataDirectory } = environment
   await prepareDataDirectory(dataDirectory)
+  if (environment.uiPassword !== null) throw new StartFailure(`MORVALEN_UI_PASSWORD is set. ${passwordRemedy} Unset it to start without one.`)
+  const folder = await claimFolder(dataDirectory, address, async () => (await openServerIdentity(dataDirectory)).serverId)
+  try {
+    await removeDrafts(dataDirectory)
+    return await openClaimed(environment, folder, log)
+  } catch (error) {
+    await folder.release()
+    throw error
+  }
+}
+
+async function openClaimed(environment: Environment, folder: { release(): Promise<void> }, log: Log): Promise<OpenServices> {
+  const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
-  refuseUnusablePassword(environment, settings)
+  refuseStoredPassword(settings)
   const { serverId } = await openServerIdentity(dataDirectory)
-  const folder = await claimFolder(dataDirectory, address, serverId)
 
   const openCode = createOpenCodeLink({ environment, log })
   const stream = createMessageStream(openCode)
@@ -110,11 +123,11 @@ async function prepareDataDirectory(path: string): Promise<void> {
 }
 
 /** There is no way to sign in yet. Who set a password expects a closed door, so the server stays closed altogether. */
-function refuseUnusablePassword(environment: Environment, settings: SettingsFile): void {
-  const remedy = 'This version cannot ask for a password, so it does not start.'
-  if (environment.uiPassword !== null) throw new StartFailure(`MORVALEN_UI_PASSWORD is set. ${remedy} Unset it to start without one.`)
+const passwordRemedy = 'This version cannot ask for a password, so it does not start.'
+
+function refuseStoredPassword(settings: SettingsFile): void {
   if (!hasStoredPassword(settings)) return
-  throw new StartFailure(`The settings hold a password. ${remedy} Remove "desktopUiPassword" from settings.json in the data folder.`)
+  throw new StartFailure(`The settings hold a password. ${passwordRemedy} Remove "desktopUiPassword" from settings.json in the data folder.`)
 }
 
 function hasStoredPassword(settings: SettingsFile): boolean {

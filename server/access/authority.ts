@@ -7,15 +7,16 @@ import { UrlTokens } from './url-tokens'
  */
 export function createAuthority(isPasswordSet: () => boolean): Authority {
   const urlTokens = new UrlTokens()
+  const callerOfToken = (request: Request) => urlTokens.find(new URL(request.url).searchParams.get('mv_url_token') ?? '')
   return {
     async identify(request, { allowUrlToken }) {
       if (isPasswordSet()) return null
       // No client tokens are given out here. Whoever sends one must learn that it is void, to get rid of it.
       if (/^bearer /i.test(request.headers.get('authorization') ?? '')) return null
-      const token = allowUrlToken ? new URL(request.url).searchParams.get('mv_url_token') : null
       // A token that a restart of the server made void harms nobody who has authority without it.
-      return (token && urlTokens.find(token)) || { kind: 'local' }
+      return (allowUrlToken && callerOfToken(request)) || { kind: 'local' }
     },
+    holdsUrlToken: (request) => callerOfToken(request) !== null,
     mintUrlToken: (caller) => urlTokens.mint(caller),
   }
 }

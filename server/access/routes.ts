@@ -1,6 +1,9 @@
+import type { z } from 'zod'
 import type { OpenCodeInfo, ServerHealth, ServerVersion, SessionAuth, SystemInfo } from '../../src/contract/access'
+import type { damagedFilesSchema } from '../../src/contract/damaged-files'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
+import { damagedFiles } from '../storage/json-file'
 
 /** Abilities that applications ask for before they rely on them. */
 const capabilities = ['message-part-shells', 'message-queue']
@@ -29,6 +32,10 @@ export const accessRoom: Room = ({ http }, { authority, environment, openCode })
   http.get('/api/system/info', (context) =>
     context.json<SystemInfo>({ morvalenVersion: environment.version, port: environment.port }, 200, fresh),
   )
+
+  http.get('/api/system/damaged-files', (context) => {
+    return context.json<z.output<typeof damagedFilesSchema>>({ damagedFiles }, 200, fresh)
+  })
 
   http.get('/api/info', (context) => {
     const { running, version } = openCode.state()

@@ -125,3 +125,12 @@ test('the agent refuses what the published form refuses', async () => {
   expect(taken).toEqual([])
   expect(refused).toBeGreaterThan(100)
 })
+
+test.each([
+  ['a path with a NUL', '/api/fs/read/a%00b'],
+  ['a name that no disk takes', `/api/fs/read/${'n'.repeat(4_000)}`],
+  ['a folder with a NUL', '/api/vcs?location%5Bdirectory%5D=%2Fa%00b'],
+])('%s is the mistake of who asks', async (_name, path) => {
+  const answer = await fetch(agent.url + path, { headers: { authorization: `Basic ${btoa('opencode:a secret')}` } })
+  expect(answer.status).toBe(400)
+})

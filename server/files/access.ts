@@ -12,6 +12,13 @@ export async function findInWorkspace(workspace: Workspace, path: string): Promi
   return place
 }
 
+/** The same for a path that is to be written or deleted. */
+export async function findToChange(workspace: Workspace, path: string): Promise<string> {
+  const place = await findInWorkspace(workspace, path)
+  if (!(await workspace.mayChange(place))) throw refusal('outside-workspace')
+  return place
+}
+
 /** The file a read call names, with what lets it look outside the workspace. */
 export async function findReadableFile(workspace: Workspace, { req: request }: Context): Promise<string> {
   const path = readPath(request.query('path'))

@@ -1,11 +1,10 @@
 import type { Hono } from 'hono'
-import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { type ContentSearchAnswer, fileLimits } from '../../src/contract/files'
+import { startGit } from '../git/start-git'
 import type { Workspace } from '../services'
 import { answerJson, errorCode, fileCall, refusal } from './calls'
 import { readLimit } from './find'
-import { gitEnvironment, harmlessGit } from './git'
 import { createGrepReader, matchColor } from './grep-output'
 import { writePath } from './paths'
 import { findSearchedFolder } from './searched-folder'
@@ -50,13 +49,10 @@ export async function searchContents(
   if (search.query === '' || /[\n\0]/.test(search.query)) return { matches: [] }
   const answer: ContentSearchAnswer = { matches: [] }
   const deadline = AbortSignal.timeout(time)
-  const child = spawn('git', grepArguments(search), {
-    cwd: search.folder,
-    env: gitEnvironment(),
-    stdio: ['ignore', 'pipe', 'pipe'],
+  const child = startGit(search.folder, 'read', grepArguments(search), {
+    settings: grepColors,
+    variables: { GIT_LITERAL_PATHSPECS: '0' },
     signal: AbortSignal.any([signal, deadline]),
-    killSignal: 'SIGKILL',
-    windowsHide: true,
   })
 
   const readOutput = createGrepReader(({ path, ...found }) => {
@@ -91,14 +87,12 @@ export async function searchContents(
   return answer
 }
 
+const plain = ['context', 'filename', 'function', 'lineNumber', 'column', 'selected', 'separator']
+const grepColors = { ...Object.fromEntries(plain.map((slot) => [`color.grep.${slot}`, 'normal'])), 'color.grep.match': matchColor }
+
 function grepArguments({ query, regex, includeHidden, respectGitignore }: Search): string[] {
-  const plain = ['context', 'filename', 'function', 'lineNumber', 'column', 'selected', 'separator']
   const hidden = [':(exclude,glob)**/.*', ':(exclude,glob)**/.*/**']
   return [
-    ...harmlessGit,
-    ...plain.flatMap((slot) => ['-c', `color.grep.${slot}=normal`]),
-    '-c',
-    `color.grep.match=${matchColor}`,
     'grep',
     ...'--no-index --color=always --null --line-number --no-column --no-full-name -I --no-textconv'.split(' '),
     respectGitignore ? '--exclude-standard' : '--no-exclude-standard',

@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { askGit } from './git'
+import { tryAskGit } from '../git/run-git'
 import { isRepository, isWorthEntering } from './repositories'
 
 const freshFor = 2_000
@@ -59,10 +59,11 @@ function pathOfEntry(entry: { name: string; isDirectory(): boolean }): string {
 
 /** Null outside a repository. Of another repository inside this one git names only the folder, with a closing "/". */
 async function listRepositoryFiles(folder: string): Promise<string[] | null> {
-  const [tracked, untracked] = await Promise.all([
-    askGit(folder, ['ls-files', '-z', '--recurse-submodules']),
-    askGit(folder, ['ls-files', '-z', '--others', '--exclude-standard']),
-  ])
-  if (tracked === null || untracked === null) return null
-  return [...new Set((tracked + untracked).split('\0'))].filter(Boolean)
+  const signal = AbortSignal.timeout(collectTime)
+  const found = await Promise.all([
+    tryAskGit(folder, ['ls-files', '-z', '--recurse-submodules'], { signal }),
+    tryAskGit(folder, ['ls-files', '-z', '--others', '--exclude-standard'], { signal }),
+  ]).catch(() => null)
+  if (!found?.every(({ isFine }) => isFine)) return null
+  return [...new Set(found.map(({ output }) => output).join('').split('\0'))].filter(Boolean)
 }

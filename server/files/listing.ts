@@ -8,13 +8,15 @@ import {
   type NestedRepositoriesAnswer,
 } from '../../src/contract/files'
 import { readBody } from '../http/body'
+import { tryAskGit } from '../git/run-git'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 import { answerJson, describeFileError, fileCall, isMissing } from './calls'
-import { askGit } from './git'
 import { readPath, writePath } from './paths'
 import { findRepositories } from './repositories'
 import { findSearchedFolder, readDirectory, refuseUnlessFolder } from './searched-folder'
+
+const longestWait = 5_000
 
 const byName = new Intl.Collator('en', { numeric: true })
 
@@ -85,9 +87,11 @@ async function describeEntry(folder: string, entry: Dirent): Promise<DirectoryEn
 
 async function withoutIgnored(folder: string, entries: DirectoryEntryRecord[]): Promise<DirectoryEntryRecord[]> {
   const names = entries.map((entry) => entry.name).filter((name) => name !== '.git')
-  // The leading "./" keeps a name from being read as a pattern.
-  const output = await askGit(folder, ['check-ignore', '-z', '--stdin'], { input: names.map((name) => `./${name}\0`).join('') })
-  const ignored = new Set((output ?? '').split('\0').map((path) => basename(path)))
+  const input = names.map((name) => `./${name}\0`).join('')
+  // This command refuses to take paths as mere names. The leading "./" keeps them from being read as patterns.
+  const options = { input, signal: AbortSignal.timeout(longestWait), variables: { GIT_LITERAL_PATHSPECS: '0' } }
+  const asked = tryAskGit(folder, ['check-ignore', '-z', '--stdin'], options)
+  const ignored = new Set((await asked.catch(() => ({ output: '' }))).output.split('\0').map((path) => basename(path)))
   return entries.filter((entry) => entry.name !== '.git' && !ignored.has(entry.name))
 }
 

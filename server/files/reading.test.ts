@@ -192,12 +192,12 @@ describe('one file', () => {
     expect(answer.headers.get('x-content-type-options')).toBe('nosniff')
   })
 
-  it('leaves only pictures, sounds and fonts to pages of other origins', async () => {
+  it('leaves no file to pages of other origins', async () => {
     room.put({ 'project/icon.svg': '<svg/>', 'project/secrets.js': 'key = 1' })
     const policy = async (name: string) => {
       return (await room.get('/api/fs/raw', { path: `${room.project}/${name}` })).headers.get('cross-origin-resource-policy')
     }
-    expect([await policy('icon.svg'), await policy('secrets.js')]).toEqual([null, 'same-origin'])
+    expect([await policy('icon.svg'), await policy('secrets.js')]).toEqual(['same-origin', 'same-origin'])
   })
 
   it('names a download so that no name can break the header', async () => {

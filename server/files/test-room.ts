@@ -21,7 +21,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
   const services = {
     environment: { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0 },
     log: { info: () => {}, warn: () => {} },
-    authority: { identify: async () => ({ kind: 'local' }) },
+    authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
     sessions: { knownDirectories: () => [] as string[] },
     settings: {
       read: () => stored,

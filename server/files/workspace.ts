@@ -1,8 +1,9 @@
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join } from 'node:path'
+import { findCheckout } from '../git/checkout'
+import { rememberWorktrees } from '../git/repository'
 import type { Services, SettingsFile, Workspace } from '../services'
-import { askGit } from './git'
-import { resolveLinks } from './paths'
+import { isSameOrBelow, resolveLinks } from './paths'
 
 /** How long a known folder stays known without being looked up again. */
 const knownFor = 60_000
@@ -44,6 +45,16 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
       if (place === null) return false
       return isInOneOf(place, await knownFolders(knownFor)) || isInOneOf(place, await knownFolders(unknownFor))
     },
+    async mayChange(path) {
+      if (!(await this.contains(path))) return false
+      const resolve = (named: string) => resolveLinks(named).catch(() => named)
+      const [place, home, projects] = await Promise.all([
+        resolve(path), resolve(homedir()), Promise.all(registeredProjects(services.settings).map(resolve)),
+      ])
+      // Nobody hands over all they have by starting the server, or a chat, in their home folder.
+      const folders = [...(await knownFolders(knownFor))].filter((folder) => !isSameOrBelow(home, folder) || projects.includes(folder))
+      return isInOneOf(place, new Set(folders))
+    },
   }
 }
 
@@ -67,8 +78,9 @@ function registeredProjects(settings: SettingsFile): string[] {
 }
 
 async function listWorktrees(project: string): Promise<string[]> {
-  const output = await askGit(project, ['worktree', 'list', '--porcelain'])
-  return [...(output ?? '').matchAll(/^worktree (.+)$/gm)].map((line) => line[1] ?? '')
+  const checkout = await findCheckout(project).catch(() => null)
+  const worktrees = checkout && (await rememberWorktrees(checkout).catch(() => null))
+  return (worktrees ?? []).map(({ path }) => path)
 }
 
 function isInOneOf(path: string, folders: ReadonlySet<string>): boolean {

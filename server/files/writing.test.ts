@@ -1,5 +1,5 @@
 import {
-  chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync,
+  chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, rmSync, statSync, symlinkSync,
 } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -55,6 +55,18 @@ describe('write', () => {
     expect(await write('../outside/x.txt', 'x')).toEqual([403, 'outside-workspace'])
     expect(await write('trap', 'x')).toEqual([403, 'outside-workspace'])
     expect(readdirSync(room.outside)).toEqual([])
+  })
+
+  it.each([['home', '.'], ['what holds home', '..']])('does not take %s for a project because the server was started there', async (_name, place) => {
+    const { workspace } = room.services
+    vi.stubEnv('HOME', room.outside)
+    workspace.setCurrentDirectory(join(room.outside, place))
+    expect(await write('../outside/x.txt', 'x')).toEqual([403, 'outside-workspace'])
+    vi.unstubAllEnvs()
+    workspace.setCurrentDirectory(room.outside)
+    expect(await write('../outside/x.txt', 'x')).toEqual([200, true])
+    workspace.setCurrentDirectory(room.project)
+    rmSync(join(room.outside, 'x.txt'))
   })
 })
 

@@ -9,7 +9,7 @@ import {
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
-import { findInWorkspace } from './access'
+import { findToChange } from './access'
 import { answerJson, errorCode, fileCall, refusal } from './calls'
 import { isBelow, isSameOrBelow, readPath, resolveEntry, resolveLinks, writePath } from './paths'
 import { isOtherSpelling, moveToFreeName, putFile } from './replace-file'
@@ -21,7 +21,7 @@ const writeBodyLimit = 2 * fileLimits.textBytes
 export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Services, 'settings' | 'workspace'>): void {
   /** The place of the entry itself, in a folder of the workspace. */
   async function findEntry(path: string): Promise<string> {
-    await findInWorkspace(workspace, dirname(path))
+    await findToChange(workspace, dirname(path))
     return resolveEntry(path)
   }
 
@@ -35,7 +35,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     await putFile(place, fill, { overwrite, check })
     return answerChange(path)
   }
-  const followLinks = (path: string) => findInWorkspace(workspace, path)
+  const followLinks = (path: string) => findToChange(workspace, path)
 
   http.post(
     '/api/fs/write',
@@ -63,7 +63,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     fileCall(async (context) => {
       const { path: named, allowOutsideWorkspace } = await readBody(context.req.raw, directoryCreateRequestSchema)
       const path = readPath(named)
-      await makeFolder(allowOutsideWorkspace ? path : await findInWorkspace(workspace, path))
+      await makeFolder(allowOutsideWorkspace ? path : await findToChange(workspace, path))
       return answerChange(path)
     }),
   )

@@ -1,13 +1,13 @@
 import type { GitBranches } from '../../src/contract/git'
 import { HttpFailure } from '../http/failure'
 import { readCurrentBranch } from './repository'
-import { runGit, tryGit } from './run-git'
+import { askGit, tryAskGit } from './run-git'
 
 const format = ['refname', 'objectname', 'symref', 'upstream:short', 'upstream:track'].map((field) => `%(${field})`).join('%00')
 
 export async function readBranches(root: string, { onlyLocal = false } = {}): Promise<GitBranches> {
   const places = onlyLocal ? ['refs/heads'] : ['refs/heads', 'refs/remotes']
-  const [current, output] = await Promise.all([readCurrentBranch(root), runGit(root, ['for-each-ref', `--format=${format}`, ...places])])
+  const [current, output] = await Promise.all([readCurrentBranch(root), askGit(root, ['for-each-ref', `--format=${format}`, ...places])])
   const branches = new Map<string, GitBranches['branches'][string]>()
   const defaultBranches = new Map<string, string>()
   for (const line of output.split('\n').filter(Boolean)) {
@@ -30,7 +30,7 @@ export async function readBranches(root: string, { onlyLocal = false } = {}): Pr
 /** By git's own rules. What begins with "-" would be read as an option. */
 export async function requireBranchName(root: string, name: string | undefined): Promise<string> {
   const isPlain = name && !name.startsWith('-') && name !== 'HEAD'
-  if (isPlain && (await tryGit(root, ['check-ref-format', `refs/heads/${name}`])).isFine) return name
+  if (isPlain && (await tryAskGit(root, ['check-ref-format', `refs/heads/${name}`])).isFine) return name
   throw new HttpFailure(400, `"${name ?? ''}" cannot be the name of a branch.`)
 }
 

@@ -1,9 +1,11 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import type { Services } from '../services'
+import { requireCheckout } from './checkout'
+import { remember } from './remember'
 import { gitRoom } from './routes'
 import { WorktreeBook } from './worktree-book'
 
@@ -71,13 +73,51 @@ test('the status names every change from the top of the repository, and runs not
 })
 
 test('one folder that fails does not fail the others', async () => {
-  const directories = [`${room.project}/`, room.outside, join(room.disk, 'gone')]
+  room.put({ 'data/chats/note.txt': '' })
+  const directories = [`${room.project}/`, join(room.disk, 'data/chats'), room.outside]
   const { body } = await room.call<{ projects: ProjectRepository[] }>(
     'POST', '/api/git/project-repositories', {}, { field: 'status', directories },
   )
   expect(body.projects).toMatchObject([
-    { directory: directories[0], status: { isClean: true } }, { isGitRepository: false }, { error: 'This folder does not exist.' },
+    { directory: directories[0], status: { isClean: true } }, { isGitRepository: false }, { error: 'This path lies outside the workspace.' },
   ])
+})
+
+test('for a caller who may be any page git looks only into the workspace, and a project that was just added belongs to it', async () => {
+  room.git(room.outside, 'init')
+  const calls = ['git/status', 'git/ignored', 'git/branches', 'git/location', 'git/worktrees', 'vcs', 'vcs/diff']
+  const ask = () => Promise.all(calls.map(async (call) => {
+    return (await room.call('GET', `/api/${call}`, { directory: room.outside })).status
+  }))
+  expect(await ask()).toEqual(calls.map(() => 403))
+  const window = { headers: { 'sec-fetch-site': 'same-origin' } }
+  expect((await room.get('/api/git/status', { directory: room.outside }, window)).status).toBe(200)
+  const asked = ask()
+  await room.services.settings.change({ projects: [{ path: room.outside }] })
+  // Nothing here answers for OpenCode.
+  expect(await asked).toEqual([200, 200, 200, 200, 200, 404, 404])
+})
+
+test('an answer is remembered until something has changed the repository', async () => {
+  const inner = join(room.outside, 'inner')
+  const changes = [
+    () => git('branch', 'topic/one'), () => git('switch', '--create', 'two'), () => git('commit', '--allow-empty', '--message=Second'),
+    () => git('pack-refs', '--all'), () => git('worktree', 'add', inner), () => room.git(inner, 'switch', '--create', 'three'),
+    () => rmSync(inner, { recursive: true }), () => git('config', 'branch.two.merge', 'refs/heads/main'),
+  ]
+  onTestFinished(() => void vi.restoreAllMocks())
+  const checkout = await requireCheckout(room.project)
+  let count = 0
+  const ask = () => remember(checkout, 'count', async () => (count += 1))
+  for (const change of changes) {
+    change()
+    const later = Date.now() + 10_000
+    const now = vi.spyOn(Date, 'now').mockReturnValue(later)
+    const answer = await ask()
+    expect(await ask()).toBe(answer)
+    now.mockRestore()
+  }
+  expect(count).toBe(changes.length)
 })
 
 test('a worktree is made, set up, listed and removed with its branch', async () => {

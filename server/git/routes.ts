@@ -12,24 +12,40 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readBranches } from './branches'
+import { findCheckout, requireCheckout } from './checkout'
 import { NetworkOperations } from './network-operations'
-import { findCheckout, listWorktrees, readCurrentBranch, requireCheckout } from './repository'
+import { findReadableFolder } from './readable-folder'
+import { remember } from './remember'
+import { readCurrentBranch, rememberWorktrees } from './repository'
 import { readIgnoredFiles, readStatus } from './status'
 import { createWorktreeWatch } from './watch-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { Worktrees } from './worktrees'
 
-/** Repositories anywhere may be read, as folders may be listed; only those of the workspace may be changed. */
+/** Only repositories of the workspace may be changed. */
 export const gitRoom: Room = ({ http }, services) => {
-  enterReadingCalls(http)
-  enterWorktreeCalls(http, services)
+  const findFolder: FindFolder = async (request, directory = requestDirectory(request)) => {
+    return findReadableFolder(services, request, readPath(directory))
+  }
+  enterReadingCalls(http, findFolder)
+  enterWorktreeCalls(http, services, findFolder)
   enterNetworkCalls(http, services)
 }
 
-const directoryOf = (context: Context) => readPath(requestDirectory(context.req.raw))
-const checkoutOf = (context: Context) => requireCheckout(directoryOf(context))
+/** The folder that a request, or one entry of it, is about, when git may look there. */
+type FindFolder = (request: Request, directory?: string | null) => Promise<string>
 
-function enterReadingCalls(http: Hono): void {
+const checkoutFinder = (findFolder: FindFolder) => async ({ req }: Context) => requireCheckout(await findFolder(req.raw))
+
+function enterReadingCalls(http: Hono, findFolder: FindFolder): void {
+  const checkoutOf = checkoutFinder(findFolder)
+
+  // OpenCode answers these itself, with a git of its own.
+  http.on('GET', ['/api/vcs', '/api/vcs/*'], async ({ req }, next) => {
+    if (requestDirectory(req.raw) !== null) await findFolder(req.raw)
+    await next()
+  })
+
   http.get('/api/git/status', async (context) => {
     return answerJson(await readStatus(await checkoutOf(context), context.req.query('mode') === 'light' ? 'light' : 'full'))
   })
@@ -37,12 +53,18 @@ function enterReadingCalls(http: Hono): void {
   http.get('/api/git/ignored', async (context) => answerJson(await readIgnoredFiles(await checkoutOf(context))))
 
   http.get('/api/git/branches', async (context) => {
-    return answerJson(await readBranches((await checkoutOf(context)).root, { onlyLocal: context.req.query('remote') === 'local' }))
+    const checkout = await checkoutOf(context)
+    const onlyLocal = context.req.query('remote') === 'local'
+    return answerJson(await remember(checkout, `branches ${onlyLocal}`, () => readBranches(checkout.root, { onlyLocal })))
   })
 
   http.get('/api/git/location', async (context) => {
-    const { root } = await checkoutOf(context)
-    const [[main], branch] = await Promise.all([listWorktrees(root), readCurrentBranch(root)])
+    const checkout = await checkoutOf(context)
+    const { root } = checkout
+    const worktrees = await rememberWorktrees(checkout)
+    const [main] = worktrees
+    const own = worktrees.find(({ path }) => path === root)
+    const branch = own ? own.branch || 'HEAD' : await readCurrentBranch(root)
     // For a submodule git names the folder of its data as the main checkout.
     const projectDirectory = main && !/[/\\]\.git[/\\]modules[/\\]/.test(main.path) ? main.path : root
     return answerJson({ projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch })
@@ -53,15 +75,17 @@ function enterReadingCalls(http: Hono): void {
     const projects: ProjectRepository[] = []
     const waiting = directories.entries()
     await Promise.all(Array.from({ length: 4 }, async () => {
-      for (const [position, directory] of waiting) projects[position] = await describeProject(directory, field)
+      for (const [position, directory] of waiting) {
+        projects[position] = await describeProject(directory, findFolder(context.req.raw, directory), field)
+      }
     }))
     return answerJson({ projects })
   })
 }
 
-async function describeProject(directory: string, field: ProjectRepositoryField): Promise<ProjectRepository> {
+async function describeProject(directory: string, folder: Promise<string>, field: ProjectRepositoryField): Promise<ProjectRepository> {
   try {
-    const checkout = await findCheckout(readPath(directory))
+    const checkout = await findCheckout(await folder)
     if (!checkout || field === 'repo') return { directory, isGitRepository: checkout !== null }
     const status = await readStatus(checkout, 'full').catch(() => null)
     return { directory, isGitRepository: true, ...(status ? { status } : { errors: ['status'] }) }
@@ -70,10 +94,12 @@ async function describeProject(directory: string, field: ProjectRepositoryField)
   }
 }
 
-function enterWorktreeCalls(http: Hono, services: Services): void {
+function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFolder): void {
   const opening = WorktreeBook.open(services.environment.dataDirectory).then((book) => new Worktrees(services, book))
   opening.catch((error) => services.log.warn('git', 'The list of worktrees could not be read', error))
   const watch = createWorktreeWatch((main) => void opening.then((worktrees) => worktrees.announce(main)))
+  const directoryOf = (context: Context) => readPath(requestDirectory(context.req.raw))
+  const checkoutOf = checkoutFinder(findFolder)
   const ownCheckoutOf = async (context: Context) => requireCheckout(await findInWorkspace(services.workspace, directoryOf(context)))
 
   http.get('/api/git/worktrees', async (context) => {

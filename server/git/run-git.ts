@@ -1,88 +1,65 @@
-import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { gitEnvironment, harmlessGit } from '../files/git'
+import { availableParallelism } from 'node:os'
 import { HttpFailure } from '../http/failure'
+import { withoutFilters } from './file-programs'
+import { follow, type RunOptions, type RunResult } from './run-program'
+import { startGit } from './start-git'
 
-export type RunOptions = {
-  /** Ends the program, and all it has started. */
-  signal?: AbortSignal
-  /** What it says beside its result, piece by piece. */
-  onMessage?: (text: string) => void
-  variables?: Record<string, string>
+// Two ways to git: "ask" only reads, and starts nothing that the repository names; "run" is for changes that somebody has
+// asked for. Each comes in two forms: one answers what git prints and rejects with git's own words, the other one is for
+// commands whose failure is an answer.
+
+export async function askGit(folder: string, args: string[], options?: RunOptions): Promise<string> {
+  return outputOf(await tryAskGit(folder, args, options))
 }
 
-export type RunResult = { isFine: boolean; output: string; messages: string }
-
-/** Of what a program says beside its result only the end is kept. */
-const longestMessages = 16_000
-
-/** What git prints. Rejects with git's own words. */
 export async function runGit(folder: string, args: string[], options?: RunOptions): Promise<string> {
-  const { isFine, output, messages } = await tryGit(folder, args, options)
+  return outputOf(await tryGit(folder, args, options))
+}
+
+const longestReading = 60_000
+
+/** These look at no file of the working tree, whatever their options. */
+const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|merge-base|remote|rev-parse|show-ref|symbolic-ref|worktree)$/
+
+/** These compare or show files. For others it has to be found out first what they can start. */
+const looksAtFiles = /^(blame|cat-file|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
+
+export async function tryAskGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+  const [command = ''] = args
+  const isPlain = looksAtNoFile.test(command)
+  if (!isPlain && !looksAtFiles.test(command)) throw new Error(`Nobody has made sure that "git ${command}" only reads.`)
+  return inTurn(async () => {
+    const settings = isPlain ? {} : await withoutFilters(folder)
+    const { signal = AbortSignal.timeout(longestReading), variables } = options
+    return follow(startGit(folder, 'read', args, { settings, variables }), folder, { ...options, signal })
+  })
+}
+
+/** Nothing ever asks for a password or opens an editor. */
+export async function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+  return follow(startGit(folder, 'change', args, { variables: options.variables }), folder, options)
+}
+
+function outputOf({ isFine, output, messages }: RunResult): string {
   if (!isFine) throw new HttpFailure(500, describeMessages(messages) || 'Git failed.')
   return output
 }
 
-/** For commands whose failure is an answer. Nothing ever asks for a password or opens an editor. */
-export async function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
-  if (args.some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.')
-  const env = { ...gitEnvironment(), GIT_EDITOR: 'true', ...options.variables }
-  return follow(spawn('git', [...harmlessGit, ...args], { ...ownGroup(folder), env }), folder, options)
-}
+/** A window may ask about hundreds of repositories at once. Everything else on this machine goes on meanwhile. */
+const sideBySide = Math.max(2, Math.min(6, availableParallelism() - 1))
+const waiting: (() => void)[] = []
+let asked = 0
 
-/** A command line of the user's. Everything it prints counts as its messages. */
-export function tryShell(folder: string, command: string, options: RunOptions): Promise<RunResult> {
-  const env = { ...withoutOwnVariables(), ...options.variables }
-  return follow(spawn(command, { ...ownGroup(folder), env, shell: true }), folder, options, true)
-}
-
-/** The server's own variables hold secrets, and its port is taken. */
-function withoutOwnVariables(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(MORVALEN_.*|OPENCODE_URL|PORT|HOST)$/.test(name)))
-}
-
-/** In a group of its own a program has no terminal to ask on, and can be ended with its children. */
-function ownGroup(cwd: string) {
-  return { cwd, detached: process.platform !== 'win32', windowsHide: true, stdio: ['ignore', 'pipe', 'pipe'] as ['ignore', 'pipe', 'pipe'] }
-}
-
-const running = new Set<ChildProcess>()
-process.on('exit', () => running.forEach(end))
-
-function end(child: ChildProcess): void {
+async function inTurn<Result>(ask: () => Promise<Result>): Promise<Result> {
+  if (asked < sideBySide) asked += 1
+  else await new Promise<void>((resolve) => waiting.push(resolve))
   try {
-    if (process.platform === 'win32' || !child.pid) child.kill()
-    else process.kill(-child.pid)
-  } catch {
-    // It has ended by itself.
+    return await ask()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else asked -= 1
   }
-}
-
-function follow(child: ChildProcess, folder: string, { signal, onMessage }: RunOptions, isShell = false): Promise<RunResult> {
-  let [output, messages] = ['', '']
-  const hear = (text: string) => {
-    messages = (messages + text).slice(-longestMessages)
-    onMessage?.(text)
-  }
-  child.stdout?.setEncoding('utf8').on('data', isShell ? hear : (text: string) => (output += text))
-  child.stderr?.setEncoding('utf8').on('data', hear)
-  const abort = () => end(child)
-  running.add(child)
-  signal?.addEventListener('abort', abort)
-  if (signal?.aborted) abort()
-  return new Promise<RunResult>((resolve, reject) => {
-    child.on('error', () => {
-      if (existsSync(folder)) reject(new HttpFailure(500, 'Git is not installed on this machine.'))
-      else reject(new HttpFailure(404, 'This folder does not exist.'))
-    })
-    const finish = (code: number | null) => resolve({ isFine: code === 0, output, messages })
-    child.on('close', finish)
-    // What a command line leaves running in the background keeps its pipes open for good.
-    if (isShell) child.on('exit', (code) => setTimeout(finish, 200, code))
-  }).finally(() => {
-    running.delete(child)
-    signal?.removeEventListener('abort', abort)
-  })
 }
 
 /** The last lines, without those of progress and without credentials. */

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { GitStatus, GitStatusMode, IgnoredFiles, LineCounts } from '../../src/contract/git'
-import type { Checkout } from './repository'
-import { runGit } from './run-git'
+import type { Checkout } from './checkout'
+import { askGit } from './run-git'
 
 export async function readStatus({ root, ownData }: Checkout, mode: GitStatusMode): Promise<GitStatus> {
-  const status = parseStatus(await runGit(root, ['status', '--porcelain=v2', '--branch', '--untracked-files=all', '-z']))
+  const status = parseStatus(await askGit(root, ['status', '--porcelain=v2', '--branch', '--untracked-files=all', '-z']))
   const attentionReason = unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
   return { ...status, attentionReason, diffStats: mode === 'full' ? await countLines(root, status) : undefined }
 }
@@ -15,7 +15,7 @@ const mostIgnoredPaths = 5
 
 /** Single files first: folders are mostly what a build or an installation left. */
 export async function readIgnoredFiles({ root }: Checkout): Promise<IgnoredFiles> {
-  const output = await runGit(root, ['status', '--porcelain', '--no-renames', '--untracked-files=all', '--ignored=matching', '-z'])
+  const output = await askGit(root, ['status', '--porcelain', '--no-renames', '--untracked-files=all', '--ignored=matching', '-z'])
   const paths = output.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
   paths.sort((one, other) => Number(one.endsWith('/')) - Number(other.endsWith('/')))
   return { paths: paths.slice(0, mostIgnoredPaths), count: paths.length }
@@ -53,11 +53,16 @@ function parseStatus(output: string): GitStatus {
 
 async function countLines(root: string, { files, isClean }: GitStatus): Promise<GitStatus['diffStats']> {
   if (isClean) return { staged: {}, working: {} }
-  const diff = async (...args: string[]) => {
-    return parseCounts(await runGit(root, ['diff', '--numstat', '-z', '--no-ext-diff', '--no-textconv', ...args]))
+  const diff = async (isNeeded: boolean, ...args: string[]) => {
+    return isNeeded ? parseCounts(await askGit(root, ['diff', '--numstat', '-z', ...args])) : {}
   }
+  const tracked = files.filter(({ index }) => index !== '?')
   const untracked = files.filter(({ index }) => index === '?').map(({ path }) => path)
-  const [staged, working, added] = await Promise.all([diff('--cached'), diff(), countNewFiles(root, untracked)])
+  const [staged, working, added] = await Promise.all([
+    diff(tracked.some(({ index }) => index !== ' '), '--cached'),
+    diff(tracked.some(({ working_dir }) => working_dir !== ' ')),
+    countNewFiles(root, untracked),
+  ])
   return { staged, working: { ...working, ...added } }
 }
 

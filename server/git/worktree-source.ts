@@ -2,7 +2,7 @@ import type { CreatedWorktree, CreateWorktreeRequest } from '../../src/contract/
 import { HttpFailure } from '../http/failure'
 import { freeBranchName, readBranches, requireBranchName } from './branches'
 import { findCommit, listWorktrees } from './repository'
-import { remoteFailureOf, runGit, tryGit } from './run-git'
+import { askGit, remoteFailureOf, runGit, tryGit } from './run-git'
 
 // Which branch a new worktree gets, and where that begins.
 
@@ -48,7 +48,7 @@ export async function chooseSource(root: string, request: CreateWorktreeRequest)
 }
 
 async function listRemotes(root: string): Promise<string[]> {
-  return (await runGit(root, ['remote'])).split('\n').filter(Boolean)
+  return (await askGit(root, ['remote'])).split('\n').filter(Boolean)
 }
 
 async function findRemoteBranch(root: string, name: string): Promise<RemoteBranch | null> {

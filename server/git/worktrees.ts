@@ -6,8 +6,10 @@ import { isSameOrBelow, resolveLinks, writePath } from '../files/paths'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { firstFree } from './branches'
-import { changeRepository, listWorktrees, type Checkout, type ListedWorktree } from './repository'
-import { describeMessages, runGit, tryGit, tryShell } from './run-git'
+import type { Checkout } from './checkout'
+import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree } from './repository'
+import { describeMessages, runGit, tryGit } from './run-git'
+import { tryShell } from './run-program'
 import type { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
 
@@ -23,8 +25,8 @@ export class Worktrees {
     private readonly book: WorktreeBook,
   ) {}
 
-  async list({ root }: Checkout): Promise<WorktreeEntry[]> {
-    return (await listWorktrees(root)).map((worktree) => {
+  async list(checkout: Checkout): Promise<WorktreeEntry[]> {
+    return (await rememberWorktrees(checkout)).map((worktree) => {
       const path = writePath(worktree.path)
       const bootstrap = this.book.find(worktree.path)
       const worktreeSource = bootstrap ? 'created-for-session' : 'existing'

@@ -7,3 +7,8 @@ const addressCalls = new Set(['/api/event', '/api/fs/raw', '/api/morvalen/events
 export function mayCarryUrlToken(path: string): boolean {
   return addressCalls.has(path)
 }
+
+/** Frames without an origin of their own load these. The address holds a secret for them. */
+export function holdsGrant(path: string): boolean {
+  return path.startsWith('/api/fs/preview/')
+}

@@ -26,6 +26,11 @@ const openRoom: Room = ({ http }) => {
 const room: Room = ({ http, socket }) => {
   http.get('/api/list', (context) => context.json(longList))
   http.post('/api/change', async (context) => context.json({ received: await readJsonBody(context.req.raw, 64) }))
+  http.post('/api/any', async (context) => context.json(await readJsonBody(context.req.raw)))
+  http.get('/api/fs/raw', (context) => context.body('pixels'))
+  http.get('/api/broken-disk/:code', (context) => {
+    throw Object.assign(new Error('write'), { code: context.req.param('code') })
+  })
   http.get('/api/directory', (context) => context.json({ directory: requestDirectory(context.req.raw) }))
   http.get('/api/refused', () => {
     throw new HttpFailure(409, 'This name is taken.', { code: 'taken' })
@@ -43,12 +48,12 @@ const room: Room = ({ http, socket }) => {
 }
 
 let listener: Listener
+const authority = createAuthority(() => false)
 let sockets: SocketTable
 const at = (path: string) => `http://127.0.0.1:${listener.port}${path}`
 
 beforeAll(async () => {
   listener = await listen('127.0.0.1', 0)
-  const authority = createAuthority(() => false)
   const rules = createOriginRules(['morvalen-ui://app', 'https://desk.example'], '127.0.0.1', 'workshop')
   sockets = createSocketTable(rules, authority, log, 50)
   const services = { environment: { port: listener.port }, authority, log } as unknown as Services
@@ -98,6 +103,26 @@ describe('who may call', () => {
     expect(await socketStatus('/api/rooms/7/ws', headers)).toBe(status === 200 ? 101 : status)
   })
 
+  it.each([
+    ['a picture in a foreign page', { 'sec-fetch-site': 'cross-site' }, 403],
+    ['a picture in a page of another port', { 'sec-fetch-site': 'same-site' }, 403],
+    ['a call of a foreign page', { 'sec-fetch-site': 'cross-site', origin: 'https://evil.example' }, 403],
+    ['a call of an allowed shell', { 'sec-fetch-site': 'cross-site', origin: 'morvalen-ui://app' }, 200],
+    ['a picture in a page of this server', { 'sec-fetch-site': 'same-origin' }, 200],
+    ['a typed address', { 'sec-fetch-site': 'none' }, 200],
+  ])('%s may read or not', async (_name, headers, status) => {
+    expect((await send('GET', '/api/list', headers)).status).toBe(status)
+    expect((await send('GET', '/open', headers)).status).toBe(200)
+  })
+
+  it('shows pictures in pages of others only with a token that was given out here', async () => {
+    const load = (token: string) => send('GET', `/api/fs/raw?mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' })
+    const { token } = authority.mintUrlToken({ kind: 'local' })
+    expect([await load('guessed'), await load(token)].map(({ status }) => status)).toEqual([403, 200])
+    const policies = [await load(token), await send('GET', '/api/fs/raw', {})].map(({ headers }) => headers['cross-origin-resource-policy'])
+    expect(policies).toEqual(['cross-origin', 'same-origin'])
+  })
+
   it('names allowed origins back, and only those', async () => {
     const allowed = await send('GET', '/api/refused', { origin: 'morvalen-ui://app' })
     expect(allowed.headers).toMatchObject({
@@ -132,6 +157,8 @@ describe('answers', () => {
     ['/api/refused', 409, { error: 'This name is taken.', code: 'taken' }],
     ['/api/nowhere', 404, { error: 'There is nothing at this address.' }],
     ['/nowhere', 404, { error: 'There is nothing at this address.' }],
+    ['/api/broken-disk/ENOSPC', 507, { error: 'The disk of the server is full.' }],
+    ['/api/broken-disk/EROFS', 507, { error: 'The server cannot write its data.' }],
     ['/api/broken/x', 500, { error: 'Something went wrong in the server.' }],
   ])('%s tells its failure as JSON', async (path, status, body) => {
     const response = await fetch(at(path))
@@ -148,6 +175,8 @@ describe('answers', () => {
     const post = (body: string) => fetch(at('/api/change'), { method: 'POST', body })
     expect((await post(JSON.stringify('x'.repeat(64)))).status).toBe(413)
     expect((await post('{')).status).toBe(400)
+    const deep = '['.repeat(20_000) + ']'.repeat(20_000)
+    expect((await fetch(at('/api/any'), { method: 'POST', body: deep })).status).toBe(400)
     expect(await (await post('')).json()).toEqual({ received: {} })
   })
 

@@ -23,7 +23,7 @@ export function createApp(services: Services, rules: OriginRules, rooms: RoomTab
   http.notFound(() => new HttpFailure(404, 'There is nothing at this address.').toResponse())
 
   http.use(jsonCompression(services.environment.port))
-  http.use(originGuard(rules))
+  http.use(originGuard(rules, (request) => services.authority.holdsUrlToken(request)))
   for (const enter of rooms.open) enter(routes, services)
   http.use(authorityGuard(services.authority))
   for (const enter of rooms.guarded) enter(routes, services)
@@ -38,8 +38,18 @@ function authorityGuard(authority: Authority): MiddlewareHandler {
   }
 }
 
+/** What the operating system refuses. Calls about files have more words for it. */
+const refusals: Record<string, [status: number, sentence: string]> = {
+  ENOSPC: [507, 'The disk of the server is full.'],
+  EDQUOT: [507, 'The disk of the server is full.'],
+  EROFS: [507, 'The server cannot write its data.'],
+  ENAMETOOLONG: [400, 'This name is too long.'],
+}
+
 function describeError(error: Error, context: Context, log: Log): Response {
   if (error instanceof HttpFailure) return error.toResponse()
+  const refusal = refusals['code' in error ? String(error.code) : '']
+  if (refusal) return new HttpFailure(...refusal).toResponse()
   // The call's pattern, not its address: that may hold a secret.
   if (!context.req.raw.signal.aborted) log.warn('http', `${context.req.method} ${routePath(context)} failed`, error)
   return new HttpFailure(500, 'Something went wrong in the server.').toResponse()

@@ -7,11 +7,22 @@ export const defaultBodyLimit = 32 * 1024 * 1024
 export async function readJsonBody(request: Request, limit = defaultBodyLimit): Promise<unknown> {
   const text = new TextDecoder().decode(await readBytes(request, limit))
   if (text.trim() === '') return {}
+  let value: unknown
   try {
-    return JSON.parse(text)
+    value = JSON.parse(text)
   } catch {
     throw new HttpFailure(400, 'The request body is not valid JSON.')
   }
+  if (isDeeper(value, deepestNesting)) throw new HttpFailure(400, 'The request body is nested too deeply.')
+  return value
+}
+
+/** Checks and writers follow a value into its depth, and stumble where they run out of stack. */
+const deepestNesting = 500
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  return levels === 0 || Object.values(value).some((inner) => isDeeper(inner, levels - 1))
 }
 
 /** Reads a JSON body in the form of `schema`; anything else is refused with the name of the first field that is wrong. */

@@ -1,22 +1,14 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
-import { gitEnvironment } from '../files/git'
+import { tryGit } from '../git/run-git'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
-
-const run = promisify(execFile)
 
 /** Makes a folder a git repository; one that is one already stays as it is. */
 export async function initializeRepository(directory: string, { openCode, workspace }: Services): Promise<void> {
   if (!(await workspace.contains(directory))) throw refuse(403, 'ForbiddenError', 'This folder does not belong to any project.')
-  try {
-    await run('git', ['init', '--quiet'], { cwd: directory, env: gitEnvironment(), timeout: 30_000, windowsHide: true })
-  } catch (error) {
-    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
-    throw isMissing
-      ? refuse(501, 'UnknownError', 'Git is not installed on this machine, or the folder is gone.')
-      : refuse(500, 'UnknownError', 'Git could not make this folder a repository.')
-  }
+  const made = await tryGit(directory, ['init', '--quiet'], { signal: AbortSignal.timeout(30_000) }).catch(() => {
+    throw refuse(501, 'UnknownError', 'Git is not installed on this machine, or the folder is gone.')
+  })
+  if (!made.isFine) throw refuse(500, 'UnknownError', 'Git could not make this folder a repository.')
   // OpenCode remembers what it found in a folder; it has to look again.
   await openCode.request('/api/debug/location', { method: 'DELETE', directory })
 }

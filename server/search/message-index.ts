@@ -27,6 +27,7 @@ export class MessageIndex {
   readonly #readings = new Map<string, Promise<void>>()
   readonly #folder: string
   #listing: Promise<void> | null = null
+  #refreshing: Promise<void> | null = null
 
   constructor(private readonly services: Pick<Services, 'openCode' | 'environment' | 'log'>) {
     this.#folder = join(services.environment.dataDirectory, 'message-search')
@@ -46,8 +47,14 @@ export class MessageIndex {
     await this.#readings.get(id)
   }
 
-  /** The newest sessions come first. One that can't be read is tried again the next time. */
+  /** Many may ask while a long history is read. Who comes later also gets what has changed since that began. */
   async refreshAll(): Promise<void> {
+    await this.#refreshing?.catch(() => {})
+    await (this.#refreshing ??= this.#refreshAll().finally(() => (this.#refreshing = null)))
+  }
+
+  /** The newest sessions come first. One that can't be read is tried again the next time. */
+  async #refreshAll(): Promise<void> {
     await (this.#listing ??= this.#list().catch((error: unknown) => {
       this.#listing = null
       throw error

@@ -10,8 +10,8 @@ import type { Room } from '../services'
 import { findHits } from './find-hits'
 import { MessageIndex } from './message-index'
 
-/** The very first search of a long history answers with what is read by then; the reading goes on. */
-const longestWait = 5_000
+/** The very first search of a long history answers with what is read by then. The reading goes on, and the window asks again. */
+const longestWait = 1_000
 
 /** Finds words in the messages of one session, or of all. */
 export const searchRoom: Room = ({ http }, services) => {
@@ -21,8 +21,8 @@ export const searchRoom: Room = ({ http }, services) => {
     if (!readSetting(services.settings.read(), 'messageSearchEnabled')) throw new HttpFailure(503, 'Searching messages is switched off.')
     const { q = '', session, role, reasoning, order, before, limit } = context.req.query()
     if (!isSearchableMessageQuery(q)) return answerJson({ status: 'query-too-short' } satisfies MessageSearchResult)
-    const reading = session ? index.refreshSession(session) : Promise.race([index.refreshAll(), wait(longestWait, null, { ref: false })])
-    await reading.catch(() => {
+    const reading = (session ? index.refreshSession(session) : index.refreshAll()).then(() => undefined)
+    const isReading = await Promise.race([reading, ...(session ? [] : [wait(longestWait, true as const, { ref: false })])]).catch(() => {
       throw new HttpFailure(502, 'The messages could not be read from OpenCode.')
     })
 
@@ -39,6 +39,6 @@ export const searchRoom: Room = ({ http }, services) => {
       before,
     })
     const messages = all.reduce((sum, { texts }) => sum + texts.length, 0)
-    return answerJson({ status: 'ok', ...found, index: { sessions: all.length, messages } } satisfies MessageSearchResult)
+    return answerJson({ status: 'ok', ...found, index: { sessions: all.length, messages }, isReading } satisfies MessageSearchResult)
   })
 }

@@ -24,10 +24,12 @@ type Session = {
 let room: TestRoom
 let sessions: Session[]
 let asked: string[]
+let isHeld: Promise<void> | null
 let tell: (type: string, sessionID: string) => void
 
 beforeEach(async () => {
   asked = []
+  isHeld = null
   sessions = [
     {
       id: 'a', location: { directory: '/app' }, time: { updated: 1 },
@@ -40,6 +42,7 @@ beforeEach(async () => {
   const request = async (address: string) => {
     asked.push(address)
     const [, id, below] = /^\/api\/session(?:\/(\w+))?(\/message)?/.exec(address)!
+    if (id === 'b') await isHeld
     const session = sessions.find((known) => known.id === id)
     return id && !session ? new Response(null, { status: 404 }) : Response.json({ data: below ? session?.messages : (session ?? sessions) })
   }
@@ -67,6 +70,17 @@ test.each([
 test('pages follow one another without a gap', async () => {
   const { next } = (await search({ q: 'upload', limit: '2' })).body
   expect(await find({ q: 'upload', limit: '2', before: next })).toEqual(['m2?', 'm1'])
+})
+
+test('a search does not wait for a long history, says that more may come, and reads nothing twice', async () => {
+  let release = () => {}
+  isHeld = new Promise((resolve) => (release = resolve))
+  const first = await Promise.all([search({ q: 'upload', role: 'user' }), search({ q: 'upload', role: 'user' })])
+  expect(first.map(({ body }) => body)).toMatchObject(Array(2).fill({ hits: [{ id: 'm1' }], isReading: true }))
+  release()
+  const { body } = await search({ q: 'upload', role: 'user' })
+  expect([body.hits.map(({ id }) => id), 'isReading' in body]).toEqual([['m3', 'm1'], false])
+  expect(asked.filter((address) => address.includes('/message'))).toHaveLength(2)
 })
 
 test('new messages are found; reverted and deleted ones are not, and leave nothing on disk', async () => {

@@ -1,7 +1,8 @@
 import { z } from 'zod'
 import { compareVersions, updateCheckSchema, type UpdateCheckResult } from '../../src/contract/updates'
 import { answerJson } from '../files/calls'
-import { describeMessages, tryShell } from '../git/run-git'
+import { describeMessages } from '../git/run-git'
+import { tryShell } from '../git/run-program'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 

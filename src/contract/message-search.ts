@@ -24,6 +24,8 @@ export const messageSearchResultSchema = z.discriminatedUnion('status', [
     /** Sent as `before`, it brings the hits that follow these. */
     next: z.string().optional(),
     index: z.object({ sessions: z.number(), messages: z.number() }),
+    /** Some sessions are still being read. In a moment the same search finds more. */
+    isReading: z.literal(true).optional(),
   }),
   z.object({ status: z.literal('query-too-short') }),
 ])

@@ -21,7 +21,8 @@ export type MessageQuery = {
 }
 
 export type MessageSearchAnswer =
-  | { status: 'ok'; hits: readonly MessageHit[]; next?: string }
+  /** `isReading`: in a moment the same search finds more. */
+  | { status: 'ok'; hits: readonly MessageHit[]; next?: string; isReading?: true }
   | { status: 'query-too-short' }
   /** The server has no search. */
   | { status: 'unavailable' }

@@ -2,7 +2,7 @@ import { mkdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../runs/test-demonstration'
-import { git } from '../tools/git'
+import { changeWithGit } from '../tools/git'
 import { fillTemplate } from './commands'
 
 let agent: TestDemonstration
@@ -120,18 +120,18 @@ test('version control tells of every kind of change', async () => {
     .map(({ file, additions, deletions, status: kind }) => [file, additions, deletions, kind])
   await put(join(directory, 'old.txt'), '1\n2\n')
   expect(await status()).toEqual([])
-  await git(directory, ['init', '--quiet', '--initial-branch=main'])
+  await changeWithGit(directory, ['init', '--quiet', '--initial-branch=main'])
   await client.debug.location.evict({ location })
   expect(await status()).toEqual([['old.txt', 2, 0, 'added']])
 
   const commit = async (message: string) => {
-    await git(directory, ['add', '--all'])
-    await git(directory, ['-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '--quiet', `--message=${message}`])
+    await changeWithGit(directory, ['add', '--all'])
+    await changeWithGit(directory, ['-c', 'user.name=T', '-c', 'user.email=t@example.com', 'commit', '--quiet', `--message=${message}`])
   }
   await put(join(directory, 'gone.txt'), 'x\n')
   await put(join(directory, 'picture.bin'), 'a\0b')
   await commit('First')
-  await git(directory, ['switch', '--quiet', '--create', 'work'])
+  await changeWithGit(directory, ['switch', '--quiet', '--create', 'work'])
   await put(join(directory, 'committed.txt'), 'c\n')
   await commit('Second')
   await put(join(directory, 'old.txt'), '1\n2\n3\n')
@@ -146,7 +146,7 @@ test('version control tells of every kind of change', async () => {
   expect(branch.map((file) => file.file)).toContain('committed.txt')
   expect(branch.find((file) => file.file === 'old.txt')?.patch).toContain('@@ -1,2 +1,3 @@\n 1\n 2\n+3\n')
 
-  await git(directory, ['switch', '--quiet', '--force', 'main'])
+  await changeWithGit(directory, ['switch', '--quiet', '--force', 'main'])
   await agent.until((event) => event.type === 'vcs.branch.updated' && event.data.branch === 'main')
 })
 

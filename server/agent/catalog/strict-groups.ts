@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Mcp } from '@opencode-ai/schema/mcp'
 import type { StrictPlans } from '../strict-client'
-import { git } from '../tools/git'
+import { changeWithGit } from '../tools/git'
 import { signInCode } from './scripted-integrations'
 
 const configuration = {
@@ -110,10 +110,10 @@ export const catalogGroups: StrictPlans = {
   async repository(client, { directory }) {
     const location = { directory: join(directory, 'repository') }
     await mkdir(location.directory)
-    await git(location.directory, ['init', '--quiet'])
+    await changeWithGit(location.directory, ['init', '--quiet'])
     await writeFile(join(location.directory, 'a.txt'), 'a\n')
-    await git(location.directory, ['add', '.'])
-    await git(location.directory, ['-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--message=First'])
+    await changeWithGit(location.directory, ['add', '.'])
+    await changeWithGit(location.directory, ['-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--message=First'])
     await writeFile(join(location.directory, 'a.txt'), 'b\n')
     await client.vcs.get({ location })
     await client.vcs.status({ location })

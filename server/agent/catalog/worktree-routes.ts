@@ -3,7 +3,7 @@ import type { Project, WorktreeDirectory } from '@opencode-ai/client'
 import { z } from 'zod'
 import { pathPart, readInput } from '../http/input'
 import type { Kernel, RouteGroup } from '../kernel'
-import { git, type GitResult } from '../tools/git'
+import { changeWithGit, git, type GitResult } from '../tools/git'
 
 const creation = z.object({
   strategy: z.string(),
@@ -28,7 +28,7 @@ export const worktreeRoutes: RouteGroup = (routes, kernel) => {
     if (input.strategy.trim() !== 'git') return failure(`Worktrees cannot be made by "${input.strategy}", only by "git".`)
     const directory = input.name ? join(input.directory, folderName(input.name)) : input.directory
     const branch = input.name ? ['-b', input.name] : ['--detach']
-    const made = await git(input.from ?? project.canonical, ['worktree', 'add', ...branch, '--', directory])
+    const made = await changeWithGit(input.from ?? project.canonical, ['worktree', 'add', ...branch, '--', directory])
     if (made.code !== 0) return failure(reason(made))
     await refresh(kernel, project)
     return context.json({ directory })
@@ -40,7 +40,7 @@ export const worktreeRoutes: RouteGroup = (routes, kernel) => {
     const { directory, force } = await readInput(context, removal)
     const isKnown = (await listWorktrees(project)).some((worktree) => worktree.directory === directory && worktree.strategy)
     if (!isKnown) return failure(`${directory} is no worktree of this project.`)
-    const removed = await git(project.canonical, ['worktree', 'remove', ...(force ? ['--force', '--force'] : []), '--', directory])
+    const removed = await changeWithGit(project.canonical, ['worktree', 'remove', ...(force ? ['--force', '--force'] : []), '--', directory])
     if (removed.code !== 0) return failure(reason(removed), !force && /--force|locked|modified/.test(removed.stderr))
     await refresh(kernel, project)
     return context.body(null, 204)
@@ -49,7 +49,7 @@ export const worktreeRoutes: RouteGroup = (routes, kernel) => {
   routes.post(`${path}/refresh`, async (context) => {
     const project = await kernel.projects.get(pathPart(context, 'project'))
     if (!project) return failure('There is no such project.')
-    await git(project.canonical, ['worktree', 'prune'])
+    await changeWithGit(project.canonical, ['worktree', 'prune'])
     await refresh(kernel, project)
     return context.body(null, 204)
   })

@@ -126,7 +126,8 @@ export function sessionRecordRoutes(routes: AgentRoutes, core: Core): void {
   routes.get('/api/session/:sessionID/message', async (context) => {
     const limit = queryNumber(context, 'limit', { from: 1, to: 200 })
     const { order, cursor } = context.req.query()
-    return largeJson(listMessages((await load(context)).state, { limit, order, cursor }))
+    const { state } = await sessions.requireForReading(pathPart(context, 'sessionID'))
+    return largeJson(listMessages(state, { limit, order, cursor }))
   })
 }
 

@@ -24,12 +24,9 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
   const { catalog } = core.kernel
   const load = (context: Context) => sessions.require(pathPart(context, 'sessionID'))
 
-  /** The answer is a promise that the item is kept, so it waits for the disk. */
   async function admit(session: StoredSession, item: SessionInboxItem, options: { id?: string; resume?: boolean }) {
     if (options.id) observeId(options.id)
-    const data = scheduler.enqueue(session, item, options)
-    await session.flushed()
-    return { data }
+    return { data: await scheduler.admit(session, item, options) }
   }
 
   const promptInput = z.object({ ...sending, ...promptParts, text: z.string(), metadata: metadata.optional() })
@@ -161,7 +158,8 @@ async function runShell({ kernel, sessions }: Core, session: StoredSession, comm
     command, directory, environment: sessions.environment(session.id), metadata: { sessionID: session.id },
   })
   session.emit('session.shell.started', { shell: shell.info }, eventID)
-  await session.flushed()
+  // It runs, so nothing may tell the caller that it was refused.
+  await session.flushed().catch(() => {})
   void shell.ended
     .then(({ info, output }) => sessions.emit(session.id, 'session.shell.ended', { shell: info, output }))
     // The session may be gone by then.

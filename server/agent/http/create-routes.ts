@@ -5,6 +5,8 @@ import type { AgentRoutes } from '../kernel'
 import { ApiError } from './errors'
 
 const userName = 'opencode'
+const unusableName = /^(ENAMETOOLONG|ERR_INVALID_ARG_VALUE)$/
+const fullDisk = /^(ENOSPC|EDQUOT|EROFS)$/
 
 /** Routes that let in only who may call, and answer every failure in the published form. */
 export function createRoutes(secret: string | null): AgentRoutes {
@@ -21,6 +23,9 @@ export function createRoutes(secret: string | null): AgentRoutes {
   routes.onError((error) => {
     if (error instanceof ApiError) return error.toResponse()
     if (error instanceof HttpFailure) return new ApiError('InvalidRequestError', error.message).toResponse()
+    const code = 'code' in error ? String(error.code) : ''
+    if (unusableName.test(code)) return new ApiError('InvalidRequestError', 'No file can have this name').toResponse()
+    if (fullDisk.test(code)) return new ApiError('ServiceUnavailableError', 'Nothing can be written: the disk is full').toResponse()
     console.error(error)
     return new ApiError('UnknownError', 'The agent failed to answer. Its output has the details.').toResponse()
   })

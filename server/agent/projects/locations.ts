@@ -68,6 +68,7 @@ export function placeOf({ directory, project }: AgentLocation): SessionInboxMove
 }
 
 function absoluteFolder(directory: string, workingDirectory: string): string {
+  if (directory.includes('\0')) throw new ApiError('InvalidRequestError', 'No folder can have this name', { field: 'directory' })
   if (directory === '~' || directory.startsWith('~/')) return join(homedir(), directory.slice(1))
   const path = isAbsolute(directory) ? directory : join(workingDirectory, directory)
   return resolve(path)

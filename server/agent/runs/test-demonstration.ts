@@ -6,7 +6,7 @@ import {
   type SessionMessageInfo, type V2Event,
 } from '@opencode-ai/client'
 import { startAgent } from '../start-agent'
-import { git } from '../tools/git'
+import { changeWithGit } from '../tools/git'
 
 // For tests only.
 
@@ -38,9 +38,9 @@ export async function openDemonstration(files: Record<string, string> = { 'READM
     await mkdir(dirname(join(project, path)), { recursive: true })
     await writeFile(join(project, path), content)
   }
-  await git(project, ['init', '--quiet', '--initial-branch=main'])
-  await git(project, ['add', '.'])
-  await git(project, ['-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--message=First'])
+  await changeWithGit(project, ['init', '--quiet', '--initial-branch=main'])
+  await changeWithGit(project, ['add', '.'])
+  await changeWithGit(project, ['-c', 'user.name=Test', '-c', 'user.email=test@example.com', 'commit', '--quiet', '--message=First'])
 
   process.env.OPENCODE_CONFIG_DIR = userConfig
   const agent = await startAgent({ port: 0, dataDirectory: join(root, 'data'), secret: null, workingDirectory: project })

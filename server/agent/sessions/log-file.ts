@@ -1,4 +1,5 @@
-import { appendFile, readFile, rm, truncate } from 'node:fs/promises'
+import { appendFile, open, rm, stat, truncate } from 'node:fs/promises'
+import { setImmediate as letOthersWork } from 'node:timers/promises'
 
 /**
  * A file of JSON values, one a line, that only grows. What is appended in one go is written in one go; a line that was
@@ -61,19 +62,54 @@ export class LogFile {
   }
 }
 
-/** Reads a log and cuts off what a crash left half written, so that the next line begins on its own. */
-export async function readLogFile(path: string): Promise<{ values: unknown[]; size: number }> {
-  const bytes = await readFile(path)
-  const size = bytes.lastIndexOf(0x0a) + 1
-  if (size < bytes.length) await truncate(path, size)
-  const values: unknown[] = []
-  for (const line of bytes.toString('utf8', 0, size).split('\n')) {
-    if (line === '') continue
-    try {
-      values.push(JSON.parse(line))
-    } catch {
-      // The remains of a write that failed half way; its lines follow once more.
+const chunkSize = 1024 * 1024
+/** Everybody else waits while a log is read, however long it is. */
+const longestStretch = 10
+
+/**
+ * Hands over the values of a log one by one. A line that holds none is passed over: it was left by a write that failed half
+ * way, and its lines follow once more. Answers how many bytes whole lines take.
+ */
+export async function readLogFile(path: string, take: (value: object) => void): Promise<number> {
+  const file = await open(path)
+  let size = 0
+  let rest: Buffer[] = []
+  let since = performance.now()
+  try {
+    for (;;) {
+      const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(chunkSize))
+      if (bytesRead === 0) return size
+      const chunk = buffer.subarray(0, bytesRead)
+      let start = 0
+      for (let end = chunk.indexOf(0x0a); end >= 0; end = chunk.indexOf(0x0a, start)) {
+        const line = Buffer.concat([...rest, chunk.subarray(start, end)])
+        rest = []
+        start = end + 1
+        size += line.length + 1
+        const value = parseLine(line)
+        if (value) take(value)
+        if (performance.now() - since < longestStretch) continue
+        await letOthersWork()
+        since = performance.now()
+      }
+      rest.push(chunk.subarray(start))
     }
+  } finally {
+    await file.close()
   }
-  return { values, size }
+}
+
+function parseLine(line: Buffer): object | null {
+  if (line.length === 0) return null
+  try {
+    const value: unknown = JSON.parse(line.toString())
+    return typeof value === 'object' ? value : null
+  } catch {
+    return null
+  }
+}
+
+/** Cuts off what a crash left half written, so that the next line begins on its own. */
+export async function cutTornLine(path: string, size: number): Promise<void> {
+  if ((await stat(path)).size > size) await truncate(path, size)
 }

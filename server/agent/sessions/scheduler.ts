@@ -54,6 +54,17 @@ export class Scheduler {
     return this.#executions.has(sessionID)
   }
 
+  /** Keeps an item, and only then begins with it: what could not be written must not run, since its sender will send it again. */
+  async admit(session: StoredSession, item: SessionInboxItem, options: { id?: string; resume?: boolean } = {}): Promise<SessionInboxInfo> {
+    const { id = ascendingId('msg'), resume = true } = options
+    const admitted = this.enqueue(session, item, { id, resume: false })
+    const failure = await session.flushed().then(() => null, (error: Error) => error)
+    if (failure && session.state.inbox.some((entry) => entry.id === id)) this.cancel(session, id)
+    // What a running turn has taken meanwhile can no longer be refused.
+    if (!knownItem(session, id, item)) throw failure ?? new Error('The same prompt has failed in another request')
+    return resume ? this.enqueue(session, item, { id }) : admitted
+  }
+
   /** The same id a second time answers the first item again, so that a repeated request does no harm. */
   enqueue(session: StoredSession, item: SessionInboxItem, options: { id?: string; resume?: boolean } = {}): SessionInboxInfo {
     const { id = ascendingId('msg'), resume = true } = options

@@ -6,7 +6,7 @@ import { writeFileSafely } from '../../storage/json-file'
 import type { EventHub, WireEvent } from '../events/event-hub'
 import { ascendingId } from '../ids'
 import type { EventData } from '../kernel'
-import { LogFile, readLogFile } from './log-file'
+import { cutTornLine, LogFile, readLogFile } from './log-file'
 import { projectEvent } from './project-event'
 import { hasOpenWork, type SessionState } from './session-state'
 import { applyOwnLine, type OwnLine, replayLog, type SessionCopy, StoredSession } from './stored-session'
@@ -18,6 +18,8 @@ type IndexLine = { info: SessionInfo; size: number; open: boolean }
 
 const indexDelayMilliseconds = 1_000
 const keptMilliseconds = 5 * 60_000
+/** So many sessions that somebody only reads stay in memory. A search reads all of them, one after the other. */
+const keptForReading = 8
 const validId = /^ses[A-Za-z0-9_-]{1,120}$/
 
 /**
@@ -27,6 +29,10 @@ const validId = /^ses[A-Za-z0-9_-]{1,120}$/
 export class SessionBook {
   #entries = new Map<string, Entry>()
   #index: LogFile
+  /** The newest line of each session, and how many lines there are in all. */
+  #indexed: Map<string, IndexLine>
+  #indexLines: number
+  #forReading = new Map<string, Promise<StoredSession | null>>()
   #unindexed = new Set<StoredSession>()
   #indexTimer: NodeJS.Timeout | null = null
   #sweepTimer: NodeJS.Timeout
@@ -34,9 +40,11 @@ export class SessionBook {
   private constructor(
     private readonly directory: string,
     private readonly hub: EventHub,
-    index: LogFile,
+    index: { file: LogFile; known: Map<string, IndexLine>; lines: number },
   ) {
-    this.#index = index
+    this.#index = index.file
+    this.#indexed = index.known
+    this.#indexLines = index.lines
     this.#sweepTimer = setInterval(() => this.#forgetUnused(), 60_000).unref()
   }
 
@@ -45,7 +53,7 @@ export class SessionBook {
     await mkdir(directory, { recursive: true, mode: 0o700 })
     const indexPath = join(directory, 'index.jsonl')
     const { known, lines, size } = await readIndex(indexPath)
-    const book = new SessionBook(directory, hub, new LogFile(indexPath, size))
+    const book = new SessionBook(directory, hub, { file: new LogFile(indexPath, size), known, lines })
 
     const unsure: string[] = []
     for (const name of readdirSync(directory)) {
@@ -57,13 +65,13 @@ export class SessionBook {
     }
     const interrupted: StoredSession[] = []
     for (const id of unsure) {
-      const session = await book.#read(id)
+      const session = await book.#read(id).catch((error: unknown) => console.error(`The session ${id} cannot be read`, error))
       if (!session) continue
       book.#add(session.info, session)
       book.#noteChange(session)
       if (hasOpenWork(session.state)) interrupted.push(session)
     }
-    if (lines > 2 * book.#entries.size + 100) await book.#rewriteIndex(known)
+    await book.#shortenIndex().catch(() => {})
     return { book, interrupted }
   }
 
@@ -82,11 +90,27 @@ export class SessionBook {
     if (!entry) return null
     entry.usedAt = Date.now()
     if (entry.session) return entry.session
-    entry.loading ??= this.#read(id).finally(() => (entry.loading = null))
+    entry.loading ??= (this.#forReading.get(id) ?? this.#read(id)).finally(() => (entry.loading = null))
     const session = await entry.loading
+    this.#forReading.delete(id)
     // Whoever asked first has put it in its place already.
     if (this.#entries.get(id) !== entry) return null
     return (entry.session ??= session)
+  }
+
+  /** The same for who changes nothing in it. It does not stay in memory for long. */
+  async loadForReading(id: string): Promise<StoredSession | null> {
+    const entry = this.#entries.get(id)
+    if (!entry || entry.session || entry.loading) return this.load(id)
+    const reading = this.#forReading.get(id) ?? this.#read(id)
+    this.#forReading.delete(id)
+    this.#forReading.set(id, reading)
+    for (const oldest of this.#forReading.keys()) {
+      if (this.#forReading.size <= keptForReading) break
+      this.#forReading.delete(oldest)
+    }
+    reading.catch(() => this.#forReading.delete(id))
+    return reading
   }
 
   /** Begins a log. `copy` is what the session starts out with besides its first event. */
@@ -110,6 +134,7 @@ export class SessionBook {
 
   async remove(session: StoredSession): Promise<void> {
     this.#entries.delete(session.id)
+    this.#indexed.delete(session.id)
     this.#unindexed.delete(session)
     session.emit('session.deleted', {})
     await session.log.remove()
@@ -139,7 +164,7 @@ export class SessionBook {
   }
 
   async #read(id: string): Promise<StoredSession | null> {
-    const replayed = await replayLog(this.#path(id))
+    const replayed = await replayLog(this.#path(id), this.#indexed.get(id)?.info)
     return replayed && this.#stored(id, replayed.state, new LogFile(this.#path(id), replayed.size), replayed.nextSeq)
   }
 
@@ -162,13 +187,22 @@ export class SessionBook {
         this.#unindexed.add(session)
         continue
       }
-      this.#index.append({ info: session.info, size: session.log.size, open: hasOpenWork(session.state) } satisfies IndexLine)
+      const open = hasOpenWork(session.state)
+      // That it is at work stands there already, and such a session is read anew in any case.
+      if (open && this.#indexed.get(session.id)?.open) continue
+      const line: IndexLine = { info: session.info, size: session.log.size, open }
+      this.#indexed.set(session.id, line)
+      this.#indexLines += 1
+      this.#index.append(line)
     }
     await this.#index.flushed()
+    await this.#shortenIndex()
   }
 
-  async #rewriteIndex(known: Map<string, IndexLine>): Promise<void> {
-    const lines = [...known.values()].filter((line) => this.#entries.has(line.info.id))
+  async #shortenIndex(): Promise<void> {
+    if (this.#indexLines <= 2 * this.#entries.size + 100) return
+    const lines = [...this.#indexed.values()].filter((line) => this.#entries.has(line.info.id))
+    this.#indexLines = lines.length
     const text = lines.map((line) => JSON.stringify(line) + '\n').join('')
     await writeFileSafely(this.#index.path, text)
     this.#index = new LogFile(this.#index.path, Buffer.byteLength(text))
@@ -181,18 +215,24 @@ export class SessionBook {
       if (!session || entry.usedAt > before || hasOpenWork(session.state) || this.#unindexed.has(session)) continue
       entry.info = session.info
       entry.session = null
+      this.#forReading.delete(session.id)
     }
   }
 }
 
 async function readIndex(path: string): Promise<{ known: Map<string, IndexLine>; lines: number; size: number }> {
   const known = new Map<string, IndexLine>()
+  let lines = 0
   try {
-    const { values, size } = await readLogFile(path)
-    for (const value of values as IndexLine[]) known.set(value.info.id, value)
-    return { known, lines: values.length, size }
+    const size = await readLogFile(path, (value) => {
+      const line = value as IndexLine
+      if (line.info?.id) known.set(line.info.id, line)
+      lines += 1
+    })
+    await cutTornLine(path, size)
+    return { known, lines, size }
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    return { known, lines: 0, size: 0 }
+    return { known, lines, size: 0 }
   }
 }

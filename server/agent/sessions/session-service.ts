@@ -25,9 +25,12 @@ export class SessionService implements Sessions {
   ) {}
 
   async require(sessionID: string): Promise<StoredSession> {
-    const session = await this.book.load(sessionID)
-    if (session) return session
-    throw new ApiError('SessionNotFoundError', `There is no session ${sessionID}`, { sessionID })
+    return existing(await this.book.load(sessionID), sessionID)
+  }
+
+  /** For who changes nothing in it. */
+  async requireForReading(sessionID: string): Promise<StoredSession> {
+    return existing(await this.book.loadForReading(sessionID), sessionID)
   }
 
   async get(sessionID: string): Promise<SessionInfo | null> {
@@ -166,6 +169,11 @@ export class SessionService implements Sessions {
     const agent = (await catalog.agents(directory)).find((entry) => entry.id === agentID)
     return agent?.model ?? (await catalog.defaultModel(directory))
   }
+}
+
+function existing(session: StoredSession | null, sessionID: string): StoredSession {
+  if (session) return session
+  throw new ApiError('SessionNotFoundError', `There is no session ${sessionID}`, { sessionID })
 }
 
 export function messageNotFound(sessionID: string, messageID: string): ApiError {

@@ -1,12 +1,14 @@
 import type { SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionRevert } from '@opencode-ai/client'
-import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RunningAgent } from '../agent'
+import { EventHub } from '../events/event-hub'
 import type { RunPlayer } from '../kernel'
 import { call, echo, openTestAgent, temporaryFolder } from '../test-agent'
+import { SessionBook } from './session-book'
 
 const patience = { timeout: 10_000 }
 let folder: Awaited<ReturnType<typeof temporaryFolder>>
@@ -230,4 +232,69 @@ test('a log that was cut off in the middle of a line is read up to there and goe
   await rm(join(folder.path, 'data', 'sessions', 'index.jsonl'))
   agent = await open()
   expect(await texts(id)).toEqual(['one', '> one', 'two', '> two'])
+})
+
+test.runIf(existsSync('/dev/full'))('a prompt that the disk has no room for is refused and never runs; sent again it runs once', async () => {
+  const { id } = await create()
+  const log = join(folder.path, 'data', 'sessions', `${id}.jsonl`)
+  await rename(log, `${log}.kept`)
+  await symlink('/dev/full', log)
+  const asked: string[] = []
+  play = async (run) => {
+    asked.push(run.input.text)
+    await echo(run)
+  }
+  const refused = await Promise.allSettled([1, 2].map(() => send(id, 'go', { id: 'msg_1' })))
+  expect(refused.map((answer) => answer.status === 'rejected' && answer.reason.message)).toEqual(Array(2).fill('503 ServiceUnavailableError'))
+  await wait(id)
+  expect([asked, await texts(id)]).toEqual([[], []])
+
+  await rename(`${log}.kept`, log)
+  await send(id, 'go', { id: 'msg_1' })
+  await wait(id)
+  await agent.close()
+  agent = await open()
+  expect([asked, await texts(id)]).toEqual([['go'], ['go', '> go']])
+})
+
+test('a damaged line costs no more than what it said, also when it is the first one', async () => {
+  const { id } = await create({ title: 'Kept' })
+  await send(id, 'one')
+  await wait(id)
+  await agent.close()
+  const log = join(folder.path, 'data', 'sessions', `${id}.jsonl`)
+  const [, ...lines] = (await readFile(log, 'utf8')).split('\n')
+  await writeFile(log, ['\0\0{"id":', 'null', '7', '{"durable":{"seq":0},"type":"session.usage.recorded"}', ...lines].join('\n'))
+  for (const index of ['kept', 'lost']) {
+    if (index === 'lost') await rm(join(folder.path, 'data', 'sessions', 'index.jsonl'))
+    else await appendFile(join(folder.path, 'data', 'sessions', 'index.jsonl'), 'null\n{}\n')
+    agent = await open()
+    expect(await texts(id)).toEqual(['one', '> one'])
+    expect(await record(id)).toMatchObject({ location: { directory: project }, cost: 0.01, ...(index === 'kept' && { title: 'Kept' }) })
+    await agent.close()
+  }
+  agent = await open()
+})
+
+test('the index grows with the sessions, not with what happens in them', async () => {
+  const sessions = join(folder.path, 'other')
+  const { book } = await SessionBook.open(sessions, new EventHub())
+  const location = { directory: project }
+  const session = book.create('session.created', { sessionID: 'ses_1', projectID: 'p', location, slug: 's', version: '1' })
+  const countLines = async () => (await readFile(join(sessions, 'index.jsonl'), 'utf8')).split('\n').length - 1
+  /** Each time it is closed, the index is brought up to date. */
+  const rename = async (times: number) => {
+    for (let count = 1; count <= times; count += 1) {
+      session.emit('session.renamed', { title: String(count) })
+      await book.close()
+    }
+  }
+  await rename(150)
+  expect(await countLines()).toBeLessThan(110)
+  session.emit('session.execution.started', {})
+  await rename(1)
+  const before = await countLines()
+  await rename(20)
+  expect(await countLines()).toBe(before)
+  expect((await SessionBook.open(sessions, new EventHub())).book.record('ses_1')).toMatchObject({ title: '20' })
 })

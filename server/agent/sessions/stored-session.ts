@@ -3,8 +3,9 @@ import { rm } from 'node:fs/promises'
 import type { EventHub, WireEvent } from '../events/event-hub'
 import { ascendingId } from '../ids'
 import type { SessionEventData, SessionEventType } from '../kernel'
-import { type LogFile, readLogFile } from './log-file'
-import { projectEvent } from './project-event'
+import { findProjectRoot } from '../projects/project-root'
+import { cutTornLine, type LogFile, readLogFile } from './log-file'
+import { noTokens, projectEvent } from './project-event'
 import { durableVersion } from './session-events'
 import { newSessionState, type SessionState } from './session-state'
 
@@ -57,27 +58,52 @@ export class StoredSession {
   }
 }
 
-/** Reads a session's log. Null: there is nothing usable in it. */
-export async function replayLog(path: string): Promise<{ state: SessionState; nextSeq: number; size: number } | null> {
-  const { values, size } = await readLogFile(path)
+/** Reads a session's log. Null: there is nothing usable in it. `known` is what else is known of the session. */
+export async function replayLog(path: string, known?: SessionInfo): Promise<{ state: SessionState; nextSeq: number; size: number } | null> {
   let state: SessionState | null = null
   let nextSeq = 0
-  for (const value of values) {
-    const line = value as OwnLine | WireEvent
+  let isDeleted = false
+  const take = (line: OwnLine | WireEvent) => {
     if ('own' in line) {
       state = applyOwnLine(state, line)
-      continue
+      return
     }
     // After a write that failed half way the same lines come twice.
-    if (!line.durable || line.durable.seq < nextSeq) continue
-    if (line.type === 'session.deleted') {
-      await rm(path, { force: true })
-      return null
-    }
-    state = projectEvent(state, line)
+    if (!line.durable || line.durable.seq < nextSeq) return
     nextSeq = line.durable.seq + 1
+    isDeleted ||= line.type === 'session.deleted'
+    if (!state && line.type !== 'session.created') state = stateWithoutBeginning(line, known)
+    state = projectEvent(state, line)
   }
-  return state && { state, nextSeq, size }
+  const size = await readLogFile(path, (value) => {
+    try {
+      take(value as OwnLine | WireEvent)
+    } catch {
+      // One line that makes no sense is no reason to lose all others.
+    }
+  })
+  if (isDeleted) {
+    await rm(path, { force: true })
+    return null
+  }
+  await cutTornLine(path, size)
+  const found = state as SessionState | null
+  if (found?.info.projectID === '') {
+    found.info = { ...found.info, projectID: (await findProjectRoot(found.info.location.directory)).id }
+  }
+  return found && { state: found, nextSeq, size }
+}
+
+/** The line that told of the session's beginning is damaged. What was said in it is still there. */
+function stateWithoutBeginning({ created, location, data }: WireEvent, known: SessionInfo | undefined): SessionState | null {
+  const place = location ?? known?.location
+  const { sessionID } = data as { sessionID?: string }
+  if (!place || !sessionID) return null
+  const { projectID = '', title, agent, model, parentID, subpath } = known ?? {}
+  const info: SessionInfo = { id: sessionID, projectID, location: place, cost: 0, tokens: noTokens, time: { created, updated: created } }
+  return newSessionState({
+    ...info, ...(title && { title }), ...(agent && { agent }), ...(model && { model }), ...(parentID && { parentID }), ...(subpath && { subpath }),
+  })
 }
 
 export function applyOwnLine(state: SessionState | null, line: OwnLine): SessionState | null {
@@ -89,6 +115,9 @@ export function applyOwnLine(state: SessionState | null, line: OwnLine): Session
 /** The kept events of a session, oldest first. */
 export async function readSessionEvents(session: StoredSession): Promise<WireEvent[]> {
   await session.flushed()
-  const { values } = await readLogFile(session.log.path)
-  return (values as (OwnLine | WireEvent)[]).filter((line): line is WireEvent => !('own' in line))
+  const events: WireEvent[] = []
+  await readLogFile(session.log.path, (line) => {
+    if (!('own' in line)) events.push(line as WireEvent)
+  })
+  return events
 }

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { writableInProject } from '../tools/project-path'
-import { runSnapshotGit, type SnapshotGit, TookTooLong } from './snapshot-git'
+import { runSnapshotGit, type SnapshotGit, TookTooLong, withoutInnerFilters } from './snapshot-git'
 
 /** The first look at a folder reads every file of it; one that takes longer than this gets no snapshots. */
 const takeTimeout = 60_000
@@ -53,7 +53,8 @@ export class SnapshotStore {
     return this.#inTurn(folder, async (place) => {
       try {
         const paths = ['.', ...this.#ownFilesIn(folder)]
-        const options = { timeout: takeTimeout, allowedCodes: [1], pathPatterns: true }
+        const settings = await withoutInnerFilters(place)
+        const options = { timeout: takeTimeout, allowedCodes: [1], pathPatterns: true, settings }
         // Code 1: some files could not be read. All others are in the index.
         await runSnapshotGit(place, ['add', '--all', '--ignore-errors', '--', ...paths], options)
         // Git writes its index anew only when something has changed. A folder that was always empty has none.

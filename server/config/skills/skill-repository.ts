@@ -1,10 +1,9 @@
-import { spawn } from 'node:child_process'
 import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseUrl } from '../../../src/lib/parse-url'
-import { gitEnvironment } from '../../files/git'
+import { type GitPurpose, startGit } from '../../git/start-git'
 
 // Skills from a git repository. It is cloned without a working tree, and its files are read out of git's own storage: so
 // nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.
@@ -37,7 +36,7 @@ export async function readRepository<Result>(
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-skills-'))
   try {
     await clone(address, folder, signal)
-    const tree = await runGit(['-C', folder, 'ls-tree', '-r', '-l', '-z', 'HEAD'], { signal })
+    const tree = await runGit(folder, 'read', ['ls-tree', '-r', '-l', '-z', 'HEAD'], { signal })
     return await read({ files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, signal) })
   } finally {
     await rm(folder, { recursive: true, force: true })
@@ -65,7 +64,7 @@ async function clone(address: string, folder: string, signal: AbortSignal): Prom
   const limits = AbortSignal.any([signal, tooLarge.signal, AbortSignal.timeout(longestClone)])
   const options = ['--quiet', '--bare', '--depth=1', '--single-branch', '--no-tags', '--template=']
   try {
-    await runGit(['clone', ...options, '--', address, folder], { signal: limits })
+    await runGit(folder, 'change', ['clone', ...options, '--', address, folder], { signal: limits })
   } catch (error) {
     if (tooLarge.signal.aborted) throw new RepositoryFailure('unknown', 'This repository is too large.')
     if (limits.aborted) throw new RepositoryFailure('unknown', 'The repository takes too long to answer.')
@@ -93,7 +92,7 @@ async function readFiles(folder: string, files: readonly RepositoryFile[], signa
   if (size > largestRead) throw new RepositoryFailure('unknown', 'These files are too large.')
   if (files.length === 0) return []
   const input = files.map((file) => `${file.hash}\n`).join('')
-  const output = await runGit(['-C', folder, 'cat-file', '--batch'], { signal, input })
+  const output = await runGit(folder, 'read', ['cat-file', '--batch'], { signal, input })
   let at = 0
   return files.map((file) => {
     // Each begins with a line that tells hash, type and size, and ends with a line break.
@@ -105,16 +104,13 @@ async function readFiles(folder: string, files: readonly RepositoryFile[], signa
 
 type GitOptions = { signal: AbortSignal; input?: string }
 
-function runGit(args: string[], { signal, input = '' }: GitOptions): Promise<Buffer> {
-  const environment = {
-    ...gitEnvironment(),
-    GIT_ALLOW_PROTOCOL: 'https:ssh:file',
-    GIT_ASKPASS: 'true',
-    SSH_ASKPASS: 'true',
-    GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
-  }
+const cloning = {
+  GIT_ALLOW_PROTOCOL: 'https:ssh:file', GIT_ASKPASS: 'true', SSH_ASKPASS: 'true', GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
+}
+
+function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, input = '' }: GitOptions): Promise<Buffer> {
   return new Promise((resolve, reject) => {
-    const child = spawn('git', args, { env: environment, signal, windowsHide: true })
+    const child = startGit(folder, purpose, args, { variables: purpose === 'read' ? { GIT_DIR: folder } : cloning, signal })
     const output: Buffer[] = []
     let errors = ''
     child.stdout.on('data', (chunk: Buffer) => output.push(chunk))

@@ -23,8 +23,9 @@ export function PaletteBody() {
     useUIStore.getState().setCommandPaletteOpen(false)
     run()
   }
-  const leaveMessages = () => {
-    setInMessages(false)
+  /** A click on the way there has taken the focus. */
+  const searchIn = (isInMessages: boolean) => {
+    setInMessages(isInMessages)
     inputRef.current?.focus()
   }
   const placeholder = hasFiles ? 'commandPalette.placeholderWithFiles' : 'commandPalette.placeholder'
@@ -40,13 +41,13 @@ export function PaletteBody() {
         placeholder={t(search && isInMessages ? 'commandPalette.messages.placeholder' : placeholder)}
       />
       {search && isInMessages ? (
-        <MessageMode search={search} query={query} onBack={leaveMessages} onChoose={choose} />
+        <MessageMode search={search} query={query} onBack={() => searchIn(false)} onChoose={choose} />
       ) : (
         <EverythingMode
           query={query}
           hasFiles={hasFiles}
           search={search}
-          onSearchMessages={() => setInMessages(true)}
+          onSearchMessages={() => searchIn(true)}
           onFirstRow={highlighted.showFirst}
           onChoose={choose}
         />

@@ -32,6 +32,7 @@ export const commandPalette = {
   'commandPalette.messages.idle': 'Type what the message says.',
   'commandPalette.messages.tooShort': 'One more letter, please.',
   'commandPalette.messages.nothingFound': 'No message says this.',
+  'commandPalette.messages.reading': 'Still reading older messages. More may appear.',
   'commandPalette.messages.unavailable': 'This server does not search messages.',
   'commandPalette.messages.error': 'The search failed. Change a letter to try again.',
 

@@ -60,13 +60,14 @@ const notices: { [Status in MessageHits['status']]?: TranslationKey } = {
   ready: 'commandPalette.messages.nothingFound',
 }
 
-/** Stands in the place of hits. */
+/** Stands in the place of hits, or below them while more may come. */
 export function MessageNotice({ state }: { state: MessageHits }) {
   const { t } = useI18n()
-  const noticeKey = state.hits.length === 0 && notices[state.status]
+  const isEmpty = state.hits.length === 0
+  const noticeKey = state.isReading ? 'commandPalette.messages.reading' : isEmpty && notices[state.status]
   return (
     noticeKey && (
-      <p role="status" className="px-3 py-6 text-center text-muted-foreground">
+      <p role="status" className={`px-3 text-center text-muted-foreground ${isEmpty ? 'py-6' : 'py-2 text-meta'}`}>
         {t(noticeKey)}
       </p>
     )

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { pause } from '../../../lib/pause'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import type { MessageHit, MessageQuery, MessageSearch } from '../../../shell/message-search'
 
@@ -8,7 +9,11 @@ export type MessageHits = {
   hits: readonly MessageHit[]
   /** There are more than these. */
   next?: string
+  /** The server still reads the history. More may come by themselves. */
+  isReading?: true
 }
+
+const secondLook = 1_000
 
 const nothing: readonly MessageHit[] = []
 
@@ -17,6 +22,7 @@ export function useMessageHits(search: MessageSearch | null, wanted: Omit<Messag
   const key = JSON.stringify(wanted)
   const [answer, setAnswer] = useState<(MessageHits & { key: string }) | null>(null)
   const isLoadingMore = useRef(false)
+  const shown = useRef(0)
   const problem = !search || !wanted.query.trim() ? 'idle' : search.isSearchable(wanted.query) ? null : 'too-short'
 
   useEffect(() => {
@@ -28,13 +34,26 @@ export function useMessageHits(search: MessageSearch | null, wanted: Omit<Messag
       if (!stopped.signal.aborted && runtime.isCurrent()) setAnswer({ ...found, key })
     }
     isLoadingMore.current = false
-    search.search({ ...(JSON.parse(key) as typeof wanted), signal: stopped.signal }).then(
-      (found) => {
-        if (found.status === 'ok') take({ status: 'ready', hits: found.hits, next: found.next })
-        else take({ status: found.status === 'unavailable' ? 'unavailable' : 'too-short', hits: nothing })
-      },
-      () => take({ status: 'error', hits: nothing }),
-    )
+    const query = JSON.parse(key) as typeof wanted
+    const look = async () => {
+      for (;;) {
+        // Pages that were loaded meanwhile stay.
+        const limit = Math.max(query.limit, shown.current)
+        const found = await search.search({ ...query, limit, signal: stopped.signal })
+        if (found.status !== 'ok') return take({ status: found.status === 'unavailable' ? 'unavailable' : 'too-short', hits: nothing })
+        const { hits, next, isReading } = found
+        take({ status: 'ready', hits, next, isReading })
+        if (!isReading || stopped.signal.aborted) return undefined
+        await pause(secondLook)
+        if (stopped.signal.aborted) return undefined
+      }
+    }
+    shown.current = 0
+    look().catch(() => {
+      if (stopped.signal.aborted || !runtime.isCurrent()) return
+      // What was found before the second look stays.
+      setAnswer((held) => (held?.key === key ? { ...held, isReading: undefined } : { status: 'error', hits: nothing, key }))
+    })
     return () => stopped.abort()
   }, [search, problem, key])
 
@@ -45,7 +64,9 @@ export function useMessageHits(search: MessageSearch | null, wanted: Omit<Messag
     // Another query has its own answer by now.
     setAnswer((held) => {
       if (held?.key !== key || page?.status !== 'ok') return held
-      return { key, status: 'ready', hits: [...held.hits, ...page.hits], next: page.next }
+      const hits = [...held.hits, ...page.hits]
+      shown.current = hits.length
+      return { ...held, hits, next: page.next }
     })
     isLoadingMore.current = false
   }

@@ -1,0 +1,78 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { HttpFailure } from '../http/failure'
+
+// Programs that run until they have said all, and end with the server.
+
+export type RunOptions = {
+  /** Ends the program, and all it has started. */
+  signal?: AbortSignal
+  /** What it says beside its result, piece by piece. */
+  onMessage?: (text: string) => void
+  variables?: Record<string, string>
+  input?: string
+}
+
+export type RunResult = { isFine: boolean; code: number | null; output: string; messages: string }
+
+/** Of what a program says beside its result only the end is kept. */
+const longestMessages = 16_000
+
+/** A command line of the user's. Everything it prints counts as its messages. */
+export function tryShell(folder: string, command: string, options: RunOptions): Promise<RunResult> {
+  const env = { ...outerVariables(), ...options.variables }
+  return follow(spawn(command, { ...ownGroup(folder), env, shell: true }), folder, options, true)
+}
+
+/** The server's own variables hold secrets, and its port is taken. */
+export function outerVariables(): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(MORVALEN_.*|OPENCODE_URL|PORT|HOST)$/.test(name)))
+}
+
+/** In a group of its own a program has no terminal to ask on, and can be ended with its children. */
+export function ownGroup(cwd: string) {
+  return { cwd, detached: process.platform !== 'win32', windowsHide: true }
+}
+
+const running = new Set<ChildProcess>()
+process.on('exit', () => running.forEach(end))
+
+function end(child: ChildProcess): void {
+  try {
+    if (process.platform === 'win32' || !child.pid) child.kill()
+    else process.kill(-child.pid)
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+export function follow(child: ChildProcess, folder: string, options: RunOptions, isShell = false): Promise<RunResult> {
+  const { signal, onMessage, input = '' } = options
+  let [output, messages] = ['', '']
+  const hear = (text: string) => {
+    messages = (messages + text).slice(-longestMessages)
+    onMessage?.(text)
+  }
+  child.stdout?.setEncoding('utf8').on('data', isShell ? hear : (text: string) => (output += text))
+  child.stderr?.setEncoding('utf8').on('data', hear)
+  // A program that ended before it read everything closes the pipe.
+  child.stdin?.on('error', () => {})
+  child.stdin?.end(input)
+  const abort = () => end(child)
+  running.add(child)
+  signal?.addEventListener('abort', abort)
+  if (signal?.aborted) abort()
+  return new Promise<RunResult>((resolve, reject) => {
+    child.on('error', () => {
+      if (existsSync(folder)) reject(new HttpFailure(500, 'Git is not installed on this machine.'))
+      else reject(new HttpFailure(404, 'This folder does not exist.'))
+    })
+    const finish = (code: number | null) => resolve({ isFine: code === 0, code, output, messages })
+    child.on('close', finish)
+    // What a command line leaves running in the background keeps its pipes open for good.
+    if (isShell) child.on('exit', (code) => setTimeout(finish, 200, code))
+  }).finally(() => {
+    running.delete(child)
+    signal?.removeEventListener('abort', abort)
+  })
+}
