@@ -38,24 +38,28 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await keyboard.press('Enter')
   await expect(rows).toHaveText([/Far away/])
   for (const key of ['ArrowDown', 'Tab', 'Enter']) await keyboard.press(key)
+  // Its project was not open: without that it would be in no list.
   await expect(page.getByText('Session restored')).toBeVisible()
+  await expect(page.locator('[data-session-row]').filter({ hasText: 'Far away' })).toBeVisible()
   await expect(view.getByRole('searchbox')).toBeFocused()
 
   await view.getByRole('list', { name: 'Folders' }).getByRole('button', { name: /^~.*harbor/ }).click()
   await expect(rows).toHaveCount(3)
   await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
-  const dialog = page.getByRole('dialog', { name: 'Delete sessions' })
-  await expect(dialog).toContainText('3 sub-sessions are deleted too')
+  const dialog = page.getByRole('dialog', { name: 'Delete these sessions?' })
+  await expect(dialog).toContainText('3 sub-sessions go with them')
   await expect(dialog.getByRole('button', { name: 'Cancel' })).toBeFocused()
 
   expectedErrors.push(/500|deleteSession failed/)
   await page.route('**/api/session/*', (route) => {
     return route.request().method() === 'DELETE' ? route.fulfill({ status: 500, json: {} }) : route.fallback()
   })
-  const confirm = dialog.getByRole('button', { name: 'Delete sessions' })
+  const confirm = dialog.getByRole('button', { name: 'Delete' })
   await confirm.click()
-  await expect(page.getByText('3 sessions could not be deleted')).toBeVisible()
+  await expect(page.getByText('6 sessions could not be deleted')).toBeVisible()
   await page.unrouteAll()
+  await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
+  await expect(dialog.getByRole('listitem')).toHaveCount(3)
 
   // Another window takes one back while the question stands.
   await archive(workspace, [wanted], 'unarchive')
@@ -65,8 +69,9 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   expect(await listTitles(workspace)).toEqual(['Active', 'Elsewhere', 'Far away', 'Wanted'])
   expect(existsSync(join(workspace.project, 'README.md'))).toBe(true)
 
-  await expect(rows.getByRole('button').first()).toBeFocused()
-  await keyboard.press('Enter')
+  // The focus was in the list of folders, where this one has gone.
+  await expect(view.getByRole('list', { name: 'Folders' }).locator(':focus')).toHaveCount(1)
+  await rows.getByRole('button').first().press('Enter')
   await expect(view).toBeHidden()
   await expect(page.getByRole('tab', { name: 'Elsewhere', selected: true })).toBeVisible()
 

@@ -36,8 +36,11 @@ test('folders become projects by keyboard: one that is there, a new one, several
 
   await openDialog(page)
   await path.fill('~/fresh/start')
-  await expect(dialog.getByRole('button', { name: 'Create and add' })).toBeVisible()
-  await path.press('Enter')
+  await expect(dialog.getByText('There is no folder ~/fresh/start.')).toBeVisible()
+  for (const key of ['Enter', 'ControlOrMeta+Enter']) await path.press(key)
+  await expect(dialog).toBeVisible()
+  expect(existsSync(join(workspace.home, 'fresh'))).toBe(false)
+  await dialog.getByRole('button', { name: 'Create it' }).click()
   await expect(dialog).toBeHidden()
   expect(existsSync(join(workspace.home, 'fresh/start'))).toBe(true)
 
@@ -46,6 +49,34 @@ test('folders become projects by keyboard: one that is there, a new one, several
   await expect(dialog.getByRole('row', { name: 'two' })).toBeVisible()
   for (const key of ['ArrowDown', 'ArrowDown', 'Shift+Enter', 'ArrowDown', 'Shift+Enter', 'ControlOrMeta+Enter']) await path.press(key)
   await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'lantern', 'start', 'one', 'two'])
+})
+
+test('what one window opens, closes and files shows in another, and neither undoes the other', async ({ page, context, workspace }) => {
+  for (const name of ['lantern', 'buoy']) await mkdir(join(workspace.home, name))
+  await workspace.agent.createSession({ title: 'Shared' })
+  const other = await context.newPage()
+  for (const window of [page, other]) {
+    await window.addInitScript(() => {
+      localStorage.setItem('session-display-mode', JSON.stringify({ state: { sidebarViewMode: 'projects' }, version: 10 }))
+    })
+    await openWindow(window)
+  }
+  const listed = (window: Page) => window.getByRole('navigation', { name: 'Projects and their sessions' })
+  const add = async (window: Page, name: string) => {
+    const dialog = await openDialog(window)
+    await dialog.getByRole('combobox', { name: 'Folder' }).fill(`~/${name}`)
+    await window.getByRole('button', { name: `Add “${name}”` }).click()
+  }
+  await Promise.all([add(page, 'lantern'), add(other, 'buoy')])
+  for (const window of [page, other]) {
+    for (const name of ['harbor', 'lantern', 'buoy']) await expect(listed(window).getByRole('button', { name, exact: true })).toBeVisible()
+  }
+  await listed(page).getByRole('button', { name: 'Shared', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to folder' }).click()
+  await page.getByRole('menuitem', { name: 'New folder…' }).click()
+  await page.keyboard.type('Filed')
+  await page.keyboard.press('Enter')
+  await expect(listed(other).getByRole('button', { name: 'Collapse the folder Filed' })).toBeVisible()
 })
 
 test('a clone explains what is wrong, outlives a reload, stops, and ends as a project', async ({ page, workspace, expectedErrors }) => {

@@ -200,7 +200,7 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
   await row(page, 'Asks').click({ button: 'right' })
   await item(page, 'Open in side panel').click()
   await expect(page.getByRole('button', { name: 'Allow once' })).toBeVisible()
-  await expect(rowOf(page, answered!)).toHaveAttribute('aria-current', 'page')
+  await expect(rowOf(page, answered!).locator('[data-session-row-main]')).toHaveAttribute('aria-current', 'page')
 })
 
 test('a session moves into a new worktree, which warns before it goes, and comes back from the archive', async ({ page, workspace }) => {

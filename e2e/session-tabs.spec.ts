@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, openWindow, test } from './workspace'
 
-const tabs = (page: Page) => page.getByRole('tablist', { name: 'Open sessions' }).getByRole('tab')
+const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
 const tab = (page: Page, title: string) => tabs(page).filter({ hasText: title })
 const activeTab = (page: Page) => tabs(page).and(page.getByRole('tab', { selected: true }))
 

@@ -138,7 +138,7 @@ test('worktrees are groups, and a list that failed loads again', async ({ page, 
   await row(page, 'Try again').first().click()
   await expect(row(page, 'Retry once')).toContainText('retry-uploads')
 
-  await chooseView(page, 'Layout', 'By worktree')
+  await chooseView(page, 'Layout', 'A list for each worktree')
   await row(page, 'retry-uploads').click()
   await expect(row(page, 'Retry once')).toHaveCount(0)
   await page.reload()
@@ -153,7 +153,7 @@ test('groups and sessions are dragged, a worktree that was found goes whole, one
   for (const title of ['Needle', 'Haystack']) await agent.createSession({ title, directory: join(project, '..', 'beta') })
   for (const title of ['Loose', 'Filed']) await agent.createSession({ title })
   await openWindow(page)
-  await chooseView(page, 'Layout', 'By worktree')
+  await chooseView(page, 'Layout', 'A list for each worktree')
   await row(page, 'Filed').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move to folder' }).click()
   await page.getByRole('menuitem', { name: 'New folder…' }).click()

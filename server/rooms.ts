@@ -8,7 +8,7 @@ import type { RoomTable } from './http/app'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
-import { projectSetupRoom } from './projects/routes'
+import { projectListRoom, projectSetupRoom } from './projects/routes'
 import { queueRoom } from './queue/routes'
 import { routingRoom } from './routing/routes'
 import { searchRoom } from './search/routes'
@@ -22,6 +22,6 @@ export const rooms: RoomTable = {
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
-    updatesRoom, projectSetupRoom, routingRoom, pageAnswersRoom, openCodeRoom,
+    updatesRoom, projectListRoom, projectSetupRoom, routingRoom, pageAnswersRoom, openCodeRoom,
   ],
 }

@@ -71,11 +71,14 @@ export type Authority = {
 
 // ---- settings (settings/)
 
+/** A function gets what is stored when its turn has come: a change that builds on that must not undo another one. */
+export type SettingsPatch = Record<string, unknown> | ((stored: Readonly<Record<string, unknown>>) => Record<string, unknown>)
+
 export type SettingsFile = {
   /** The stored keys as they are, without computed ones. */
   read(): Readonly<Record<string, unknown>>
   /** Replaces the sent keys, writes the file, then tells the listeners. */
-  change(patch: Record<string, unknown>): Promise<void>
+  change(patch: SettingsPatch): Promise<void>
   onChange(listener: (changedKeys: ReadonlySet<string>) => void): () => void
 }
 

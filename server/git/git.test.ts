@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
@@ -199,6 +199,23 @@ test('a setup that fails says why; one that never ends is failed by a restart an
   const endless = (await create({ branchName: 'b', startCommand: 'sleep 600' })).body.path
   expect((await WorktreeBook.open(room.services.environment.dataDirectory)).find(endless)).toMatchObject({ status: 'failed' })
   expect((await remove(endless)).status).toBe(200)
+})
+
+test('a worktree in which something changed since the user was asked stays; a second answer removes it', async () => {
+  const { path } = (await create({ branchName: 'topic' })).body
+  await expect.poll(() => bootstrapOf(path)).toMatchObject({ status: 'ready' })
+  const readState = async () => (await read<{ state: string | null }>('worktrees/state', path)).state
+  const answer = async (state: string | null) => {
+    return (await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: true, state })).status
+  }
+  const changes = ['notes.txt', 'notes.txt', 'a.txt'].map((name, index) => () => writeFileSync(join(path, name), 'x'.repeat(index + 5)))
+  for (const change of changes) {
+    const shown = await readState()
+    change()
+    expect([await answer(shown), await answer(null), existsSync(join(path, 'a.txt'))]).toEqual([409, 409, true])
+  }
+  expect(await answer(await readState())).toBe(200)
+  expect(existsSync(path)).toBe(false)
 })
 
 test('a worktree that is made elsewhere is announced', async () => {

@@ -20,6 +20,7 @@ import { readCurrentBranch, rememberWorktrees } from './repository'
 import { readIgnoredFiles, readStatus } from './status'
 import { createWorktreeWatch } from './watch-worktrees'
 import { WorktreeBook } from './worktree-book'
+import { readWorktreeState } from './worktree-state'
 import { Worktrees } from './worktrees'
 
 /** Only repositories of the workspace may be changed. */
@@ -113,6 +114,10 @@ function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFold
     return answerJson({ bootstrap: (await opening).bootstrapOf(await resolveLinks(directoryOf(context))) })
   })
 
+  http.get('/api/git/worktrees/state', async (context) => {
+    return answerJson({ state: await readWorktreeState((await checkoutOf(context)).root) })
+  })
+
   http.post('/api/git/worktrees', async (context) => {
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
     const startCommand = request.startCommand?.trim() || undefined
@@ -120,8 +125,8 @@ function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFold
   })
 
   http.delete('/api/git/worktrees', async (context) => {
-    const { directory, deleteLocalBranch } = await readBody(context.req.raw, removeWorktreeRequestSchema)
-    await (await opening).remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), deleteLocalBranch)
+    const { directory, deleteLocalBranch, state } = await readBody(context.req.raw, removeWorktreeRequestSchema)
+    await (await opening).remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), deleteLocalBranch, state)
     return answerJson({ success: true })
   })
 }

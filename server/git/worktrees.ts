@@ -12,6 +12,7 @@ import { describeMessages, runGit, tryGit } from './run-git'
 import { tryShell } from './run-program'
 import type { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
+import { readWorktreeState } from './worktree-state'
 
 type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'log'>
 
@@ -99,8 +100,8 @@ export class Worktrees {
     await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
   }
 
-  /** With its uncommitted changes. */
-  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean): Promise<void> {
+  /** With its uncommitted changes. `shownState`: what the user knew when they agreed; undefined for one that nobody has worked in. */
+  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, shownState?: string | null): Promise<void> {
     return changeRepository(checkout, async () => {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
@@ -112,6 +113,10 @@ export class Worktrees {
       const setup = this.#setups.get(path)
       setup?.stop.abort()
       await Promise.all([setup?.ended, this.#interruptSessions(path)])
+      // Only now that nothing writes in it any more.
+      if (shownState !== undefined && shownState !== (await readWorktreeState(path))) {
+        throw new HttpFailure(409, 'Something in this worktree has changed meanwhile, so it was not removed.', { code: 'CHANGED' })
+      }
       await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
       this.announce(main!.path, path)
       await this.book.forget(path)

@@ -1,4 +1,4 @@
-import { projectIdForPath } from '../../src/contract/projects'
+import { applyProjectsChanges, projectIdForPath, type ProjectsChange } from '../../src/contract/projects'
 import { readSetting } from '../../src/contract/settings'
 import { normalizePath } from '../../src/lib/paths'
 import { HttpFailure } from '../http/failure'
@@ -14,6 +14,13 @@ export const idOf = ({ path }: { path: string }) => projectIdForPath(normalizePa
 export function findProject(settings: SettingsFile, projectId: string) {
   const project = readProjects(settings).find((known) => idOf(known) === projectId)
   return project && { ...project, id: projectId }
+}
+
+export function changeProjects(settings: SettingsFile, changes: readonly ProjectsChange[]): Promise<void> {
+  return settings.change((stored) => {
+    const before = { projects: readSetting(stored, 'projects') ?? [], activeProjectId: readSetting(stored, 'activeProjectId') ?? null }
+    return applyProjectsChanges(before, changes)
+  })
 }
 
 const settingsDelay = 2_000

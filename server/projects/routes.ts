@@ -4,6 +4,7 @@ import { z } from 'zod'
 import {
   personalConfigChange, personalConfigSchema, sharedConfigChange, trustRequest, type ProjectSetup,
 } from '../../src/contract/project-setup'
+import { projectsChangesRequest } from '../../src/contract/projects'
 import { normalizePath } from '../../src/lib/paths'
 import { inTurn } from '../config/editing/text-file'
 import { answerJson } from '../files/calls'
@@ -11,7 +12,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { waitForProject } from './known-projects'
+import { changeProjects, waitForProject } from './known-projects'
 import { changeSharedConfig, hashOfCommands, readSharedConfig } from './shared-config'
 
 const ownSchema = personalConfigSchema.extend({ setupWorktreeWait: z.boolean(), trustedHash: z.string().nullable() })
@@ -21,6 +22,15 @@ type Own = z.output<typeof ownSchema>
 const untouched: Own = {
   projectActions: [], hiddenSharedActionIds: [], setupWorktree: [], setupWorktreeMode: 'append', draftStarters: [],
   setupWorktreeWait: false, trustedHash: null,
+}
+
+/** What windows change in the list of projects. The list itself comes with the settings. */
+export const projectListRoom: Room = ({ http }, { settings }) => {
+  http.post('/api/projects/changes', async (context) => {
+    const { changes } = await readBody(context.req.raw, projectsChangesRequest)
+    await changeProjects(settings, changes)
+    return answerJson({ success: true })
+  })
 }
 
 /** What projects prepare for new sessions and worktrees, and whether the user trusts what came with the repository. */

@@ -5,7 +5,7 @@ import { discoverProjectIconRequest, maxProjectIconBytes, projectIconRequest, pr
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import { findProject, idOf, readProjects, waitForProject } from '../projects/known-projects'
+import { changeProjects, findProject, waitForProject } from '../projects/known-projects'
 import type { Room } from '../services'
 import { settingsAnswer } from '../settings/settings-answer'
 import { writeFileSafely } from '../storage/json-file'
@@ -23,12 +23,11 @@ export const projectIconsRoom: Room = ({ http }, services) => {
   }
 
   let lastChange: Promise<unknown> = Promise.resolve()
-  /** One change after the other: each writes the whole list of projects. */
+  /** One image after the other: the record must tell of the one that was written last. */
   const change = async (projectId: string, update: () => Promise<IconImage | null>) => {
     const run = lastChange.then(async () => {
       const iconImage = await update()
-      const projects = readProjects(settings).map((project) => (idOf(project) === projectId ? { ...project, iconImage } : project))
-      await settings.change({ projects })
+      await changeProjects(settings, [{ type: 'edit', id: projectId, set: { iconImage }, unset: [] }])
     })
     lastChange = run.catch(() => {})
     await run

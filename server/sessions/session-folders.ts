@@ -12,7 +12,7 @@ import { JsonFile } from '../storage/json-file'
 const folderSave = z.looseObject({ version: z.literal(1), foldersMap: z.record(z.string(), z.unknown()) })
 
 /** The sidebar's folders, the same for every window and device. */
-export const sessionFoldersRoom: Room = ({ http }, { environment, openCode, log }) => {
+export const sessionFoldersRoom: Room = ({ http }, { environment, openCode, notices, log }) => {
   let file: Promise<JsonFile<FolderState>> | null = null
   const openFile = () => {
     return (file ??= JsonFile.open(join(environment.dataDirectory, 'session-folders.json'), emptyFolderState, readFolderState))
@@ -25,9 +25,14 @@ export const sessionFoldersRoom: Room = ({ http }, { environment, openCode, log 
 
   http.post('/api/session-folders', async (context) => {
     const posted = readFolderState(await readBody(context.req.raw, folderSave))
-    await (await openFile()).change((stored) => {
-      return posted.updatedAt >= stored.updatedAt ? joinFolderStates(posted, stored) : joinFolderStates(stored, posted)
+    const stored = await openFile()
+    const contentOf = ({ foldersMap, collapsedFolderIds }: FolderState) => JSON.stringify([foldersMap, collapsedFolderIds])
+    const before = contentOf(stored.value)
+    await stored.change((state) => {
+      return posted.updatedAt >= state.updatedAt ? joinFolderStates(posted, state) : joinFolderStates(state, posted)
     })
+    // Windows that hear of it join it with what they hold, and may post again.
+    if (contentOf(stored.value) !== before) notices.publish('morvalen:session-folders-changed', {})
     return new Response(null, { status: 204 })
   })
 

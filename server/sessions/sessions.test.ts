@@ -48,8 +48,9 @@ async function openServer() {
   const book = await openSessionBook(folder, stream, log)
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   const pages = { list: () => [] }
+  const notices = { publish: () => {} }
   const environment = { dataDirectory: folder }
-  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book, pages, environment } as unknown as Services)
+  sessionsRoom({ http, socket: () => {} }, { openCode, stream, log, sessions: book, pages, environment, notices } as unknown as Services)
 
   const call = async (path: string, body?: string | object) => {
     const text = typeof body === 'string' ? body : JSON.stringify(body)

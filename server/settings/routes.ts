@@ -9,6 +9,7 @@ const patch = z.custom<Record<string, unknown>>((body) => typeof body === 'objec
 
 export const settingsRoom: Room = ({ http }, services) => {
   const answer = () => answerJson(settingsAnswer(services))
+  services.settings.onChange((keys) => services.notices.publish('morvalen:settings-changed', { keys: [...keys] }))
 
   http.get('/api/config/settings', answer)
   http.put('/api/config/settings', async (context) => {

@@ -33,9 +33,11 @@ export async function openSettingsFile(dataDirectory: string, log: Log): Promise
   return {
     read: () => stored,
     async change(patch) {
-      const saveable = withoutComputed(patch)
-      refuseWrongForms(saveable)
-      const change = lastChange.then(() => apply(saveable))
+      const change = lastChange.then(() => {
+        const saveable = withoutComputed(typeof patch === 'function' ? patch(stored) : patch)
+        refuseWrongForms(saveable)
+        return apply(saveable)
+      })
       lastChange = change.catch(() => {})
       await change
     },

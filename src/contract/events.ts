@@ -44,6 +44,10 @@ export type AppEvents = {
     status: 'running' | 'success' | 'error'
     sessionId?: string
   }
+  /** A window, or the server itself, changed these settings. The values don't travel along. */
+  'morvalen:settings-changed': { keys: string[] }
+  /** The folders of the sidebar, in which sessions are kept. */
+  'morvalen:session-folders-changed': Record<string, never>
   /** The repositories and worktrees concerned. */
   'morvalen:worktree-changed': { directories: string[]; at: number }
   'morvalen:source-control.activity': { directory: string }

@@ -132,8 +132,17 @@ export const createdWorktreeSchema = z.object({
 })
 export type CreatedWorktree = z.output<typeof createdWorktreeSchema>
 
-/** DELETE /worktrees. `directory` is the worktree; the query names the project. */
-export const removeWorktreeRequestSchema = z.object({ directory: z.string(), deleteLocalBranch: z.boolean() })
+/** GET /worktrees/state: changes with all that would be lost with the worktree. Null: that can't be read. */
+export const worktreeStateSchema = z.object({ state: z.string().nullable() })
+
+/**
+ * DELETE /worktrees. `directory` is the worktree; the query names the project. `state` is the one from before the user was told
+ * what would be lost: when it is another one by now, nothing is removed, and the code is "CHANGED". Only who has just made the
+ * worktree may leave it out.
+ */
+export const removeWorktreeRequestSchema = z.object({
+  directory: z.string(), deleteLocalBranch: z.boolean(), state: z.string().nullable().optional(),
+})
 export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>
 
 export const gitSuccessSchema = z.object({ success: z.boolean() })

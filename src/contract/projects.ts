@@ -1,4 +1,6 @@
 import { z } from 'zod'
+import { normalizePath } from '../lib/paths'
+import { projectRecord } from './settings'
 
 // The calls below /api/projects/{projectId}.
 
@@ -32,3 +34,64 @@ export const projectIconAnswer = z.object({
   reason: z.string().optional(),
 })
 export type ProjectIconAnswer = z.output<typeof projectIconAnswer>
+
+// ---- the list of projects
+
+const fields = z.record(z.string(), z.unknown())
+
+/** Several windows change the list at the same time, so none of them writes all of it. A project that is gone is left alone. */
+const projectsChangeSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('add'), project: projectRecord }),
+  z.object({ type: z.literal('edit'), id: z.string(), set: fields, unset: z.array(z.string()) }),
+  z.object({ type: z.literal('remove'), id: z.string() }),
+  z.object({ type: z.literal('sort'), ids: z.array(z.string()) }),
+  z.object({ type: z.literal('activate'), id: z.string().nullable() }),
+])
+export type ProjectsChange = z.output<typeof projectsChangeSchema>
+
+/** POST /api/projects/changes. They are made in their order, and making one again changes nothing. */
+export const projectsChangesRequest = z.object({ changes: z.array(projectsChangeSchema) })
+
+type ProjectsState<Project> = { projects: readonly Project[]; activeProjectId: string | null }
+
+export function applyProjectsChanges<Project extends { path: string }>(
+  state: ProjectsState<Project>,
+  changes: readonly ProjectsChange[],
+): ProjectsState<Project> {
+  return changes.reduce(applyChange, state)
+}
+
+function applyChange<Project extends { path: string }>(
+  { projects, activeProjectId }: ProjectsState<Project>,
+  change: ProjectsChange,
+): ProjectsState<Project> {
+  const idOf = ({ path }: { path: string }) => projectIdForPath(normalizePath(path))
+  switch (change.type) {
+    case 'add': {
+      const isKnown = projects.some((project) => idOf(project) === idOf(change.project))
+      return { projects: isKnown ? projects : [...projects, change.project as unknown as Project], activeProjectId }
+    }
+    case 'edit': {
+      const edit = (project: Project) => {
+        const kept = Object.entries(project).filter(([field]) => !change.unset.includes(field))
+        return { ...Object.fromEntries(kept), ...change.set, path: project.path } as Project
+      }
+      return { projects: projects.map((project) => (idOf(project) === change.id ? edit(project) : project)), activeProjectId }
+    }
+    case 'remove': {
+      const left = projects.filter((project) => idOf(project) !== change.id)
+      return { projects: left, activeProjectId: activeProjectId !== change.id ? activeProjectId : left[0] ? idOf(left[0]) : null }
+    }
+    case 'sort': {
+      // Projects that this window did not know of keep their places.
+      const sorted = change.ids.flatMap((id) => projects.find((project) => idOf(project) === id) ?? [])
+      const places = new Set(sorted)
+      const next = sorted.values()
+      return { projects: projects.map((project) => (places.has(project) ? next.next().value! : project)), activeProjectId }
+    }
+    case 'activate': {
+      const isThere = change.id === null || projects.some((project) => idOf(project) === change.id)
+      return { projects, activeProjectId: isThere ? change.id : activeProjectId }
+    }
+  }
+}

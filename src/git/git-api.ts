@@ -1,6 +1,6 @@
 import {
-  createdWorktreeSchema, gitStatusSchema, gitSuccessSchema, ignoredFilesSchema, type CreatedWorktree, type CreateWorktreeRequest,
-  type GitStatus, type GitStatusMode, type IgnoredFiles, type RemoveWorktreeRequest,
+  createdWorktreeSchema, gitStatusSchema, gitSuccessSchema, ignoredFilesSchema, worktreeStateSchema, type CreatedWorktree,
+  type CreateWorktreeRequest, type GitStatus, type GitStatusMode, type IgnoredFiles, type RemoveWorktreeRequest,
 } from '../contract/git'
 import { callServer } from '../runtime/call-server'
 import { AnswerCache } from './answer-cache'
@@ -42,6 +42,10 @@ export async function prefetchProjectStatuses(directories: readonly string[]): P
 
 export function getIgnoredFiles(directory: string): Promise<IgnoredFiles> {
   return callServer('/api/git/ignored', ignoredFilesSchema, { directory, failure: 'Failed to list ignored files' })
+}
+
+export async function getWorktreeState(directory: string): Promise<string | null> {
+  return (await callServer('/api/git/worktrees/state', worktreeStateSchema, { directory, failure: 'Failed to read the worktree' })).state
 }
 
 export function createGitWorktree(directory: string, body: CreateWorktreeRequest): Promise<CreatedWorktree> {

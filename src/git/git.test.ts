@@ -43,7 +43,7 @@ test.each([
 })
 
 test('only a worktree that is all on a remote goes without a question', () => {
-  const pushed = { isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 } }
+  const pushed = { isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 }, state: 'x' }
   const unsafe = [{ isDirty: true }, { ahead: 1 }, { upstream: null }, { ignored: { paths: ['.env'], count: 1 } }]
   const states = [pushed, ...unsafe.map((change) => ({ ...pushed, ...change })), null]
   expect(states.map(isWorktreeSafeToRemove)).toEqual([true, false, false, false, false, false])

@@ -19,35 +19,36 @@ export function findProjectForPath(path: string | null | undefined): ProjectReco
 
 type DraftTexts = { title?: string; initialPrompt?: string }
 
-let isBusy = false
-
-/** Points the draft of a new session at a worktree that is made for it. Answers its folder; failures are told to the user. */
+/**
+ * Points the draft of a new session at a worktree that is made for it. The draft waits for it from this moment on, so that nothing
+ * written meanwhile goes elsewhere. Answers the worktree's folder; failures are told to the user.
+ */
 export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string | null> {
-  const { open, target, selectedProjectId } = readDraft()
-  if (isBusy) return null
-  isBusy = true
-  try {
-    const runtime = captureRuntime()
-    const { projects, getActiveProject } = useProjectsStore.getState()
-    const project = (open && projects.find(({ id }) => id === selectedProjectId)) || getActiveProject()
-    if (!project || (open && target === 'chat')) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
-    const isRepository = await checkIsGitRepository(project.path).catch(() => false)
-    if (!runtime.isCurrent()) return null
-    if (!isRepository) return refuse('worktree.quick.notRepository', 'worktree.quick.notRepositoryDescription')
-    return await createForDraft(project, texts)
-  } finally {
-    isBusy = false
-  }
-}
+  const draft = readDraft()
+  // A second press asks for the same one.
+  if (draft.open && draft.pendingWorktreeRequestId) return null
+  const { projects, getActiveProject } = useProjectsStore.getState()
+  const project = (draft.open && projects.find(({ id }) => id === draft.selectedProjectId)) || getActiveProject()
+  if (!project || (draft.open && draft.target === 'chat')) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
 
-async function createForDraft(project: ProjectRecord, texts: DraftTexts): Promise<string | null> {
   const runtime = captureRuntime()
   const requestId = pendingWorktreeRequests.create()
   const place = { ...texts, selectedProjectId: project.id, preserveDirectoryOverride: true }
-  const waiting = { ...place, pendingWorktreeRequestId: requestId }
-  if (readDraft().open) overrideNewSessionDraftTarget({ ...waiting, directoryOverride: readDraft().directoryOverride ?? project.path })
-  else openNewSessionDraft({ ...waiting, directoryOverride: project.path })
+  const formerDirectory = (draft.open && draft.directoryOverride) || project.path
+  const waiting = { ...place, pendingWorktreeRequestId: requestId, directoryOverride: formerDirectory }
+  if (draft.open) overrideNewSessionDraftTarget(waiting)
+  else openNewSessionDraft(waiting)
+  const giveUp = (error: unknown) => {
+    pendingWorktreeRequests.reject(requestId, error)
+    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, { bootstrapPendingDirectory: null, preserveDirectoryOverride: false })
+  }
   try {
+    const isRepository = await checkIsGitRepository(project.path).catch(() => false)
+    runtime.assertCurrent()
+    if (!isRepository) {
+      giveUp(new Error('This project is not a git repository'))
+      return refuse('worktree.quick.notRepository', 'worktree.quick.notRepositoryDescription')
+    }
     const setupCommands = await projectSetupCommandsFor(project)
     runtime.assertCurrent()
     const { path } = await createProjectWorktree(project, { preferredName: generateWorktreeName(), setupCommands })
@@ -58,8 +59,7 @@ async function createForDraft(project: ProjectRecord, texts: DraftTexts): Promis
     }
     return path
   } catch (error) {
-    pendingWorktreeRequests.reject(requestId, error)
-    resolvePendingDraftWorktreeTarget(requestId, null, { bootstrapPendingDirectory: null, preserveDirectoryOverride: false })
+    giveUp(error)
     if (runtime.isCurrent()) notify('error', 'worktree.quick.failed', error instanceof Error ? error.message : undefined)
     return null
   }

@@ -1,24 +1,31 @@
 import { create } from 'zustand'
 import type { IgnoredFiles } from '../contract/git'
 import { normalizePath } from '../lib/paths'
+import { ServerCallError } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../sessions/worktrees/worktree-bootstrap'
 import { invalidateWorktreeDiscovery } from '../sessions/worktrees/worktree-discovery'
 import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
-import { getGitStatus, getIgnoredFiles, removeGitWorktree } from './git-api'
+import { getGitStatus, getIgnoredFiles, getWorktreeState, removeGitWorktree } from './git-api'
 
 // ---- what would be lost
 
-/** `branch` is null when none is checked out. */
-export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & { branch: string | null; ignored: IgnoredFiles }
+/** `branch` is null when none is checked out. `state` goes along with the removal, which fails when anything has changed since. */
+export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
+  branch: string | null
+  ignored: IgnoredFiles
+  state: string | null
+}
 
 /** As it is now, never from memory: a removal is decided on it. */
 export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
+  // First: what is written from now on must count as a change.
+  const state = await getWorktreeState(path)
   const [status, ignored] = await Promise.all([getGitStatus(path, { mode: 'light', fresh: true }), getIgnoredFiles(path)])
   const { current, isClean, ahead, behind, tracking } = status
-  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored }
+  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored, state }
 }
 
 /** Everything in it is also on a remote. What git ignores is not: local settings and notes, for instance. */
@@ -43,17 +50,28 @@ export function useWorktreeRemoving(path: string | null | undefined): boolean {
   return useRemovals((state) => state.paths.has(normalizePath(path)))
 }
 
+type WorktreeRemoval = {
+  deleteLocalBranch?: boolean
+  /** What the user was told of, or null when nothing could be read. Missing for a worktree that was only just made. */
+  state?: string | null
+}
+
+/** Something was written in the worktree since the user was told what would be lost. */
+export function isChangedMeanwhile(error: unknown): boolean {
+  return error instanceof ServerCallError && error.code === 'CHANGED'
+}
+
 /** With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. */
 export async function removeWorktree(
   project: { path: string },
   worktree: { path: string },
-  { deleteLocalBranch = false }: { deleteLocalBranch?: boolean } = {},
+  { deleteLocalBranch = false, state }: WorktreeRemoval = {},
 ): Promise<void> {
   const runtime = captureRuntime()
   const path = normalizePath(worktree.path)
   markWorktreeRemoving(path)
   try {
-    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch })
+    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch, state })
     if (!success) throw new Error('Worktree removal failed')
     runtime.assertCurrent()
     forgetWorktreeBootstrap(path)

@@ -73,6 +73,35 @@ test('every window shows the projects that the server knows', async () => {
   expect(labels(other)).toEqual(['Second', 'gamma'])
 })
 
+test('what two windows change at the same time both counts', async () => {
+  const [kept, closed, mine, theirs] = await Promise.all(['kept', 'closed', 'mine', 'theirs'].map(server.makeFolder))
+  const one = await openDeviceWindow(desk, server.address)
+  await one.act(async () => {
+    await one.synchronize()
+    await one.addProjects([kept!, closed!])
+  })
+  const other = await openDeviceWindow(phone, server.address)
+  await other.act(() => other.synchronize())
+
+  // Neither hears of the other.
+  const [keptId, closedId] = ['kept', 'closed'].map((name) => {
+    return one.useProjectsStore.getState().projects.find(({ label }) => label === name)!.id
+  }) as [string, string]
+  await one.act(async () => {
+    await one.addProject(mine!)
+    one.removeProject(closedId)
+  })
+  await other.act(async () => {
+    await other.addProject(theirs!)
+    other.useProjectsStore.getState().renameProject(keptId, 'Renamed')
+    other.useProjectsStore.getState().updateProjectMeta(closedId, { color: 'red' })
+  })
+  for (const page of [one, other]) {
+    await page.act(() => window.dispatchEvent(new Event('focus')))
+    expect(labels(page).filter((label) => ['Renamed', 'mine', 'theirs', 'closed'].includes(label!))).toEqual(['Renamed', 'mine', 'theirs'])
+  }
+})
+
 test('a window that comes back to its session stays there, whatever another device opened meanwhile', async () => {
   const [alpha = '', beta = ''] = await Promise.all(['here', 'there'].map(server.makeFolder))
   const left = await openDeviceWindow(desk, server.address)

@@ -1,8 +1,11 @@
+import type { SettingKey } from '../contract/settings'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { forgetLoadedSettings } from '../runtime/settings/loading'
+import { forgetLoadedSettings, forgetRunningLoad } from '../runtime/settings/loading'
 import { loadDesktopSettings } from '../runtime/settings/settings-record'
 import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { syncDesktopSettings } from '../shell/settings-sync'
+import { subscribeAppEvents } from '../sync/events/app-event-stream'
 import { followStream } from '../sync/events/event-followers'
 import { subscribeChatDirectories } from './directories/chat-directories'
 import { stayWithCurrentSession } from './current-session'
@@ -26,7 +29,7 @@ if (typeof window !== 'undefined') {
   })
   window.addEventListener('morvalen:settings-sync-failed', () => useProjectsStore.setState({ serverSnapshotFailed: true }))
 
-  // No notice tells of projects that other windows open and close. Whoever comes back to this window sees them.
+  // A window that slept may have missed a notice.
   window.addEventListener('focus', () => void refreshProjects())
   onStoredProjectsChanged(() => adoptIfKnown(readStoredProjects()))
 }
@@ -36,6 +39,40 @@ followStream((change) => {
   void refreshProjects()
   void reloadFoldersFromServer()
 })
+
+/** Follows what other windows change. Answers how to stop. */
+export function followOtherWindows(): () => void {
+  let wasConnected = false
+  const readSettings = createRepeatedReading(() => syncDesktopSettings({ bootstrap: false }))
+  const readFolders = createRepeatedReading(reloadFoldersFromServer)
+  return subscribeAppEvents((event) => {
+    const isBack = event.type === 'event-stream-ready' && wasConnected
+    if (event.type === 'event-stream-ready') wasConnected = true
+    if (isBack || (event.type === 'settings-changed' && event.keys.some((key) => !ownKeys.has(key)))) readSettings()
+    if (isBack || event.type === 'session-folders-changed') readFolders()
+  })
+}
+
+/** Every window goes its own way in these. */
+const ownKeys = new Set<string>(['activeProjectId', 'lastDirectory'] satisfies SettingKey[])
+
+/** One reading at a time. What changes meanwhile asks for another one, because the answer may be older. */
+function createRepeatedReading(read: () => Promise<unknown>): () => void {
+  let isWanted = false
+  let isReading = false
+  return async () => {
+    isWanted = true
+    if (isReading) return
+    isReading = true
+    while (isWanted) {
+      isWanted = false
+      forgetLoadedSettings()
+      forgetRunningLoad()
+      await read().catch(() => {})
+    }
+    isReading = false
+  }
+}
 
 async function refreshProjects(): Promise<void> {
   const runtime = captureRuntime()

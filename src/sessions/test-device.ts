@@ -39,6 +39,7 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
   installRuntimeSwitchReset()
   const { syncDesktopSettings } = await import('../shell/settings-sync')
   const { flushPendingSettingsSave } = await import('../runtime/settings/saving')
+  const { withUnsavedChanges } = await import('./projects/save-projects')
   await import('./follow-server')
   const modules = {
     ...(await import('./projects/projects-store')),
@@ -57,6 +58,9 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
       for (const [name, value] of Object.entries(own)) vi.stubGlobal(name, value)
       await action()
       await flushPendingSettingsSave()
+      const nothing = { projects: [], activeProjectId: null }
+      // It comes back as it is when no change is left that the server may not have.
+      await vi.waitUntil(() => withUnsavedChanges(nothing) === nothing, { interval: 10 })
       await pause(100)
     },
   }

@@ -45,6 +45,13 @@ export const toggleProject = (projectId: string) => change({ collapsedProjects: 
 export const toggleGroup = (key: SidebarGroupKey) => change({ collapsedGroups: toggleSetMember(get().collapsedGroups, key) })
 export const toggleActivity = (key: ActivityKey) => change({ collapsedActivities: toggleSetMember(get().collapsedActivities, key) })
 
+export function unfold({ project, group, activity }: { project?: string; group?: SidebarGroupKey; activity?: ActivityKey }): void {
+  const { collapsedProjects, collapsedGroups, collapsedActivities } = get()
+  if (project && collapsedProjects.has(project)) toggleProject(project)
+  if (group && collapsedGroups.has(group)) toggleGroup(group)
+  if (activity && collapsedActivities.has(activity)) toggleActivity(activity)
+}
+
 export function collapseAll(): void {
   const collapsedProjects = new Set(useProjectsStore.getState().projects.map(({ id }) => id))
   change({ collapsedProjects, collapsedGroups: new Set(), collapsedActivities: new Set(activityKeys) })
@@ -68,7 +75,7 @@ function cancelSave(): void {
   saveTimer = undefined
 }
 
-/** Through the projects store: it writes the whole list, and would take back a mark that it does not know. */
+/** Through the projects store, which knows what of the list has not reached the server yet. */
 function scheduleSave(): void {
   cancelSave()
   saveTimer = setTimeout(() => {

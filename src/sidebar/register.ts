@@ -14,7 +14,7 @@ registerLayoutDialog({
 registerBackgroundWork(() => import('./follow-worktrees').then((module) => module.WorktreeFollower))
 
 registerHeader({ load: () => import('./header/main-header').then((module) => module.MainHeader) })
-registerWindowDialog(() => import('./dialogs/deletion-dialogs').then((module) => module.SessionDeletionDialogs))
+registerWindowDialog(() => import('./dialogs/question-dialog').then((module) => module.SessionQuestionDialog))
 enterPaletteCommands('session-rows', [
   {
     id: 'pin-session',

@@ -5,6 +5,7 @@ import { setCurrentSession } from '../sessions/current-session'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { getSessionActionFailure } from '../sessions/operations/session-failures'
 import { archiveSession, archiveSessions, deleteSession, deleteSessions, restoreSessions } from '../sessions/operations/session-lifecycle'
+import { stopRuns } from '../sessions/operations/stop-runs'
 import { resolveSessionDirectory } from '../sessions/lists/session-records'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { toast, type ToastOptions } from '../ui/toast'
@@ -21,6 +22,7 @@ export async function deleteOrArchiveSessionTree(
   t: Translate,
 ): Promise<RemovalResult> {
   const previousCurrentId = useSessionUiStore.getState().currentSessionId === id ? id : null
+  stopRuns([id, ...descendantIds])
   if (descendantIds.length === 0) {
     if (!(await (mode === 'delete' ? deleteSession(id) : archiveSession(id)))) {
       toast.error(t(`sessions.sidebar.session.${mode}.error`), { description: describeFailureOf([id], t) })
@@ -35,7 +37,7 @@ export async function deleteOrArchiveSessionTree(
     reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, previousCurrentId, t))
     return { succeededIds: archivedIds, failedIds }
   }
-  const { deletedIds, failedIds } = await deleteSessions([id, ...descendantIds])
+  const { deletedIds, failedIds } = await deleteSessions([id, ...descendantIds].reverse())
   if (failedIds.length === 0) reportBatch('delete', deletedIds, [], t)
   else toast.error(t('sessions.sidebar.session.delete.error'), { description: describeFailureOf(failedIds, t) })
   return { succeededIds: deletedIds, failedIds }

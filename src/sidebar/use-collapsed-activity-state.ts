@@ -5,7 +5,7 @@ import { useSessionNotificationStore } from '../sync/activity/session-notificati
 import { useSessionStatusStore } from '../sync/activity/session-status-store'
 import { listInPreorder, type SessionNode } from './model/session-node'
 
-export type CollapsedActivityState = 'permission' | 'form' | 'active' | 'unread'
+export type CollapsedActivityState = 'permission' | 'form' | 'active' | 'failed' | 'unread'
 
 type Options = { nodes: readonly SessionNode[]; includeUnreadSubtasks: boolean; enabled?: boolean }
 
@@ -27,5 +27,6 @@ export function useCollapsedActivityState({ nodes, includeUnreadSubtasks, enable
   const isWorking = useSessionStatusStore(({ activeSessionIds }) => [...activeSessionIds].some((id) => ids.has(id)))
   const runsCommand = useBackgroundShellsStore(({ byId }) => [...byId.values()].some(({ sessionID }) => ids.has(sessionID)))
   const hasUnread = useSessionNotificationStore(({ index }) => unreadIds.some((id) => (index.session.unseenCount[id] ?? 0) > 0))
-  return pending ?? (isWorking || runsCommand ? 'active' : hasUnread ? 'unread' : null)
+  const hasFailed = useSessionNotificationStore(({ index }) => unreadIds.some((id) => index.session.unseenHasError[id]))
+  return pending ?? (isWorking || runsCommand ? 'active' : hasFailed ? 'failed' : hasUnread ? 'unread' : null)
 }

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { followOtherWindows } from '../../sessions/follow-server'
 import { followMessageQueues } from '../../sessions/queue/message-queue'
 import { useGlobalShortcuts } from '../keys/use-global-shortcuts'
 import { useConnectionNotice } from '../start-up/connection-notice'
@@ -13,5 +14,6 @@ export function AppEffects({ backgroundWorkEnabled }: { backgroundWorkEnabled: b
   useMiniChatPresence()
   useConnectionNotice()
   useEffect(followMessageQueues, [])
+  useEffect(followOtherWindows, [])
   return <BackgroundWorkHost backgroundWorkEnabled={backgroundWorkEnabled} />
 }

@@ -59,13 +59,13 @@ export function useWindowActions(): void {
   })
 }
 
-/** A new session where the current one works. */
+/** A new session where the current one works. Outside of all projects that is a chat. */
 export function openNewChat(): void {
   ui().setSessionSwitcherOpen(false)
   ui().closeMainSurfaces()
   const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
-  openNewSessionDraft(hasSession && directory ? { directoryOverride: directory } : {})
+  openNewSessionDraft(hasSession ? { follows: directory } : {})
 }
 
 /** Phones have a sheet in the sidebar's place. */

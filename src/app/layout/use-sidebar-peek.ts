@@ -72,7 +72,7 @@ export function useSidebarPeek(enabled: boolean, layoutAnimationMs: number): Sid
   useEffect(() => {
     if (!enabled || state !== 'in') return undefined
     const isOutside = ({ target }: PointerEvent) => {
-      return target instanceof Element && !overlayRef.current?.contains(target) && !isPopup(target)
+      return target instanceof Element && !overlayRef.current?.contains(target) && !isPartOfSidebar(target)
     }
     const closeFromOutside = (event: PointerEvent) => {
       if (isOutside(event)) close()
@@ -114,14 +114,14 @@ export function useSidebarPeek(enabled: boolean, layoutAnimationMs: number): Sid
   return { state: enabled && state, animationMs, overlayRef, overlayHandlers }
 }
 
-/** A menu of the sidebar is open, or something is typed in it. */
+/** A menu of the sidebar is open, something is typed in it, or the pointer is at the buttons over it. */
 function isHeldOpen(overlay: HTMLElement | null): boolean {
   if (!overlay) return false
   const isTyping = document.activeElement?.matches('input, textarea, [contenteditable="true"]') && overlay.contains(document.activeElement)
-  return Boolean(isTyping) || overlay.querySelector('[data-popup-open]') !== null
+  return Boolean(isTyping) || overlay.querySelector('[data-popup-open]') !== null || document.querySelector('.mv-toggle-bar:hover') !== null
 }
 
-/** Menus and dialogs that the sidebar opened lie outside of it in the page. */
-function isPopup(target: Element): boolean {
-  return target.closest('[data-slot$="-content"], [data-slot="dialog-overlay"]') !== null
+/** Menus and dialogs that the sidebar opened lie outside of it in the page, as do the buttons over it. */
+function isPartOfSidebar(target: Element): boolean {
+  return target.closest('[data-slot$="-content"], [data-slot="dialog-overlay"], .mv-toggle-bar') !== null
 }

@@ -4,6 +4,7 @@ import { setCurrentSession } from '../../sessions/current-session'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { setActiveProject } from '../../sessions/projects/open-projects'
+import { readRememberedSession } from '../../sessions/projects/remembered-sessions'
 import { isUnpinnableSession } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
@@ -37,8 +38,9 @@ export function openSession(session: SessionRecord): void {
   setCurrentSession(session.id, resolveSessionDirectory(session))
 }
 
-/** Goes on with what was last done in a project; in a new one begins. */
+/** Goes on with the session that was last open in a project, else with the latest; in a new one begins. */
 export function openProject(project: ProjectRecord): void {
+  const rememberedId = readRememberedSession(project.id)
   setActiveProject(project.id)
   useUIStore.getState().closeMainSurfaces()
   const { entityById, activeSessions } = useGlobalSessions.getState()
@@ -46,7 +48,8 @@ export function openProject(project: ProjectRecord): void {
   const findProject = createProjectFinder()
   const isHere = (session: SessionRecord) => findProject(session)?.id === project.id
   if (current && isHere(current)) return
-  const latest = listOpenableSessions(activeSessions).find(isHere)
-  if (latest) openSession(latest)
+  const sessions = listOpenableSessions(activeSessions).filter(isHere)
+  const session = sessions.find(({ id }) => id === rememberedId) ?? sessions[0]
+  if (session) openSession(session)
   else openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: normalizePath(project.path) })
 }

@@ -14,6 +14,8 @@ import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { Icon } from '../../ui/icons/icon'
+import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
+import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { createProjectFinder, listOpenableSessions, openProject, openSession } from './open-place'
 import type { PaletteEntry, PaletteSection } from './palette-sections'
 import { useCommands } from './window-commands'
@@ -92,7 +94,7 @@ function describeSessions(sessions: readonly SessionRecord[], projects: readonly
   return listOpenableSessions(sessions).map((session) => ({
     value: sessionValue(session.id),
     title: session.title.trim() || t('commandPalette.session.untitled'),
-    detail: projectDisplayLabel(findProject(session)),
+    detail: [projectDisplayLabel(findProject(session)), formatRelativeTimeCompact(sessionActivityTime(session))].filter(Boolean).join(' · '),
     icon: sessionIcon,
     run: () => openSession(session),
   }))

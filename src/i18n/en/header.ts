@@ -7,5 +7,6 @@ export const header = {
   'header.sessionTabs.tabMenuAria': 'Tab menu',
   'header.sessionTabs.newTab': 'New tab',
   'header.sessionTabs.closeTab': 'Close tab',
+  'header.sessionTabs.closeTabAria': 'Close {title}',
   'header.sessionTabs.closeOtherTabs': 'Close other tabs',
 } as const

@@ -28,10 +28,15 @@ test.each<Case>([
   ['a chosen folder outside of all projects', { directoryOverride: '/elsewhere' }, {}, ['project', null, '/elsewhere']],
   ['the folder of a chat is no choice', { directoryOverride: '/chats/x' }, {}, ['chat', null, null]],
   ['no folder asks for a project', { directoryOverride: null }, {}, ['project', 'a', '/a/src']],
+  ['after a session of a project, also when the last draft was a chat', { follows: '/b/deep' }, {
+    lastTarget: { projectId: null, directory: null, target: 'chat' },
+  }, ['project', 'b', '/b/deep']],
+  ['after a chat', { follows: '/chats/x', automatic: true }, {}, ['chat', null, null]],
+  ['after a session outside of all projects', { follows: '/elsewhere' }, {}, ['chat', null, null]],
   ['an editor knows no chats', { target: 'chat' }, { isInEditor: true }, ['project', 'a', '/a/src']],
   ['nothing is known yet', { target: 'project' }, { currentDirectory: null, lastTarget: null, activeProjectId: null }, ['project', 'a', '/a']],
 ])('%s', (_rule, wish, changes, [target, projectId, directory]) => {
   const chosen = chooseDraftTarget(wish, { ...surroundings, ...changes })
   expect([chosen.target, chosen.project?.id ?? null, chosen.directory]).toEqual([target, projectId, directory])
-  expect(chosen.isStray).toBe(_rule === 'a folder that belongs to nothing makes a chat')
+  expect(chosen.isStray).toBe(['a folder that belongs to nothing makes a chat', 'after a session outside of all projects'].includes(_rule))
 })

@@ -13,6 +13,8 @@ export type DraftWish = {
   target?: NewSessionDraft['target']
   selectedProjectId?: string | null
   directoryOverride?: string | null
+  /** The folder of the session that the draft comes after, or whose place it takes. */
+  follows?: string | null
 }
 
 export type DraftSurroundings = {
@@ -48,6 +50,13 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
   const remembered = projects.find(({ id }) => id === lastTarget?.projectId) ?? ownerOf(lastTarget?.directory ?? null)
   const isOpenWish = !wish.target && wish.directoryOverride === undefined && !wish.selectedProjectId
   const isStray = isOpenWish && !wish.automatic && current !== null && !ownerOf(current)
+
+  const followed = surroundings.isInEditor ? null : normalizeCandidatePath(wish.follows)
+  if (followed) {
+    const project = isChatFolder(followed) ? null : ownerOf(followed)
+    if (project) return { target: 'project', project, directory: followed, isStray: false }
+    return { target: 'chat', project: null, directory: null, isStray: !isChatFolder(followed) }
+  }
 
   const target = chooseKind()
   if (target === 'chat') return { target, project: null, directory: null, isStray }

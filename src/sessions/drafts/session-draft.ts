@@ -15,6 +15,7 @@ import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftWish } from './draft-target'
 import { readLastDraftTarget, writeLastDraftTarget } from './last-draft-target'
 import { useProjectsStore } from '../projects/projects-store'
+import { tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
 import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../session-ui-store'
@@ -32,7 +33,7 @@ let lastDraftId = 0
 
 /** Shows the draft of a new session instead of a session. */
 export function openNewSessionDraft(options: DraftOptions = {}): void {
-  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, ...given } = options
+  const { automatic, target: _wishedTarget, selectedProjectId: _wishedProject, directoryOverride: _wishedFolder, follows: _followed, ...given } = options
   if (!automatic) writePersistedSession(null)
   const { projects, activeProjectId } = useProjectsStore.getState()
   const { currentDirectory, homeDirectory } = useDirectoryStore.getState()
@@ -69,11 +70,20 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   repairDraftDirectory(draft).catch(() => {})
 }
 
+/** The session on screen was archived, deleted or closed, and nothing has taken its place yet. */
+let isSessionGone = false
+useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
+  if (currentSessionId || newSessionDraft.open) isSessionGone = false
+  else if (before.currentSessionId) isSessionGone = true
+})
+
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
 export function openDraftWhereNothingIs(): void {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { hasServerSnapshot, projects } = useProjectsStore.getState()
-  if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) openNewSessionDraft({ automatic: true })
+  if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
+    openNewSessionDraft({ automatic: true, follows: isSessionGone ? useDirectoryStore.getState().currentDirectory : null })
+  }
 }
 
 function goToDirectory(directory: string | null | undefined): void {
@@ -227,7 +237,10 @@ export async function createSessionFromDraftPlace(
     if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
     const session = await createSession({ ...request, directory, mode: 'background' })
     if (!session) return null
-    if (!isLeft()) setCurrentSession(session.id, session.directory || directory, reason)
+    if (!isLeft()) {
+      setCurrentSession(session.id, session.directory || directory, reason)
+      tellSessionStarted(session)
+    }
     const place = directory ?? lastLoadedDirectory ?? session.directory
     if (draft.targetFolderId) {
       useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)

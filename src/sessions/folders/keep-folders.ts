@@ -39,6 +39,10 @@ registerPageHideFlush(flushFolderWrites)
 // ---- on the server
 
 let saveTimer: ReturnType<typeof setTimeout> | undefined
+/** The last change that the server may not have. */
+let unsaved: KeptFolders | null = null
+
+export const hasUnsavedFolders = () => unsaved !== null
 
 /** By server, the time of the newest state that it is known to have. */
 const newestTimes = new Map<string, number>()
@@ -49,11 +53,13 @@ export function noteServerFoldersTime(runtimeKey: string, time: number): void {
 }
 
 export function cancelFolderSave(): void {
+  unsaved = null
   clearTimeout(saveTimer)
 }
 
 function saveFoldersSoon(folders: KeptFolders): void {
   clearTimeout(saveTimer)
+  unsaved = folders
   const runtime = captureRuntime()
   saveTimer = setTimeout(() => {
     // What fails goes along with the next change: that sends everything again.
@@ -61,7 +67,8 @@ function saveFoldersSoon(folders: KeptFolders): void {
   }, saveDelay)
 }
 
-async function saveFolders({ runtimeKey, foldersMap, collapsedFolderIds }: KeptFolders): Promise<void> {
+async function saveFolders(folders: KeptFolders): Promise<void> {
+  const { runtimeKey, foldersMap, collapsedFolderIds } = folders
   const updatedAt = Math.max(Date.now(), (newestTimes.get(runtimeKey) ?? 0) + 1)
   noteServerFoldersTime(runtimeKey, updatedAt)
   const deletedFolderIds = readStoredDeletions(runtimeKey)
@@ -72,6 +79,7 @@ async function saveFolders({ runtimeKey, foldersMap, collapsedFolderIds }: KeptF
     body: JSON.stringify({ version: 1, ...sent }),
   })
   if (!response.ok) return
+  if (unsaved === folders) unsaved = null
   // A folder that was deleted again meanwhile keeps its newer mark.
   const left = Object.entries(readStoredDeletions(runtimeKey)).filter(([id, time]) => time !== deletedFolderIds[id])
   writeStoredDeletions(runtimeKey, Object.fromEntries(left))

@@ -5,14 +5,21 @@ import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { isSameContent } from '../../sync/same-content'
-import { keepFolders, noteServerFoldersTime, writeFoldersSoon } from './keep-folders'
+import { hasUnsavedFolders, keepFolders, noteServerFoldersTime, writeFoldersSoon } from './keep-folders'
 import { type SessionFoldersState, useSessionFoldersStore } from './session-folders-store'
 import { readStoredDeletions, storedFoldersTime } from './stored-folders'
 
 /** The window's stay at one server. Coming back to it is another one. */
-type Visit = { isLoaded: boolean; loading: Promise<void> | null }
+type Visit = {
+  isLoaded: boolean
+  /** The window's folders are those of the server, with its own changes, and no more those that the browser had kept. */
+  hasJoined: boolean
+  loading: Promise<void> | null
+}
 
-let visit: Visit = { isLoaded: false, loading: null }
+const newVisit = (): Visit => ({ isLoaded: false, hasJoined: false, loading: null })
+
+let visit = newVisit()
 
 /** Joins the server's folders with those of this browser, once a visit. After a failure the next call tries again. */
 export async function loadFoldersFromServer(): Promise<void> {
@@ -24,7 +31,7 @@ export async function loadFoldersFromServer(): Promise<void> {
   await own.loading
 }
 
-/** After an absence: no event tells what other devices did to the folders. */
+/** Another window changed them, or may have done so unseen. */
 export function reloadFoldersFromServer(): Promise<void> {
   visit.isLoaded = false
   return loadFoldersFromServer()
@@ -40,13 +47,15 @@ async function readServerFolders(own: Visit): Promise<void> {
   if (answer.exists !== true) return
   const told = readFolderState(answer)
   noteServerFoldersTime(runtime.runtimeKey, told.updatedAt)
-  joinServerFolders(told, changes)
+  joinServerFolders(told, changes, own.hasJoined)
+  own.hasJoined = true
 }
 
-function joinServerFolders(told: FolderState, changesBefore: number): void {
+function joinServerFolders(told: FolderState, changesBefore: number, hasJoined: boolean): void {
   const folders = useSessionFoldersStore.getState()
   const held = describeHeldFolders(folders)
-  const isNewer = folders.changes === changesBefore && told.updatedAt >= held.updatedAt
+  // The time in the storage is that of all windows of this browser.
+  const isNewer = folders.changes === changesBefore && (hasJoined ? !hasUnsavedFolders() : told.updatedAt >= held.updatedAt)
   const joined = isNewer ? joinFolderStates(told, held) : joinFolderStates(held, told)
 
   const isSame =
@@ -69,6 +78,6 @@ function describeHeldFolders({ runtimeKey, foldersMap, collapsedFolderIds }: Ses
 }
 
 registerRuntimeReset('session-folders', () => {
-  visit = { isLoaded: false, loading: null }
+  visit = newVisit()
 })
 registerRuntimeReset('afterwards', () => void loadFoldersFromServer())

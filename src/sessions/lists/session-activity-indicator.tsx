@@ -11,6 +11,7 @@ const looks = {
   /** The run stands still until the user answers. */
   asking: { labelKey: 'sessions.sidebar.session.status.asking', className: 'size-2 bg-info' },
   unread: { labelKey: 'sessions.sidebar.session.status.unread', className: 'size-2 bg-primary' },
+  failed: { labelKey: 'sessions.sidebar.session.status.failed', className: 'size-2 bg-error' },
 } as const
 
 export type SessionActivityMark = keyof typeof looks

@@ -1,12 +1,12 @@
 import { create } from 'zustand'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { moveItem } from '../../shell/move-item'
 import { keepIfSame } from '../../sync/same-content'
 import { readEditorWorkspaceFolders } from './editor-folders'
 import { projectsFromWorkspaceFolders } from './editor-projects'
 import { normalizeProject, type ProjectRecord } from './project-records'
+import { describeProjectChanges, saveProjectChanges, sendUnsavedChanges, withUnsavedChanges } from './save-projects'
 import { readStoredProjects, type StoredProjects, writeStoredProjects } from './stored-projects'
 
 export type { ProjectRecord } from './project-records'
@@ -24,8 +24,7 @@ export type ProjectMetaPatch = Partial<Record<
   string | null
 >>
 
-/** A change that can be made again on another state of the list. */
-export type ProjectsEdit = (projects: readonly ProjectRecord[]) => readonly ProjectRecord[]
+type ProjectsEdit = (projects: readonly ProjectRecord[]) => readonly ProjectRecord[]
 
 export type ServerProjects = {
   projects: readonly ProjectRecord[]
@@ -51,18 +50,16 @@ type ProjectsActions = {
 /** The projects of an editor's window are the folders of its workspace: only the editor changes them. */
 export const areProjectsOfEditor = isVSCodeWebView()
 
-/** Edits from before the server told its list. They are made again on that one: an old copy must not take its place. */
-let unsentEdits: ProjectsEdit[] = []
-
 /**
  * The folders that the user works in. The list belongs to the server's settings, so that every window shows the same one.
  * What also moves the window to another folder stands in open-projects.ts.
  */
 export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, get) => {
-  const save = () => {
-    const { projects, activeProjectId, hasServerSnapshot } = get()
+  const change = (next: Partial<StoredProjects>) => {
+    const before = get()
+    set(next)
     writeStoredProjects(get())
-    void updateDesktopSettings(hasServerSnapshot ? { projects: [...projects], activeProjectId } : { activeProjectId })
+    saveProjectChanges(describeProjectChanges(before, get()), get)
   }
 
   return {
@@ -78,9 +75,7 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
     setActiveProjectIdOnly(projectId) {
       const { projects, activeProjectId } = get()
       if (areProjectsOfEditor || projectId === activeProjectId || !projects.some(({ id }) => id === projectId)) return
-      set({ activeProjectId: projectId })
-      writeStoredProjects(get())
-      void updateDesktopSettings({ activeProjectId: projectId })
+      change({ activeProjectId: projectId })
     },
 
     renameProject(projectId, label) {
@@ -89,9 +84,9 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
 
     updateProjectMeta(projectId, patch) {
       const given = Object.entries(patch).filter(([field, value]) => value !== undefined && (field !== 'label' || value?.trim()))
-      const change = Object.fromEntries(given)
+      const changed = Object.fromEntries(given)
       get().editProjects((projects) => projects.map((project) => {
-        return project.id === projectId ? normalizeProject({ ...project, ...change })! : project
+        return project.id === projectId ? normalizeProject({ ...project, ...changed })! : project
       }))
     },
 
@@ -103,31 +98,26 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
       editProjects(reorder, { manualProjectOrder: reorder(projects).map(({ id }) => id) })
     },
 
-    editProjects(edit, change) {
-      if (areProjectsOfEditor) return
-      if (!get().hasServerSnapshot) unsentEdits.push(edit)
-      set({ projects: edit(get().projects), ...change })
-      save()
+    editProjects(edit, more) {
+      if (!areProjectsOfEditor) change({ projects: edit(get().projects), ...more })
     },
 
     adoptServerProjects(told) {
       if (areProjectsOfEditor) return
       const held = get()
-      const edits = unsentEdits
-      unsentEdits = []
-      const projects = keepSameProjects(held.projects, edits.reduce((list, edit) => edit(list), told.projects))
+      const list = withUnsavedChanges(told)
+      const projects = keepSameProjects(held.projects, list.projects)
       const isListed = (projectId: string | null) => projects.some(({ id }) => id === projectId)
       const keepsActive = !told.adoptActiveProject && isListed(held.activeProjectId)
-      const activeProjectId = keepsActive ? held.activeProjectId : told.activeProjectId
+      const activeProjectId = keepsActive ? held.activeProjectId : list.activeProjectId
       const isSame = projects === held.projects && activeProjectId === held.activeProjectId
       const manualProjectOrder = isSame ? held.manualProjectOrder : held.manualProjectOrder.filter(isListed)
       set({ projects, activeProjectId, manualProjectOrder, hasServerSnapshot: true, serverSnapshotFailed: false })
-      if (edits.length > 0) save()
-      else if (!isSame) writeStoredProjects(get())
+      if (!isSame) writeStoredProjects(get())
+      void sendUnsavedChanges(get)
     },
 
     resetForRuntimeSwitch() {
-      unsentEdits = []
       set({ ...(areProjectsOfEditor ? {} : readStoredProjects()), hasServerSnapshot: false, serverSnapshotFailed: false })
     },
   }

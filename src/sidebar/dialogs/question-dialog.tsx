@@ -1,13 +1,36 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
-import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { useLastShown } from '../../ui/use-last-shown'
 import { titleOf } from '../rows/session-actions'
-import { Answers, findFirstAnswer, NeverAskOption, Option } from './dialog-parts'
-import { confirmRemoval, dismissQuestion, exportSession, useSessionQuestion, type SessionQuestion } from './session-questions'
+import { Answers, NeverAskOption, Option } from './dialog-parts'
+import { QuestionFrame, SessionList, type QuestionProps } from './question-frame'
+import { dismissQuestion, useSessionQuestion } from './question-store'
+import { confirmRemoval, exportSession } from './session-questions'
+import { WorktreeQuestion } from './worktree-question'
 
-function wordQuestion(question: SessionQuestion, t: Translate): [title: string, description: string] {
+/** Asks before a session, a selection, a folder or a worktree goes, and before an export with sub-sessions. The window has one. */
+export function SessionQuestionDialog() {
+  const asked = useSessionQuestion()
+  const shown = useLastShown(asked.question && asked)
+  if (!shown?.question) return null
+  // Each question gets a dialog of its own, with nothing ticked and nothing known of the one before.
+  const { question, count } = shown
+  const isOpen = asked.question !== null
+  if (question.kind === 'worktree') return <WorktreeQuestion key={count} {...{ question, isOpen }} />
+  if (question.kind === 'export') return <ExportQuestion key={count} {...{ question, isOpen }} />
+  return <RemovalQuestion key={count} {...{ question, isOpen }} />
+}
+
+type RemovalKind = 'session' | 'bulk' | 'folder'
+
+/** Sub-sessions show below the session that they worked for. */
+function listTopmost({ chosen }: QuestionProps<'bulk'>['question']) {
+  const ids = new Set(chosen.map(({ id }) => id))
+  return chosen.filter(({ parentID }) => !parentID || !ids.has(parentID))
+}
+
+function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Translate): [title: string, description: string] {
   const byCount = <Word extends string>(count: number, none: Word, one: Word, many: Word) => (count === 0 ? none : count === 1 ? one : many)
   switch (question.kind) {
     case 'session': {
@@ -17,56 +40,30 @@ function wordQuestion(question: SessionQuestion, t: Translate): [title: string, 
       return [t(`${texts}.title`), t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count })]
     }
     case 'bulk': {
-      const count = question.sessionIds.length
+      const count = listTopmost(question).length
       const texts = `sessions.sidebar.dialogs.${question.mode}` as const
       const title = t(`${texts}${count === 1 ? 'Session' : 'Sessions'}.title`)
       return [title, t(`${texts}Sessions.${count === 1 ? 'single' : 'plural'}Description`, { count })]
     }
     case 'folder': {
-      const { folderName, subFolderCount: count, sessionCount } = question
+      const { folderName, subFolderIds, sessionCount } = question
+      const count = subFolderIds.length
       const description = byCount(count, sessionCount > 0 ? 'withContentsNoSubfolders' : 'single', 'withOneSubfolder', 'withManySubfolders')
       return [
         t('sessions.sidebar.dialogs.deleteFolder.title'), t(`sessions.sidebar.dialogs.deleteFolder.${description}`, { folderName, count }),
       ]
     }
-    case 'export': {
-      const count = question.descendantCount
-      const texts = 'sessions.sidebar.session.export.dialog'
-      return [t(`${texts}.title`), t(`${texts}.description${count === 1 ? 'Single' : 'Many'}`, { count })]
-    }
   }
 }
 
-/** Asks before a session, a selection or a folder goes, and before an export with sub-sessions. */
-export function SessionQuestionDialog() {
+function RemovalQuestion({ question, isOpen }: QuestionProps<RemovalKind>) {
   const { t } = useI18n()
-  const question = useSessionQuestion((state) => state.question)
-  const shown = useLastShown(question)
-  const [title, description] = shown ? wordQuestion(shown, t) : []
-  return (
-    <Dialog open={question !== null} onOpenChange={(isOpen) => !isOpen && dismissQuestion()}>
-      <DialogContent
-        showCloseButton={false}
-        initialFocus={findFirstAnswer}
-        finalFocus={() => shown?.findFocus?.() ?? true}
-        className="max-w-md"
-      >
-        <DialogHeader>
-          <DialogTitle>{title}</DialogTitle>
-          <DialogDescription aria-live="polite" className="text-ui wrap-anywhere">
-            {description}
-          </DialogDescription>
-        </DialogHeader>
-        {shown && (shown.kind === 'export' ? <ExportAnswers question={shown} /> : <RemovalAnswers question={shown} />)}
-      </DialogContent>
-    </Dialog>
-  )
-}
-
-function RemovalAnswers({ question }: { question: Exclude<SessionQuestion, { kind: 'export' }> }) {
-  const { t } = useI18n()
+  const [title, description] = wordRemoval(question, t)
   const mode = question.kind === 'folder' ? 'delete' : question.mode
-  return (
+  const runCount = question.kind === 'folder' ? 0 : question.runIds.length
+  const topmost = question.kind === 'bulk' ? listTopmost(question) : []
+  const subSessionCount = question.kind === 'bulk' ? question.sessionIds.length - topmost.length : 0
+  const answers = (
     <Answers
       action={t(`sessions.sidebar.bulkActions.${mode}`)}
       isDestructive={mode === 'delete'}
@@ -75,23 +72,38 @@ function RemovalAnswers({ question }: { question: Exclude<SessionQuestion, { kin
       onCancel={dismissQuestion}
     />
   )
+  return (
+    <QuestionFrame {...{ question, isOpen, title, description, answers }}>
+      {topmost.length > 0 && <SessionList sessions={topmost} />}
+      {subSessionCount > 0 && (
+        <p className="text-meta text-muted-foreground">
+          {t(`sessions.sidebar.dialogs.subSessions.${subSessionCount === 1 ? 'one' : 'many'}`, { count: subSessionCount })}
+        </p>
+      )}
+      {runCount > 0 && (
+        <p className="text-warning">{t(`sessions.sidebar.dialogs.atWork.${runCount === 1 ? 'one' : 'many'}`, { count: runCount })}</p>
+      )}
+    </QuestionFrame>
+  )
 }
 
-function ExportAnswers({ question }: { question: Extract<SessionQuestion, { kind: 'export' }> }) {
+function ExportQuestion({ question, isOpen }: QuestionProps<'export'>) {
   const { t } = useI18n()
   const [includeSubSessions, setIncluded] = useState(true)
-  return (
+  const count = question.descendantCount
+  const texts = 'sessions.sidebar.session.export.dialog'
+  const answers = (
     <Answers
-      action={t('sessions.sidebar.session.export.dialog.confirm')}
+      action={t(`${texts}.confirm`)}
       isDestructive={false}
-      option={
-        <Option label={t('sessions.sidebar.session.export.dialog.includeSubtasks')} checked={includeSubSessions} onChange={setIncluded} />
-      }
+      option={<Option label={t(`${texts}.includeSubtasks`)} checked={includeSubSessions} onChange={setIncluded} />}
       onConfirm={() => {
-        if (useSessionQuestion.getState().question === question) void exportSession(question.session, includeSubSessions)
+        if (isOpen) void exportSession(question.session, includeSubSessions)
         dismissQuestion()
       }}
       onCancel={dismissQuestion}
     />
   )
+  const description = t(`${texts}.description${count === 1 ? 'Single' : 'Many'}`, { count })
+  return <QuestionFrame {...{ question, isOpen, description, answers }} title={t(`${texts}.title`)} />
 }

@@ -1,14 +1,18 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useUIStore } from '../../shell/ui-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
-import { confirmRemoval, dismissQuestion, requestBulkRemoval, requestSessionRemoval, useSessionQuestion } from './session-questions'
+import { dismissQuestion, useSessionQuestion } from './question-store'
+import { confirmRemoval, requestBulkRemoval, requestSessionRemoval } from './session-questions'
 
 const server = vi.hoisted(() => ({
   archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids.filter((id) => id !== 'other'), failedIds: ['other'] })),
   deleteSessions: vi.fn(async (ids: string[]) => ({ deletedIds: ids, failedIds: [] })),
 }))
 vi.mock('../../sessions/operations/session-lifecycle', () => server)
+const abortSessionRun = vi.hoisted(() => vi.fn())
+vi.mock('../../sessions/sending/abort-session-run', () => ({ abortSessionRun }))
 
 const root = sessionRecord('root')
 const family = [
@@ -21,6 +25,7 @@ beforeEach(() => {
   dismissQuestion()
   knowSessions(...family)
   useUIStore.setState({ showDeletionDialog: true })
+  useSessionStatusStore.setState({ activeSessionIds: new Set() })
 })
 
 test.each([
@@ -36,10 +41,32 @@ test('a sub-session that came while the question was open does not go unasked', 
   knowSessions(...family, sessionRecord('new', { parentID: 'root' }))
   confirmRemoval()
   expect(server.deleteSessions).not.toHaveBeenCalled()
-  expect(question()).toMatchObject({ sessionIds: ['root', 'child', 'old', 'new'] })
+  expect(question()).toMatchObject({ sessionIds: ['root', 'child', 'new', 'old'] })
   confirmRemoval()
   confirmRemoval()
-  expect(server.deleteSessions.mock.calls).toEqual([[['root', 'child', 'old', 'new']]])
+  expect(server.deleteSessions.mock.calls).toEqual([[['old', 'new', 'child', 'root']]])
+})
+
+test('one that another window took out of the archive meanwhile is not deleted with the others', () => {
+  const [one, restored] = [sessionRecord('one', { archived: 5 }), sessionRecord('restored', { archived: 5 })]
+  knowSessions(one, restored)
+  requestBulkRemoval('delete', ['one', 'restored'])
+  knowSessions(one, sessionRecord('restored'))
+  confirmRemoval()
+  expect(server.deleteSessions.mock.calls).toEqual([[['one']]])
+})
+
+test('a run that would be stopped is asked about, also with questions turned off and when it began after the question', () => {
+  useUIStore.setState({ showDeletionDialog: false })
+  useSessionStatusStore.setState({ activeSessionIds: new Set(['child']) })
+  requestSessionRemoval('archive', root)
+  expect(question()).toMatchObject({ runIds: ['child'] })
+  useSessionStatusStore.setState({ activeSessionIds: new Set(['root', 'child']) })
+  confirmRemoval()
+  expect([question()?.hasChanged, server.archiveSessions.mock.calls.length]).toEqual([true, 0])
+  confirmRemoval()
+  expect(abortSessionRun.mock.calls).toEqual([['root'], ['child']])
+  expect(server.archiveSessions).toHaveBeenCalledOnce()
 })
 
 test('without questions a selection goes at once, and what failed stays selected', async () => {

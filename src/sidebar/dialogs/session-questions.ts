@@ -1,83 +1,102 @@
-import { create } from 'zustand'
 import { translateNow as t } from '../../i18n/translate-now'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
+import { listRunsToStop } from '../../sessions/operations/stop-runs'
 import { useUIStore } from '../../shell/ui-store'
+import { indexFolderChildren, listFolderFamily } from '../model/folder-tree'
 import { foldTree } from '../model/session-node'
-import { listSessionsToRemove, removeSelection, type RemovalMode } from '../rows/bulk-operations'
+import { listSessionsToRemove, removeSelection } from '../rows/bulk-operations'
 import { listDescendants } from '../rows/descendants'
 import type { FindFocus } from '../rows/row-focus'
 import { deleteOrArchiveSessionTree } from '../session-tree-removal'
+import { askQuestion, dismissQuestion, useSessionQuestion, type RemovalLoss, type RemovalMode, type SessionQuestion } from './question-store'
 
-// What the user is asked before sessions or folders go. The questions outlive the rows and tabs that raised them.
+// What the user is asked before sessions or folders go, and before an export with sub-sessions.
 
-export type FolderDeletion = { scopeKey: string; folderId: string; folderName: string; subFolderCount: number; sessionCount: number }
+/** A run that would be stopped is asked about even by those who want no questions: the archive gives back sessions, not work. */
+const wantsQuestion = ({ runIds }: RemovalLoss) => useUIStore.getState().showDeletionDialog || runIds.length > 0
 
-export type SessionQuestion = { findFocus?: FindFocus } & (
-  | { kind: 'session'; mode: RemovalMode; session: SessionRecord; descendantIds: readonly string[] }
-  | { kind: 'bulk'; mode: RemovalMode; sessionIds: readonly string[] }
-  | ({ kind: 'folder' } & FolderDeletion)
-  | { kind: 'export'; session: SessionRecord; descendantCount: number }
-)
-
-export const useSessionQuestion = create<{ question: SessionQuestion | null }>()(() => ({ question: null }))
-
-const ask = (question: SessionQuestion | null) => useSessionQuestion.setState({ question })
-export const dismissQuestion = () => ask(null)
-registerRuntimeReset('sidebar-selection', dismissQuestion)
-
-const wantsQuestions = () => useUIStore.getState().showDeletionDialog
-
-function listDescendantsToRemove(mode: RemovalMode, sessionId: string): string[] {
-  return listDescendants([sessionId], { includeArchived: mode === 'delete' }).map(({ id }) => id)
+function describeTree(mode: RemovalMode, session: SessionRecord) {
+  const descendantIds = listDescendants([session.id], { includeArchived: mode === 'delete' }).map(({ id }) => id)
+  const sessionIds = [session.id, ...descendantIds]
+  return { descendantIds, sessionIds, runIds: listRunsToStop(sessionIds) }
 }
 
 type RemovalOptions = { skipConfirm?: boolean; findFocus?: FindFocus }
 
 export function requestSessionRemoval(mode: RemovalMode, session: SessionRecord, { skipConfirm, findFocus }: RemovalOptions = {}): void {
-  const descendantIds = listDescendantsToRemove(mode, session.id)
-  if (wantsQuestions() && !skipConfirm) ask({ kind: 'session', mode, session, descendantIds, findFocus })
-  else void deleteOrArchiveSessionTree(mode, session, descendantIds, t)
+  const tree = describeTree(mode, session)
+  if (!skipConfirm && wantsQuestion(tree)) askQuestion({ kind: 'session', mode, session, ...tree, findFocus })
+  else void deleteOrArchiveSessionTree(mode, session, tree.descendantIds, t)
+}
+
+/** Those that were archived or restored elsewhere since they were chosen are meant no more. */
+function describeChosen(mode: RemovalMode, chosen: readonly SessionRecord[]) {
+  const { entityById } = useGlobalSessions.getState()
+  const meant = chosen.filter((session) => {
+    const known = entityById.get(session.id)
+    return known && isArchived(known) === isArchived(session)
+  })
+  const sessionIds = listSessionsToRemove(mode, meant.map(({ id }) => id))
+  return { chosen: meant, sessionIds, runIds: listRunsToStop(sessionIds) }
 }
 
 export function requestBulkRemoval(mode: RemovalMode, selectedIds: readonly string[], findFocus?: FindFocus): void {
-  const sessionIds = listSessionsToRemove(mode, selectedIds)
-  if (sessionIds.length === 0) return
-  if (wantsQuestions()) ask({ kind: 'bulk', mode, sessionIds, findFocus })
-  else void removeSelection(mode, sessionIds)
+  const { entityById } = useGlobalSessions.getState()
+  const removal = describeChosen(mode, selectedIds.flatMap((id) => entityById.get(id) ?? []))
+  if (removal.sessionIds.length === 0) return
+  if (wantsQuestion(removal)) askQuestion({ kind: 'bulk', mode, ...removal, findFocus })
+  else void removeSelection(mode, removal.sessionIds)
 }
 
+function listSubFolders(scopeKey: string, folderId: string): string[] | null {
+  const folders = useSessionFoldersStore.getState().getFoldersForScope(scopeKey)
+  const folder = folders.find(({ id }) => id === folderId)
+  return folder ? listFolderFamily(folder, indexFolderChildren(folders)).slice(1).map(({ id }) => id) : null
+}
+
+export type FolderDeletion = { scopeKey: string; folderId: string; folderName: string; sessionCount: number }
+
 export function requestFolderDeletion(folder: FolderDeletion, findFocus?: FindFocus): void {
-  if (wantsQuestions()) ask({ kind: 'folder', ...folder, findFocus })
+  const subFolderIds = listSubFolders(folder.scopeKey, folder.folderId) ?? []
+  if (useUIStore.getState().showDeletionDialog) askQuestion({ kind: 'folder', ...folder, subFolderIds, findFocus })
   else useSessionFoldersStore.getState().deleteFolder(folder.scopeKey, folder.folderId)
 }
 
-function isSameIds(one: readonly string[], other: readonly string[]): boolean {
-  return one.length === other.length && one.every((id) => other.includes(id))
-}
+const holdsAll = (named: readonly string[], ids: readonly string[]) => ids.every((id) => named.includes(id))
 
-/** Only what the dialog named goes. When that has changed while it was open, it asks anew. */
+/** Only what the question named goes. When there is more to lose by now, it is asked anew. */
 export function confirmRemoval(): void {
   const { question } = useSessionQuestion.getState()
+  const askAgain = (now: SessionQuestion) => askQuestion({ ...now, hasChanged: true })
   if (question?.kind === 'session') {
-    const descendantIds = listDescendantsToRemove(question.mode, question.session.id)
-    if (!isSameIds(descendantIds, question.descendantIds)) return ask({ ...question, descendantIds })
-    void deleteOrArchiveSessionTree(question.mode, question.session, descendantIds, t)
+    const tree = describeTree(question.mode, question.session)
+    if (!isCovered(question, tree)) return askAgain({ ...question, ...tree })
+    void deleteOrArchiveSessionTree(question.mode, question.session, tree.descendantIds, t)
   } else if (question?.kind === 'bulk') {
-    const sessionIds = listSessionsToRemove(question.mode, question.sessionIds)
-    if (sessionIds.length > 0 && !isSameIds(sessionIds, question.sessionIds)) return ask({ ...question, sessionIds })
-    void removeSelection(question.mode, sessionIds)
-  } else if (question?.kind === 'folder') useSessionFoldersStore.getState().deleteFolder(question.scopeKey, question.folderId)
+    const removal = describeChosen(question.mode, question.chosen)
+    if (!isCovered(question, removal)) return askAgain({ ...question, ...removal })
+    if (removal.sessionIds.length > 0) void removeSelection(question.mode, removal.sessionIds)
+  } else if (question?.kind === 'folder') {
+    const subFolderIds = listSubFolders(question.scopeKey, question.folderId)
+    if (subFolderIds && !holdsAll(question.subFolderIds, subFolderIds)) return askAgain({ ...question, subFolderIds })
+    useSessionFoldersStore.getState().deleteFolder(question.scopeKey, question.folderId)
+  }
   dismissQuestion()
+}
+
+function isCovered(named: RemovalLoss, now: RemovalLoss): boolean {
+  return holdsAll(named.sessionIds, now.sessionIds) && holdsAll(named.runIds, now.runIds)
 }
 
 // ---- exporting
 
 export function requestSessionExport(session: SessionRecord, findFocus?: FindFocus): void {
   const descendantCount = listDescendants([session.id], { includeArchived: true }).length
-  if (descendantCount > 0) ask({ kind: 'export', session, descendantCount, findFocus })
+  if (descendantCount > 0) askQuestion({ kind: 'export', session, descendantCount, findFocus })
   else void exportSession(session, false)
 }
 

@@ -2,11 +2,10 @@ import { useEffect, useRef, useState, type KeyboardEvent, type ReactElement } fr
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { findSessionAncestors } from '../../sessions/lists/list-labels'
-import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { sessionActivityTime } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
-import { useUIStore } from '../../shell/ui-store'
+import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { mergeClassNames } from '../../ui/class-names'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
@@ -34,10 +33,6 @@ export function SessionSwitcherList() {
     return () => cancelAnimationFrame(frame)
   }, [firstId])
 
-  const startSession = () => {
-    useUIStore.getState().closeMainSurfaces()
-    openNewSessionDraft()
-  }
   const listTree = (item: RecentSession, node: SessionNode, depth: number): ReactElement[] => {
     const { id } = node.session
     const isExpanded = expanded.has(id)
@@ -49,7 +44,7 @@ export function SessionSwitcherList() {
   }
   return (
     <>
-      <DropdownMenuItem ref={firstItemRef} data-switcher-item-id={newSessionId} className="shrink-0" onSelect={startSession}>
+      <DropdownMenuItem ref={firstItemRef} data-switcher-item-id={newSessionId} className="shrink-0" onSelect={() => shortcutActionRegistry.invoke('new_chat')}>
         <Icon name="chat-new" />
         {t('sessions.sidebar.header.actions.newSession')}
       </DropdownMenuItem>

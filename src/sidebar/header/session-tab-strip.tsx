@@ -9,7 +9,7 @@ import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { TabSorting } from '../../ui/tabs/sortable-tab-drag'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
 import { handleTabKeys } from '../../ui/tabs/sortable-tab-keys'
-import { CloseTabButton, SessionTab, TabShape } from './session-tab'
+import { CloseTabButton, SessionTab, sessionTabId, TabShape } from './session-tab'
 import type { HeaderCommands } from './tab-menu-items'
 import { closeSessionTab, leaveDraft, listTabSessions } from './tab-navigation'
 
@@ -67,10 +67,13 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
   if (ids.length === 0 && !isLoose) return null
   return (
     <>
-      <ScrollShadow
-        ref={listRef}
+      <span
         role="tablist"
         aria-label={t('header.sessionTabs.stripAria')}
+        aria-owns={[...ids, ...(isLoose ? [looseId] : [])].map(sessionTabId).join(' ')}
+      />
+      <ScrollShadow
+        ref={listRef}
         orientation="horizontal"
         size={24}
         className="session-tabs-scroll overlay-scrollbar-container flex min-w-0 gap-1 overflow-x-auto overscroll-x-contain"
@@ -91,12 +94,12 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
         {isLoose && (
           <div data-sortable-tab-id={looseId} className="session-tab-slot">
             <TabShape isActive onClick={useUIStore.getState().closeMainSurfaces}>
-              <div role="tab" aria-selected tabIndex={0} className="session-tab-title">
+              <div id={sessionTabId(looseId)} role="tab" aria-selected tabIndex={0} className="session-tab-title">
                 <bdi className="truncate">{looseTitle}</bdi>
               </div>
               {canLeaveDraft && (
                 <div className="session-tab-controls">
-                  <CloseTabButton isActive onClose={leaveDraft} />
+                  <CloseTabButton title={looseTitle} isActive onClose={leaveDraft} />
                 </div>
               )}
             </TabShape>

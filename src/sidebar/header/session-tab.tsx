@@ -25,6 +25,9 @@ import { closeSessionTab } from './tab-navigation'
 
 export const findActiveTab: FindFocus = () => document.querySelector<HTMLElement>('.session-tabs-scroll [role="tab"][tabindex="0"]')
 
+/** The list of tabs names its tabs: between them stand buttons, which are none. */
+export const sessionTabId = (id: string) => `session-tab-${id}`
+
 type TabShapeProps = ComponentProps<'div'> & { isActive: boolean }
 
 export function TabShape({ isActive, className, ...props }: TabShapeProps) {
@@ -34,15 +37,22 @@ export function TabShape({ isActive, className, ...props }: TabShapeProps) {
   return <div data-active={isActive} className={mergeClassNames('session-tab app-region-no-drag', colors, className)} {...props} />
 }
 
-export function CloseTabButton({ isActive, onClose }: { isActive: boolean; onClose(): void }) {
+export function CloseTabButton({ title, isActive, onClose }: { title: string; isActive: boolean; onClose(): void }) {
   const { t } = useI18n()
   const close = () => {
     onClose()
     recoverFocus(findActiveTab)
   }
-  const label = t('header.sessionTabs.closeTab')
   return (
-    <IconButton icon="close" label={label} tooltipSide="bottom" tabIndex={isActive ? 0 : -1} className="mv-row-action" onClick={close} />
+    <IconButton
+      icon="close"
+      label={t('header.sessionTabs.closeTab')}
+      aria-label={t('header.sessionTabs.closeTabAria', { title })}
+      tooltipSide="bottom"
+      tabIndex={isActive ? 0 : -1}
+      className="mv-row-action"
+      onClick={close}
+    />
   )
 }
 
@@ -60,7 +70,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
   const { t } = useI18n()
   const title = useShownTitle(session)
   const { mark, isCurrent } = useSessionStatusMarks(session)
-  const wantsAttention = mark === 'unread' || mark === 'asking'
+  const wantsAttention = mark === 'unread' || mark === 'failed' || mark === 'asking'
   const isPreview = useSessionTabsStore((state) => state.previewTabId === session.id)
   const [menuPlace, setMenuPlace] = useState<MenuPlace | null>(null)
   const tabRef = useRef<HTMLDivElement>(null)
@@ -95,6 +105,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
       {editor && <span className="flex grow ps-2.5">{editor}</span>}
       <div
         ref={tabRef}
+        id={sessionTabId(session.id)}
         hidden={Boolean(editor)}
         role="tab"
         aria-selected={isCurrent}
@@ -104,8 +115,9 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
         onKeyDown={handleKey}
       >
         <span className="grid w-4 shrink-0 place-items-center">
-          {mark ? <StatusGlyph mark={mark} /> : <SessionTabDirectoryIcon directory={resolveSessionDirectory(session)} />}
+          <SessionTabDirectoryIcon directory={resolveSessionDirectory(session)} />
         </span>
+        {mark && <StatusGlyph mark={mark} className="shrink-0" />}
         <bdi className={mergeClassNames('truncate', isPreview && 'pe-0.5 italic', wantsAttention && 'text-foreground')}>{title}</bdi>
       </div>
       {!editor && (
@@ -119,7 +131,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
             tabIndex={isCurrent ? 0 : -1}
             className="mv-row-action session-tab-menu"
           />
-          <CloseTabButton isActive={isCurrent} onClose={() => closeSessionTab(session.id)} />
+          <CloseTabButton title={title} isActive={isCurrent} onClose={() => closeSessionTab(session.id)} />
         </div>
       )}
     </TabShape>

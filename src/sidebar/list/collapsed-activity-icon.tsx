@@ -14,8 +14,8 @@ const requestMarks = {
 
 export function CollapsedActivityIcon({ state, className }: { state: CollapsedActivityState; className?: string }) {
   const { t } = useI18n()
-  if (state === 'active' || state === 'unread') {
-    return <SessionActivityIndicator state={state === 'active' ? 'running' : 'unread'} className={className} tooltip />
+  if (state === 'active' || state === 'failed' || state === 'unread') {
+    return <SessionActivityIndicator state={state === 'active' ? 'running' : state} className={className} tooltip />
   }
   const { icon, color, labelKey } = requestMarks[state]
   return (

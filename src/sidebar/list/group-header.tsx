@@ -7,7 +7,6 @@ import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { useShiftHeld } from '../../ui/shift-held'
-import { sidebarDialogRequests } from '../dialogs/dialog-requests'
 import { listInPreorder } from '../model/session-node'
 import type { SidebarGroup } from '../model/sidebar-group'
 import type { GroupRow } from '../model/sidebar-row'
@@ -79,8 +78,10 @@ function WorktreeGroupDeleteButton({ group, worktree }: { group: SidebarGroup; w
       label={t(`sessions.sidebar.group.actions.${isShiftHeld ? 'deleteWorktreeAndBranch' : 'deleteWorktree'}`)}
       aria-label={t(`sessions.sidebar.group.actions.${isShiftHeld ? 'deleteGroupAndBranchAria' : 'deleteGroupAria'}`, { label })}
       className={mergeClassNames('mv-row-action', isShiftHeld && 'text-error hover:text-error')}
-      onClick={({ shiftKey }) => {
-        sidebarDialogRequests.requestDelete({ sessions: sessions(), mode: 'worktree', worktree, skipDialogIfSafe: isShiftHeld || shiftKey })
+      onClick={async ({ shiftKey }) => {
+        const removal = { sessions: sessions(), worktree }
+        const { requestWorktreeRemoval } = await import('../dialogs/worktree-removal')
+        await requestWorktreeRemoval(removal, { skipIfSafe: isShiftHeld || shiftKey })
       }}
     />
   )

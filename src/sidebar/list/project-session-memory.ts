@@ -1,9 +1,8 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
-import { z } from 'zod'
-import { readJson, writeText } from '../../sessions/browser-storage'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { readRememberedSession, rememberSession } from '../../sessions/projects/remembered-sessions'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -14,11 +13,7 @@ import { findOwningProject } from '../worktree-topology'
 import { openDraft } from './sidebar-actions'
 import type { SidebarSections } from './use-project-sections'
 
-const rememberedSessionStorageKey = 'mv.sessions.activeSessionByProject'
-
-function readRemembered(): Record<string, string> {
-  return z.record(z.string(), z.string()).catch({}).parse(readJson(rememberedSessionStorageKey))
-}
+type MemorySources = Pick<SidebarSections, 'chats' | 'projectSections'>
 
 const sessionsOf = ({ roots }: ProjectSection) => listInPreorder(roots).map(({ session }) => session)
 
@@ -28,14 +23,14 @@ function holds({ roots }: ProjectSection, sessionId: string | null): boolean {
 }
 
 /** A chat belongs to no project. An archived session is in no section, and belongs to its project all the same. */
-function findOwnerId(currentSessionId: string | null, { chats, projectSections }: SidebarSections): string | null {
+function findOwnerId(currentSessionId: string | null, { chats, projectSections }: MemorySources): string | null {
   if (holds(chats, currentSessionId)) return null
   const listedIn = projectSections.find((section) => holds(section, currentSessionId))
   return (listedIn?.project ?? findOwningProject(useSessionUiStore.getState().currentSessionDirectory))?.id ?? null
 }
 
 /** When another project becomes the active one, the chat shows the session that was last open in it. Draws nothing. */
-export function ProjectSessionMemory({ chats, projectSections }: SidebarSections) {
+export function ProjectSessionMemory({ chats, projectSections }: MemorySources) {
   const activeProjectId = useProjectsStore((state) => (state.hasServerSnapshot ? state.activeProjectId : null))
   const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
   const hasLoaded = useGlobalSessions((state) => state.hasLoaded)
@@ -57,7 +52,7 @@ export function ProjectSessionMemory({ chats, projectSections }: SidebarSections
       currentSessionId,
       currentSessionOwnerProjectId: findOwnerId(currentSessionId, { chats, projectSections }),
       projectSessionIds: sessions.map((session) => session.id),
-      rememberedSessionId: readRemembered()[id],
+      rememberedSessionId: readRememberedSession(id),
     })
     if (choice.kind === 'open-draft') openDraft({ selectedProjectId: id, directoryOverride: normalizedPath })
     if (choice.kind !== 'select-session') return
@@ -67,7 +62,7 @@ export function ProjectSessionMemory({ chats, projectSections }: SidebarSections
   const shownId = section && currentSessionId && holds(section, currentSessionId) ? currentSessionId : null
   useEffect(() => {
     if (!activeProjectId || !shownId) return
-    writeText(rememberedSessionStorageKey, JSON.stringify({ ...readRemembered(), [activeProjectId]: shownId }))
+    rememberSession(activeProjectId, shownId)
   }, [activeProjectId, shownId])
   return null
 }

@@ -8,6 +8,7 @@ import { ActivitySectionHeader } from './activity-header'
 import { EmptyState } from './empty-states'
 import { SidebarGroupSection } from './group-header'
 import { ProjectSectionHeader } from './project-header'
+import { useRevealedSession } from './reveal-sessions'
 import { revealRow } from './row-frames'
 import { openDraftInFolder, type Confirm } from './sidebar-actions'
 import { GroupStatusRow, ShowControl } from './small-rows'
@@ -31,6 +32,8 @@ export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsL
     if (scrollElement && renamedFolderKey) revealRow(scrollElement, renamedFolderKey)
   }, [renamedFolderKey, scrollElement])
 
+  const openSessionRowKey = useRevealedSession(model, scrollElement)
+
   const renderRow = useCallback((row: SidebarRow) => {
     switch (row.kind) {
       case 'activity-header':
@@ -52,5 +55,5 @@ export function SidebarProjectsList({ model, scrollElement, confirm }: ProjectsL
     }
   }, [confirm])
 
-  return <VirtualSidebarList {...{ model, scrollElement, renderRow }} pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey]} />
+  return <VirtualSidebarList {...{ model, scrollElement, renderRow }} pinnedRowKeys={[editingRowKey, menuRowKey, renamedFolderKey, openSessionRowKey]} />
 }

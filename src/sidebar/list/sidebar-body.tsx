@@ -9,17 +9,19 @@ import type { SidebarProject } from '../model/sidebar-group'
 import type { SidebarRow } from '../model/sidebar-row'
 import { RowClock } from '../rows/row-content'
 import { noSelectionSource, SelectionSourceContext } from '../rows/selection-entries'
-import type { SelectionSource } from '../rows/selection-rules'
+import { dropUnlisted, type SelectionSource } from '../rows/selection-rules'
 import { sessionPrefetch } from '../session-prefetch'
 import { useSidebarProjects } from '../sidebar-projects'
 import { setSearchMatchCount } from '../sidebar-view-store'
 import { useMissingFolderChecks } from './missing-folders'
 import { ProjectSessionMemory } from './project-session-memory'
 import { SidebarProjectsList } from './projects-list'
+import { useSessionsInSight } from './sessions-in-sight'
 import { useArchivedSessionFolders } from './use-archived-folders'
 import { useProjectRepoStatus } from './use-project-repo-status'
 import { useProjectSections } from './use-project-sections'
 import { useRowModel } from './use-row-model'
+import { useListInUse } from './use-steady-ranks'
 
 type BodyProps = { isVisible: boolean; showOnlyMainWorkspace: boolean }
 
@@ -63,12 +65,14 @@ type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsLi
 function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef, confirm }: SessionListProps) {
   const projects = useSidebarProjects()
   const gitBranches = useCurrentBranchByDirectory()
-  const sections = useProjectSections(projects, gitBranches)
-  const model = useRowModel({ ...sections, projects, gitBranches, showOnlyMainWorkspace })
+  const isInUse = useListInUse(scrollElement)
+  const sections = useProjectSections(projects, gitBranches, isInUse)
+  const model = useRowModel({ ...sections, projects, gitBranches, showOnlyMainWorkspace, idsInSight: useSessionsInSight(isInUse) })
   useArchivedSessionFolders(sections.projectSections)
   useLayoutEffect(() => setSearchMatchCount(model.searchMatchCount), [model.searchMatchCount])
   useLayoutEffect(() => {
     selectionRef.current = { entries: model.selectionEntries, descendantIds: model.selectionDescendantIds }
+    dropUnlisted(selectionRef.current)
   }, [model, selectionRef])
   return (
     <>

@@ -12,13 +12,14 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { useGlobalSyncState } from '../../sync/global-sync-state'
-import { useSidebarOrderStore } from '../../sync/activity/sidebar-order-store'
+import type { SidebarRanks } from '../../sync/activity/sidebar-order-store'
 import { useLiveSessions } from '../../sync/sync-hooks'
 import { chatsAsProject, createSectionBuilder } from '../model/project-sections'
 import type { ProjectSection, SidebarProject } from '../model/sidebar-group'
 import { createStructureBuilder, mergeLiveSessions, type SidebarStructure } from '../model/sidebar-structure'
 import { useProjectViewStore } from '../project-view-store'
 import { worktreeSeenAt } from '../worktree-topology'
+import { useSteadyRanks } from './use-steady-ranks'
 
 const noWorktrees: WorktreesByProject = new Map()
 
@@ -58,13 +59,19 @@ function useSidebarSessionStructure(chatsRoot: string | null): SidebarStructure 
 export type SidebarSections = {
   chats: ProjectSection
   projectSections: readonly ProjectSection[]
+  ranks: SidebarRanks
 }
 
 /** From the stores of sessions to ordered groups of trees. */
-export function useProjectSections(projects: readonly SidebarProject[], gitBranches: ReadonlyMap<string, string>): SidebarSections {
+export function useProjectSections(
+  projects: readonly SidebarProject[],
+  gitBranches: ReadonlyMap<string, string>,
+  isInUse: boolean,
+): SidebarSections {
   const { t } = useI18n()
   const chatsRoot = useChatsRoot()
   const structure = useSidebarSessionStructure(chatsRoot)
+  const ranks = useSteadyRanks(structure, isInUse)
   const chatsProject = useMemo(() => chatsAsProject(chatsRoot), [chatsRoot])
   const [buildSections] = useState(createSectionBuilder)
   const sections = buildSections({
@@ -77,9 +84,9 @@ export function useProjectSections(projects: readonly SidebarProject[], gitBranc
     worktreeMetadata: useSessionUiStore((state) => state.worktreeMetadata),
     worktreeSortOrder: useSessionDisplayModeStore((state) => state.worktreeSortOrder),
     homeDirectory: useDirectoryStore((state) => state.homeDirectory),
-    sessionOrderRanks: useSidebarOrderStore((state) => state.rankById),
+    sessionOrderRanks: ranks,
     pinnedSessionIds: usePinnedSessionsStore((state) => state.ids),
     groupOrderByProject: useProjectViewStore((state) => state.groupOrderByProject),
   })
-  return useMemo(() => ({ chats: sections[0]!, projectSections: sections.slice(1) }), [sections])
+  return useMemo(() => ({ chats: sections[0]!, projectSections: sections.slice(1), ranks }), [sections, ranks])
 }

@@ -8,7 +8,6 @@ import { useSessionFoldersStore } from '../../sessions/folders/session-folders-s
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { useUIStore } from '../../shell/ui-store'
-import { useSidebarOrderStore } from '../../sync/activity/sidebar-order-store'
 import { createPlacementResolver } from '../model/placements'
 import { createRowModelBuilder } from '../model/row-model'
 import { createSessionSearch } from '../model/session-search'
@@ -26,6 +25,7 @@ type Sources = SidebarSections & {
   projects: readonly SidebarProject[]
   gitBranches: ReadonlyMap<string, string>
   showOnlyMainWorkspace: boolean
+  idsInSight: ReadonlySet<string>
 }
 
 /** The project that is shown alone; null when all show. */
@@ -39,7 +39,7 @@ export function useSingleProjectId(): string | null {
 }
 
 /** From the sections, and what the user opened, closed and searches for, to the rows. */
-export function useRowModel({ chats, projectSections, projects, gitBranches, showOnlyMainWorkspace }: Sources): SidebarRowModel {
+export function useRowModel({ chats, projectSections, ranks, projects, gitBranches, showOnlyMainWorkspace, idsInSight }: Sources): SidebarRowModel {
   const { t } = useI18n()
   const query = useNormalizedSearchQuery()
   const search = useMemo(() => (query ? createSessionSearch(query, t('sessions.sidebar.session.untitled')) : null), [query, t])
@@ -55,7 +55,7 @@ export function useRowModel({ chats, projectSections, projects, gitBranches, sho
   const tracksWork = useUIStore((state) => state.sessionWorkEnabled)
   const zones = collectZoneItems([chats, ...projectSections], {
     pinnedSessionIds,
-    ranks: useSidebarOrderStore((state) => state.rankById),
+    ranks,
     showPinned: useSessionDisplayModeStore((state) => state.showPinnedSection) && hasSections,
     showWork: useSessionDisplayModeStore((state) => state.showWorkSection) && hasSections && tracksWork,
   })
@@ -82,6 +82,7 @@ export function useRowModel({ chats, projectSections, projects, gitBranches, sho
     collapsedGroups,
     collapsedActivities,
     showOnlyMainWorkspace,
+    idsInSight,
     sections: projectSections,
     chatGroup: (showsChats && chats.groups[0]) || null,
     viewMode: useSessionDisplayModeStore(selectViewMode),

@@ -109,15 +109,19 @@ export class RowList {
     }
   }
 
-  /** As many of the items as the user asked for, and the control that shows more or fewer. Without a limit all of them. */
-  addLimited<Item>(items: readonly Item[], options: LimitedList<Item>, addItem: (item: Item) => void): void {
+  /** As many of the sessions as the user asked for, and the control that shows more or fewer. Without a limit all of them. */
+  addLimited(nodes: readonly SessionNode[], options: LimitedList, addNode: (node: SessionNode) => void): void {
     const { containerKey, depth, isAlwaysShown } = options
+    const { idsInSight } = this.input
     const limit = this.input.search ? null : options.limit
     const budget = limit ? Math.max(limit.initial, this.input.visibleCountByContainer.get(containerKey) ?? 0) : Infinity
-    let counted = 0
-    for (const item of items) if (isAlwaysShown?.(item) || ++counted <= budget) addItem(item)
-    if (!limit || counted <= limit.initial) return
-    const control = counted > budget ? 'more' : 'fewer'
+    let [counted, hiddenCount] = [0, 0]
+    for (const node of nodes) {
+      if (isAlwaysShown?.(node) || ++counted <= budget || idsInSight.has(node.session.id)) addNode(node)
+      else hiddenCount += 1
+    }
+    if (!limit || (hiddenCount === 0 && Math.min(counted, budget) <= limit.initial)) return
+    const control = hiddenCount > 0 ? 'more' : 'fewer'
     const currentCount = Math.min(counted, budget)
     this.add({
       kind: 'show-control',
@@ -127,16 +131,16 @@ export class RowList {
       containerKey,
       currentCount,
       increment: limit.increment,
-      hiddenCount: counted - currentCount,
+      hiddenCount,
       depth,
     })
   }
 }
 
-type LimitedList<Item> = {
+type LimitedList = {
   containerKey: string
   limit: Limit | null
   depth: number
   /** These don't count. */
-  isAlwaysShown?: (item: Item) => boolean
+  isAlwaysShown?: (node: SessionNode) => boolean
 }

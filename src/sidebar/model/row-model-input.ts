@@ -27,6 +27,8 @@ export type SidebarRowModelInput = {
   collapsedFolders: ReadonlySet<string>
   expandedParents: ReadonlySet<string>
   visibleCountByContainer: ReadonlyMap<string, number>
+  /** These show however few sessions their list shows. */
+  idsInSight: ReadonlySet<string>
   hideDirectoryControls: boolean
   detailedZoneRows: boolean
   /** Only this project shows. */

@@ -52,6 +52,15 @@ describe('the rows', () => {
     expect(createTestSidebar()(sessions, view).outline).toBe(outline)
   })
 
+  test.each(['projects', 'timeline'] as const)('who must be found shows behind newer ones, and goes back when that is over: %s', (viewMode) => {
+    const build = createTestSidebar([])
+    const [outline, all] = ['[a] s1 s2 s3 s4 s5', numbered(8)]
+    const show = (...ids: string[]) => build(all, { viewMode, idsInSight: new Set(ids) }).outline.replace(' [b]', '')
+    expect([show(), show('s7'), show('s2'), show('s6', 's7', 's8'), show()]).toEqual([
+      `${outline} <more>`, `${outline} s7 <more>`, `${outline} <more>`, `${outline} s6 s7 s8`, `${outline} <more>`,
+    ])
+  })
+
   test.each(['projects', 'timeline'] as const)('a project without sessions says that it loads: %s', (viewMode) => {
     expect(createTestSidebar([])([], { viewMode, groupStatusByKey: status('a:root', 'loading') }).outline).toBe('[a] <loading> [b]')
   })
@@ -102,13 +111,13 @@ test('lists show five sessions, more when asked, and pinned chats beyond their l
 test.each([
   ['words in any order', 'UPLOADS retry', '[a] one .helper .other', 1],
   ['a child with its parent, and a session in progress only once', 'logs', '[work] ses_Bee [a] one .helper', 2],
-  ['a folder by its name', 'ideas', '[a] {ideas}', 1],
+  ['a folder by its name, with all that is in it', 'ideas', '[a] {ideas} .two', 1],
   ['a worktree and what works in it', 'trees/x', '[a] (x) .tree', 2],
   ['an id, whatever its case', 'SES_BEE', '[work] ses_Bee', 1],
   ['the roots of projects, but not the chats, by their name', 'project folder', '[a] [b]', 2],
   ['no folder by an id', 'ses_notes', '<search>', 0],
 ])('the search finds %s', (_name, query, outline, count) => {
-  const view = { query, collapsedProjects: new Set(['a']), foldersMap: { '/a': [folder('ideas'), folder('ses_notes')] } }
+  const view = { query, collapsedProjects: new Set(['a']), foldersMap: { '/a': [folder('ideas', ['two']), folder('ses_notes')] } }
   const found = createTestSidebar()(sessions, view)
   expect([found.outline, found.model.searchMatchCount]).toEqual([outline, count])
 })

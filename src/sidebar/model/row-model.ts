@@ -19,16 +19,20 @@ export function createRowModelBuilder(): (input: SidebarRowModelInput) => Sideba
   let model: SidebarRowModel | undefined
   let view: object | undefined
   let collapsed: ReadonlySet<string> = new Set()
+  let inSight: ReadonlySet<string> = new Set()
   let blocks: Blocks = new WeakMap()
   return (input) => {
-    const { sections: _sections, chatGroup: _chats, collapsedProjects, folderAuthorityByOwner, ...common } = input
+    const { sections: _sections, chatGroup: _chats, collapsedProjects, idsInSight, folderAuthorityByOwner, ...common } = input
     const next = { ...common, completeOwners: [...folderAuthorityByOwner.values()].map(({ complete }) => complete) }
     if (!view || !hasSameFields(view, next)) blocks = new WeakMap()
     for (const section of collapsedProjects === collapsed ? [] : input.sections) {
       if (collapsedProjects.has(section.project.id) !== collapsed.has(section.project.id)) blocks.delete(section)
     }
+    const hasMoved = ({ session: { id } }: SessionNode) => idsInSight.has(id) !== inSight.has(id)
+    for (const section of idsInSight === inSight ? [] : input.sections) if (section.roots.some(hasMoved)) blocks.delete(section)
     view = next
     collapsed = collapsedProjects
+    inSight = idsInSight
     return (model = buildSidebarRowModel(input, blocks, model))
   }
 }

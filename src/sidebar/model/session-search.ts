@@ -1,3 +1,4 @@
+import type { SessionFolder } from '../../contract/session-folders'
 import { hasSameItems } from '../../lib/collections'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -66,14 +67,16 @@ export type GroupSearchData = {
 /** `shownElsewhere`: sessions that the search lists above the projects. They are neither listed nor counted twice. */
 export function searchGroup(
   group: SidebarGroup,
-  folders: readonly { name: string }[],
+  folders: readonly Pick<SessionFolder, 'name' | 'sessionIds'>[],
   search: SessionSearch,
   shownElsewhere: ReadonlySet<string>,
 ): GroupSearchData {
   const own = group.sessions.filter(({ session }) => !shownElsewhere.has(session.id))
   const sessionCount = own.reduce((sum, node) => sum + search.countMatches(node), 0)
-  const folderCount = folders.filter(({ name }) => search.matchesText(name)).length
+  const foundFolders = folders.filter(({ name }) => search.matchesText(name))
+  // Who looks for a folder looks for what is in it.
+  const filed = new Set(foundFolders.flatMap(({ sessionIds }) => sessionIds))
   const groupMatches = search.matchesText([group.label, group.branch, group.description, group.directory].join(' '))
-  const filteredNodes = own.map(search.filterNode).filter((node) => node !== null)
-  return { filteredNodes, matchCount: sessionCount + folderCount + Number(groupMatches) }
+  const filteredNodes = own.map((node) => (filed.has(node.session.id) ? node : search.filterNode(node))).filter((node) => node !== null)
+  return { filteredNodes, matchCount: sessionCount + foundFolders.length + Number(groupMatches) }
 }

@@ -55,7 +55,7 @@ export function createTestSidebar(worktrees = [worktree('/trees/x', 'x')]) {
       resolvePlacement, pinnedSessionIds, search: query ? createSessionSearch(query, 'Untitled') : null, viewMode: 'projects',
       sections: sections.slice(1), chatGroup: chatGroup.sessions.length > 0 ? chatGroup : null, groupStatusByKey: noMap, foldersMap,
       folderAuthorityByOwner: noMap, collapsedProjects: noSet, collapsedGroups: noSet, collapsedActivities: noSet, collapsedFolders: noSet,
-      expandedParents: noSet, visibleCountByContainer: noMap, hideDirectoryControls: false, detailedZoneRows: false,
+      expandedParents: noSet, idsInSight: noSet, visibleCountByContainer: noMap, hideDirectoryControls: false, detailedZoneRows: false,
       singleProjectId: null, showOnlyMainWorkspace: false, activeProjectId: null, ...view,
     })
     return { model, sections: sections.slice(1), outline: model.rows.map(describeRow).join(' ') }

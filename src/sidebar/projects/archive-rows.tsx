@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -6,7 +6,7 @@ import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
-import { sidebarDialogRequests } from '../dialogs/dialog-requests'
+import { requestBulkRemoval } from '../dialogs/session-questions'
 import { recoverFocus, type FindFocus } from '../rows/row-focus'
 import { restoreSession, showSession, titleOf } from '../rows/session-actions'
 import { archiveDirectoryOf, type Archive } from './archive-list'
@@ -42,14 +42,65 @@ function Place({ label }: { label: string }) {
   )
 }
 
+/** An entry may go while the keyboard is in it, and must not take its place along. */
+function useEntry(findFocus: FindFocus): RefObject<HTMLLIElement | null> {
+  const entryRef = useRef<HTMLLIElement>(null)
+  const handOnFocus = useEffectEvent((neighbour: Element | null) => {
+    recoverFocus(() => (neighbour?.isConnected ? neighbour.querySelector('button') : findFocus()))
+  })
+  useLayoutEffect(() => {
+    const entry = entryRef.current
+    return () => {
+      if (entry?.contains(document.activeElement)) handOnFocus(entry.nextElementSibling ?? entry.previousElementSibling)
+    }
+  }, [])
+  return entryRef
+}
+
 type ArchiveFoldersProps = { archive: Archive; selected: string | null; onSelect(directory: string | null): void; findFocus: FindFocus }
 
-export function ArchiveFolders({ archive, selected, onSelect, findFocus }: ArchiveFoldersProps) {
+export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
-  const entry = (directory: string | null, count: number, label: ReactNode, action?: ReactNode) => (
+  return (
+    <ul aria-label={t('sessions.archivePage.directories')} className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden">
+      <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
+        {t('sessions.archivePage.allDirectories')}
+      </ArchiveFolder>
+      {archive.groups.map(({ directory, sessions }) => (
+        <ArchiveFolder
+          key={directory}
+          {...shared}
+          directory={directory}
+          count={sessions.length}
+          action={
+            <IconButton
+              icon="delete-bin"
+              label={t('sessions.archivePage.deleteProject')}
+              aria-label={t('sessions.archivePage.deleteProjectAria', { label: labelOf(directory) })}
+              className="pointer-fine:not-group-hover:not-group-focus-within:opacity-0"
+              onClick={() => requestBulkRemoval('delete', sessions.map(({ id }) => id), shared.findFocus)}
+            />
+          }
+        >
+          <Place label={labelOf(directory)} />
+        </ArchiveFolder>
+      ))}
+    </ul>
+  )
+}
+
+type ArchiveFolderProps = Omit<ArchiveFoldersProps, 'archive'> & {
+  directory: string | null
+  count: number
+  action?: ReactNode
+  children: ReactNode
+}
+
+function ArchiveFolder({ directory, count, action, children, selected, onSelect, findFocus }: ArchiveFolderProps) {
+  return (
     <li
-      key={directory ?? 'all'}
+      ref={useEntry(findFocus)}
       className={mergeClassNames(
         'group flex h-8 items-center rounded-md pointer-coarse:h-touch',
         directory === selected ? 'bg-selection text-selection-foreground' : 'text-muted-foreground hover:bg-hover active:bg-active',
@@ -64,28 +115,11 @@ export function ArchiveFolders({ archive, selected, onSelect, findFocus }: Archi
         className={mergeClassNames(mainButton, 'h-full')}
         onClick={() => onSelect(directory)}
       >
-        <span className="min-w-0 grow">{label}</span>
+        <span className="min-w-0 grow">{children}</span>
         <span className="text-micro tabular-nums">{count}</span>
       </button>
       {action}
     </li>
-  )
-  return (
-    <ul aria-label={t('sessions.archivePage.directories')} className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden">
-      {entry(null, archive.sessions.length, t('sessions.archivePage.allDirectories'))}
-      {archive.groups.map(({ directory, sessions }) => entry(
-        directory,
-        sessions.length,
-        <Place label={labelOf(directory)} />,
-        <IconButton
-          icon="delete-bin"
-          label={t('sessions.archivePage.deleteProject')}
-          aria-label={t('sessions.archivePage.deleteProjectAria', { label: labelOf(directory) })}
-          className="pointer-fine:not-group-hover:not-group-focus-within:opacity-0"
-          onClick={() => sidebarDialogRequests.requestDelete({ sessions, mode: 'session', findFocus })}
-        />,
-      ))}
-    </ul>
   )
 }
 
@@ -95,21 +129,9 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
   const { time } = session
   const title = titleOf(session)
 
-  // A restored row goes, and the keyboard must not lose its place with it.
-  const rowRef = useRef<HTMLLIElement>(null)
-  const handOnFocus = useEffectEvent((neighbour: Element | null) => {
-    recoverFocus(() => (neighbour?.isConnected ? neighbour.querySelector('button') : findFocus()))
-  })
-  useLayoutEffect(() => {
-    const row = rowRef.current
-    return () => {
-      if (row?.contains(document.activeElement)) handOnFocus(row.nextElementSibling ?? row.previousElementSibling)
-    }
-  }, [])
-
   return (
     <li
-      ref={rowRef}
+      ref={useEntry(findFocus)}
       data-archived-session
       className="flex items-center rounded-md pe-1 hover:bg-hover active:bg-active"
       onKeyDown={stepByArrow}
@@ -130,7 +152,8 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
         label={t('sessions.archivePage.restore')}
         aria-label={t('sessions.archivePage.restoreSessionAria', { title })}
         className="pointer-coarse:size-10"
-        onClick={() => void restoreSession(session.id)}
+        // The second half of a double click meets the row that has moved up.
+        onClick={({ detail }) => detail < 2 && void restoreSession(session)}
       />
     </li>
   )

@@ -23,7 +23,7 @@ import { useFolderListing } from './use-folder-listing'
 
 type DirectoryExplorerDialogProps = { initialMode: AddProjectMode; onClosed(): void }
 
-/** Adds projects: folders that are there, a new one, or the clone of a repository. */
+/** Adds projects: folders that are there, the clone of a repository, or a new folder, which takes a button of its own. */
 export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExplorerDialogProps) {
   const { t } = useI18n()
   const urlId = useId()
@@ -45,7 +45,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const isListed = listing.entries.some(({ name, isDirectory }) => isDirectory && name === typed.name)
   const isNew = listing.status === 'missing' || (listing.status === 'ready' && typed.name !== '' && !isListed)
   const addsTicked = !isClone && ticked.size > 0
-  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !projectPaths.has(target)))))
+  const canConfirm = !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew))))
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {
     setAdding(true)
@@ -75,14 +75,14 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     event.preventDefault()
     if (!canConfirm) return
     if (isClone) void cloneAndAdd()
-    else void finish(addsTicked ? addFolders([...ticked]) : addFolder(target, { create: isNew }))
+    else void finish(addsTicked ? addFolders([...ticked]) : addFolder(target))
   }
 
   const confirmLabel = isClone
     ? t('directoryExplorerDialog.actions.clone')
     : addsTicked
       ? t('directoryExplorerDialog.actions.addSelected', { count: ticked.size })
-      : t(`directoryExplorerDialog.actions.${projectPaths.has(target) ? 'alreadyAdded' : isNew ? 'createAndAdd' : 'add'}`, {
+      : t(`directoryExplorerDialog.actions.${projectPaths.has(target) ? 'open' : 'add'}`, {
         name: pathBaseName(target) || target,
       })
 
@@ -153,6 +153,14 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
             )}
           </FolderBrowser>
           {isClone && <CloneNotice state={clone.state} />}
+          {isNew && !isClone && (
+            <div role="status" className="flex items-center gap-2 text-muted-foreground">
+              <span className="min-w-0 truncate">{t('directoryExplorerDialog.browse.notThere', { path: formatPathForDisplay(target, home) })}</span>
+              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void finish(addFolder(target, { create: true }))}>
+                {t('directoryExplorerDialog.actions.create')}
+              </Button>
+            </div>
+          )}
           <DialogFooter className="sm:items-center">
             <p className="min-w-0 grow truncate text-meta text-muted-foreground max-sm:order-last">
               {isClone

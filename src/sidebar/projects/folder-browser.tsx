@@ -54,12 +54,17 @@ export function FolderBrowser(props: FolderBrowserProps) {
     event.preventDefault()
   }
 
+  // A path that is typed or pasted takes the place of the one that stands there.
+  const inputRef = useRef<HTMLInputElement>(null)
+  useEffect(() => inputRef.current?.select(), [])
+
   const hasFolders = entries.some(({ type }) => type === 'directory')
   return (
     <div className="flex grow flex-col gap-1.5">
       <label htmlFor={`${id}-path`} className="text-meta text-muted-foreground">{label}</label>
       <div className="flex gap-2">
         <Input
+          ref={inputRef}
           id={`${id}-path`}
           dir="ltr"
           role="combobox"
@@ -97,7 +102,7 @@ export function FolderBrowser(props: FolderBrowserProps) {
         </div>
         <p role="status" className="px-2 text-center text-meta text-muted-foreground not-empty:py-8">
           {listing.status === 'failed' && listing.reason}
-          {listing.status === 'missing' && t('directoryExplorerDialog.browse.missing')}
+          {listing.status === 'missing' && !ticks && t('directoryExplorerDialog.browse.missing')}
           {listing.status === 'ready' && !hasFolders && t('directoryExplorerDialog.browse.empty')}
           {props.entries.length > mostRows && t('directoryExplorerDialog.browse.more', { count: props.entries.length - mostRows })}
         </p>

@@ -1,15 +1,15 @@
 import { translateNow as t } from '../../i18n/translate-now'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { archiveSessions, deleteSessions, restoreSessions } from '../../sessions/operations/session-lifecycle'
+import { stopRuns } from '../../sessions/operations/stop-runs'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
+import type { RemovalMode } from '../dialogs/question-store'
 import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
 import { listDescendants } from './descendants'
 
 // What succeeded leaves the selection; what failed stays selected, for another try.
-
-export type RemovalMode = 'archive' | 'delete'
 
 /** Everything that goes when these go. Deleting a session also deletes the sub-sessions that were archived before it. */
 export function listSessionsToRemove(mode: RemovalMode, sessionIds: readonly string[]): string[] {
@@ -21,8 +21,10 @@ export function listSessionsToRemove(mode: RemovalMode, sessionIds: readonly str
 
 export async function removeSelection(mode: RemovalMode, sessionIds: readonly string[]): Promise<void> {
   const { selectedIds, scopeKey, removeMany, addRange } = useSidebarSelectionStore.getState()
+  stopRuns(sessionIds)
   if (mode === 'delete') {
-    const { deletedIds, failedIds } = await deleteSessions(sessionIds)
+    // Sub-sessions first: the server would take them along, and then not find them.
+    const { deletedIds, failedIds } = await deleteSessions(sessionIds.toReversed())
     reportBatch('delete', deletedIds, failedIds, t)
     return removeMany(deletedIds)
   }

@@ -5,8 +5,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
-import { sidebarDialogRequests } from '../dialogs/dialog-requests'
-import { requestFolderDeletion } from '../dialogs/session-questions'
+import { requestBulkRemoval, requestFolderDeletion } from '../dialogs/session-questions'
 import { CollapsedActivityIcon } from '../list/collapsed-activity-icon'
 import { HeaderRow } from '../list/header-parts'
 import { rowIndent, type FolderRow } from '../model/sidebar-row'
@@ -32,9 +31,8 @@ export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNe
   const toggle = () => canExpand && useSessionFoldersStore.getState().toggleFolderCollapse(folder.id)
   const rename = () => !archived && startFolderRename(scopeKey, folder)
   const remove = () => {
-    if (archived) return sidebarDialogRequests.requestDelete({ sessions: row.deleteSessions, mode: 'session' })
-    const { subFolderCount, nodes } = row
-    requestFolderDeletion({ scopeKey, folderId: folder.id, folderName: folder.name, subFolderCount, sessionCount: nodes.length }, findFocus)
+    if (archived) return requestBulkRemoval('delete', row.deleteSessions.map(({ id }) => id), findFocus)
+    requestFolderDeletion({ scopeKey, folderId: folder.id, folderName: folder.name, sessionCount: row.nodes.length }, findFocus)
   }
   const handleKey = (event: KeyboardEvent) => {
     const action = { Enter: toggle, ' ': toggle, F2: rename, Delete: remove }[event.key]

@@ -142,7 +142,7 @@ function ArchiveRestoreMenuItem({ session, findFocus }: SessionItemProps) {
       icon="inbox-unarchive"
       label="sessions.sidebar.bulkActions.restore"
       hint="sessions.sidebar.session.menuHint.restore"
-      onSelect={() => void restoreSession(session.id)}
+      onSelect={() => void restoreSession(session)}
     />
   )
 }

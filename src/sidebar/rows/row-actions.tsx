@@ -73,7 +73,7 @@ function ArchiveOrDeleteButton({ session, findFocus }: { session: SessionRecord;
       className={mergeClassNames('mv-row-action', deletes && 'text-error hover:text-error')}
       onClick={({ shiftKey, detail }) => {
         // The second half of a double click meets the row that has moved up.
-        if (shiftKey && detail > 1) return
+        if (detail > 1) return
         requestSessionRemoval(shiftKey ? 'delete' : 'archive', session, { skipConfirm: shiftKey, findFocus })
       }}
     />

@@ -31,6 +31,7 @@ export function RowMarks({ row, state, id }: RowProps & { id: string }) {
       {!isTwoLineContext(row.renderContext) && <RequestBadges status={state} />}
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}
+      {state.mark === 'failed' && <span className="text-error">{t('sessions.sidebar.session.status.failed')}</span>}
       {drawTime(row.node.session, state, now)}
     </span>
   )
@@ -42,7 +43,8 @@ const freshTurn = 5 * 60_000
 function drawTime(session: SessionRecord, { mark, isWorking, isTimed }: RowState, now: number): ReactNode {
   const time = sessionActivityTime(session)
   const showsDuration = isWorking || (mark === 'unread' && isTimed && now - (session.time.idle ?? time) < freshTurn)
-  if (showsDuration) return <SessionTurnDuration sessionId={session.id} running={isWorking} />
+  // It calls itself "at work", which a session that waits for the user is not.
+  if (showsDuration) return <span aria-hidden={mark === 'asking'}><SessionTurnDuration sessionId={session.id} running={isWorking} /></span>
   return <bdi>{formatRelativeTimeCompact(time || now, now)}</bdi>
 }
 

@@ -40,6 +40,7 @@ const currentId = follow(useSessionUiStore, (state) => state.currentSessionId)
 const activeIds = follow(useSessionStatusStore, (state) => state.activeSessionIds)
 const requests = follow(usePendingRequestsStore, (state) => state.bySession)
 const unseenCounts = follow(useSessionNotificationStore, ({ index }) => index.session.unseenCount)
+const unseenFailures = follow(useSessionNotificationStore, ({ index }) => index.session.unseenHasError)
 const turnDurations = follow(useTurnActivityStore, (state) => state.settledMs)
 const titleJobs = follow(useTitleJobsStore, (state) => state.pending)
 const movingIds = follow(useSessionMoveStore, (state) => state.pendingSessionIds)
@@ -89,7 +90,8 @@ function readStatus({ id, parentID }: SessionRecord, withDescendants: boolean): 
     if (movingIds().has(id)) return 'moving'
     if (hasPermission || hasForm) return 'asking'
     if (isWorking) return 'running'
-    return unseenCounts()[id] && !isCurrent && (!parentID || notifiesOnSubtasks()) ? 'unread' : null
+    if (!unseenCounts()[id] || isCurrent || (parentID && !notifiesOnSubtasks())) return null
+    return unseenFailures()[id] ? 'failed' : 'unread'
   }
   return { mark: findMark(), isCurrent, isWorking, hasPermission, hasForm }
 }

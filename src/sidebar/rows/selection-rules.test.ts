@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
-import { pickAllRows, pickRow, type SelectionSource } from './selection-rules'
+import { dropUnlisted, pickAllRows, pickRow, type SelectionSource } from './selection-rules'
 
 const entry = (id: string, scopeKey: string, more = {}) => ({ id, rowKey: `row-${id}`, scopeKey, archived: false, ...more })
 const source: SelectionSource = {
@@ -12,6 +12,8 @@ const source: SelectionSource = {
   ],
   descendantIds: ['b', 'b-child'],
 }
+
+const without = (...ids: string[]) => ({ ...source, entries: source.entries.filter(({ id }) => !ids.includes(id)) })
 
 beforeEach(() => useSidebarSelectionStore.getState().disable())
 
@@ -31,4 +33,11 @@ test.each([
   }
   const selection = useSidebarSelectionStore.getState()
   expect([[...selection.selectedIds].sort().join(' '), selection.scopeKey]).toEqual([ids, scopeKey])
+})
+
+test('what leaves the list leaves the selection, with its sub-sessions', () => {
+  for (const id of ['a', 'b', 'c']) pickRow(source, `row-${id}`, false)
+  dropUnlisted(without('b', 'c'))
+  dropUnlisted(source)
+  expect([...useSidebarSelectionStore.getState().selectedIds]).toEqual(['a'])
 })

@@ -25,6 +25,14 @@ export function pickRow({ entries, descendantIds }: SelectionSource, rowKey: str
   addRange(...collect(range.filter(({ archived }) => archived === picked.archived), descendantIds))
 }
 
+/** What is no longer in the list is no longer selected: nobody would see what is done to it. Sub-sessions stay with their session. */
+export function dropUnlisted({ entries, descendantIds }: SelectionSource): void {
+  const { selectedIds, removeMany } = useSidebarSelectionStore.getState()
+  if (selectedIds.size === 0) return
+  const listed = new Set(entries.filter(({ id }) => selectedIds.has(id)).flatMap((entry) => [entry.id, ...descendantsOf(entry, descendantIds)]))
+  removeMany([...selectedIds].filter((id) => !listed.has(id)))
+}
+
 /** All rows of the selection's project, or all there are. Answers whether there were any. */
 export function pickAllRows({ entries, descendantIds }: SelectionSource): boolean {
   const { scopeKey, selectedIds, replaceAll } = useSidebarSelectionStore.getState()

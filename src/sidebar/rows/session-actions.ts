@@ -4,11 +4,13 @@ import { markStreamPerf } from '../../lib/stream-metrics'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { setCurrentSession } from '../../sessions/current-session'
 import { isSessionPinned, usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { renameSessionAndRefresh } from '../../sessions/operations/rename-session'
 import { restoreSessions } from '../../sessions/operations/session-lifecycle'
+import { findClosedProject, reopenProject } from '../../sessions/projects/closed-project'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -101,8 +103,15 @@ export async function copySessionId(sessionId: string): Promise<void> {
   else toast.error(t('sessions.sidebar.session.copyId.error'))
 }
 
-export async function restoreSession(sessionId: string): Promise<void> {
-  const { failedIds } = await restoreSessions([sessionId])
-  if (failedIds.length === 0) toast.success(t('sessions.sidebar.session.restore.success'))
-  else toast.error(t('sessions.sidebar.session.restore.error'), { description: describeFailureOf(failedIds, t) })
+/** In a project that was closed meanwhile the session would be in no list: that one opens again. */
+export async function restoreSession(session: SessionRecord): Promise<void> {
+  const runtime = captureRuntime()
+  const closedProject = await findClosedProject(session)
+  const { failedIds } = await restoreSessions([session.id], { expectedRuntimeKey: runtime.runtimeKey })
+  if (!runtime.isCurrent()) return
+  if (failedIds.length === 0) {
+    const label = closedProject && reopenProject(closedProject).label
+    const description = label ? t('sessions.sidebar.session.restore.projectReopened', { project: label }) : undefined
+    toast.success(t('sessions.sidebar.session.restore.success'), { description })
+  } else toast.error(t('sessions.sidebar.session.restore.error'), { description: describeFailureOf(failedIds, t) })
 }

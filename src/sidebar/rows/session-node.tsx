@@ -39,7 +39,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
   const startRename = () => startSessionRename(session.id, row.key)
   const gestures = useRowGestures(row, { startRename, openMenu: () => setMenuPlace(row.key, 'button'), findFocus })
 
-  const wantsAttention = mark === 'unread' || mark === 'asking'
+  const wantsAttention = mark === 'unread' || mark === 'failed' || mark === 'asking'
   const isTwoLine = isTwoLineContext(row.renderContext)
   const hasActions = !isEditing && (menuPlace !== null || ((wasVisited || alwaysShowActions) && isSelected === undefined))
   return (
@@ -50,7 +50,6 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
       data-session-archived={row.archived ? 1 : 0}
       data-actions={hasActions ? (alwaysShowActions ? 'always' : menuPlace ? 'open' : 'hover') : undefined}
       data-two-lines={isTwoLine || undefined}
-      aria-current={isCurrent ? 'page' : undefined}
       className={`mv-row ${colorsOf(state)}`}
       style={row.depth > 0 ? { paddingInlineStart: 8 + rowIndent(row.depth) } : undefined}
       onClick={gestures.onClick}
@@ -68,7 +67,7 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
       }}
       onBlur={focus.onBlur}
     >
-      <LeadingSlot row={row} mark={mark} hasChildren={hasChildren} isSelected={isSelected} />
+      <LeadingSlot id={`${id}-state`} row={row} mark={mark} hasChildren={hasChildren} isSelected={isSelected} />
       {isEditing && (
         <RenameField
           data-session-rename-form={row.key}
@@ -86,7 +85,8 @@ export const SidebarSessionNode = memo(function SidebarSessionNode({ row }: { ro
         tabIndex={0}
         data-session-row-main
         aria-labelledby={`${id}-title`}
-        aria-describedby={`${id}-marks`}
+        aria-describedby={`${id}-state ${id}-marks`}
+        aria-current={isCurrent ? 'page' : undefined}
         aria-pressed={isSelected}
         aria-expanded={hasChildren ? row.expanded : undefined}
         className="flex min-w-0 grow flex-col justify-center self-stretch outline-none"
@@ -114,15 +114,15 @@ function colorsOf({ isCurrent, isSelected, mark }: RowState): string {
   return `hover:bg-hover active:bg-active data-[actions=open]:bg-hover ${mark ? 'text-foreground' : 'text-muted-foreground'}`
 }
 
-type LeadingSlotProps = { row: SessionRow; mark: SessionStatus['mark']; hasChildren: boolean; isSelected: boolean | undefined }
+type LeadingSlotProps = { id: string; row: SessionRow; mark: SessionStatus['mark']; hasChildren: boolean; isSelected: boolean | undefined }
 
 /** The session's state. The chevron of its sub-sessions takes that place while the row is pointed at. */
-function LeadingSlot({ row, mark, hasChildren, isSelected }: LeadingSlotProps) {
+function LeadingSlot({ id, row, mark, hasChildren, isSelected }: LeadingSlotProps) {
   const { t } = useI18n()
   return (
     <span className="mv-row-lead">
       {isSelected === undefined ? (
-        mark && <StatusGlyph mark={mark} className="mv-row-glyph" />
+        mark && <span id={id} className="mv-row-glyph flex"><StatusGlyph mark={mark} /></span>
       ) : (
         <Icon name={isSelected ? 'checkbox' : 'checkbox-blank'} className={isSelected ? 'text-primary' : 'text-faint-foreground'} />
       )}

@@ -40,6 +40,10 @@ const readers = {
       sessionId: optionalText,
     })
     .transform((run) => ({ type: 'scheduled-task-ran' as const, ...run })),
+  'morvalen:settings-changed': () => z
+    .object({ keys: z.array(z.string()) })
+    .transform((change) => ({ type: 'settings-changed' as const, ...change })),
+  'morvalen:session-folders-changed': () => z.object({}).transform(() => ({ type: 'session-folders-changed' as const })),
   'morvalen:worktree-changed': () => z
     .object({ directories: z.array(z.string()), at: timeOrNow })
     .transform(({ directories, at }) => ({ type: 'worktree-changed' as const, directories, changedAt: at })),

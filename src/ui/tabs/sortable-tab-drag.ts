@@ -46,10 +46,11 @@ function beginTabDrag(list: HTMLElement, ids: string[], pressed: Element, start:
   for (const { element } of tabs) element.dataset.sorting = element === dragged.element ? 'dragged' : 'other'
 
   return {
-    move({ x }) {
+    move({ x, y }) {
       const travel = x - start.x + list.scrollLeft - scrollLeft
       const distances = tabs.map(({ box }) => Math.abs(middleOf(box) - middleOf(dragged.box) - travel))
-      to = distances.indexOf(Math.min(...distances))
+      const isFarAway = y < view.top - farAway || y > view.bottom + farAway
+      to = isFarAway ? from : distances.indexOf(Math.min(...distances))
       // Beyond the last tab it would make the strip longer, and that would scroll without end.
       const ownShift = Math.max(tabs[0]!.box.left - dragged.box.left, Math.min(tabs.at(-1)!.box.right - dragged.box.right, travel))
       tabs.forEach(({ element }, index) => {
@@ -71,6 +72,8 @@ function beginTabDrag(list: HTMLElement, ids: string[], pressed: Element, start:
 const middleOf = ({ left, width }: DOMRect) => left + width / 2
 
 const outsideMargin = 24
+/** Who lets go of a tab down there has thought better of it. */
+const farAway = 60
 
 function isOutside({ left, right, top, bottom }: DOMRect, { x, y }: Point): boolean {
   return x < left || x > right || y < top - outsideMargin || y > bottom + outsideMargin

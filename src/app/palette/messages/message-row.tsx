@@ -29,7 +29,7 @@ export function MessageRow({ hit, projectLabel, splitSnippet, onSelect }: Messag
     hit.role === 'reasoning' && t(nameKey),
     hit.sessionTitle || t('commandPalette.session.untitled'),
     projectLabel,
-    formatDay(hit.createdAt, locale),
+    formatMoment(hit.createdAt, locale),
   ]
   return (
     <CommandItem value={messageValue(hit)} className="items-start" onSelect={() => onSelect(hit)}>
@@ -55,10 +55,13 @@ export function MessageRow({ hit, projectLabel, splitSnippet, onSelect }: Messag
   )
 }
 
-/** The year only where it is another one. */
-function formatDay(time: number, locale: string): string {
+/** Of today the time of day, and the year only where it is another one. */
+function formatMoment(time: number, locale: string): string {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return ''
+  if (date.toDateString() === new Date().toDateString()) {
+    return new Intl.DateTimeFormat(locale, { hour: 'numeric', minute: '2-digit' }).format(date)
+  }
   const year = date.getFullYear() === new Date().getFullYear() ? undefined : 'numeric'
   return new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year }).format(date)
 }

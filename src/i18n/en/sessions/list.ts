@@ -15,8 +15,8 @@ export const sessionList = {
   'sessions.sidebar.header.actions.viewOptions': 'View options',
 
   'sessions.sidebar.view.mode': 'Layout',
-  'sessions.sidebar.view.mode.timeline': 'Timeline',
-  'sessions.sidebar.view.mode.projects': 'By worktree',
+  'sessions.sidebar.view.mode.timeline': 'One list for each project',
+  'sessions.sidebar.view.mode.projects': 'A list for each worktree',
   'sessions.sidebar.view.projects': 'Show',
   'sessions.sidebar.view.projects.all': 'All projects',
   'sessions.sidebar.view.projects.single': 'One project',
@@ -34,7 +34,7 @@ export const sessionList = {
 
   'sessions.sidebar.activity.chats': 'Chats',
   'sessions.sidebar.activity.pinned': 'Pinned',
-  'sessions.sidebar.activity.work': 'In progress',
+  'sessions.sidebar.activity.work': 'Open work',
   'sessions.sidebar.activity.newChat': 'New chat',
 
   'sessions.sidebar.project.selectAria': 'Change the project, now {project}',
@@ -51,12 +51,12 @@ export const sessionList = {
   'sessions.sidebar.project.actions.moveDown': 'Move down',
   'sessions.sidebar.project.actions.archiveAll': 'Archive all sessions',
   'sessions.sidebar.project.actions.closeProject': 'Close project',
-  'sessions.sidebar.project.archiveAll.nothing': 'Nothing to archive. Sessions that are pinned, in progress or running stay.',
+  'sessions.sidebar.project.archiveAll.nothing': 'Nothing to archive. Sessions that are pinned, open work or running stay.',
   'sessions.sidebar.project.archiveAll.title': 'Archive the sessions of {project}?',
   'sessions.sidebar.project.archiveAll.descriptionSingle':
-    '{count} session goes to the archive. Sessions that are pinned, in progress or running stay.',
+    '{count} session goes to the archive. Sessions that are pinned, open work or running stay.',
   'sessions.sidebar.project.archiveAll.descriptionPlural':
-    '{count} sessions go to the archive. Sessions that are pinned, in progress or running stay.',
+    '{count} sessions go to the archive. Sessions that are pinned, open work or running stay.',
 
   'sessions.sidebar.projectEdit.name': 'Name',
   'sessions.sidebar.projectEdit.color': 'Colour',

@@ -4,35 +4,31 @@ import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/remove-work
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
-import { DeletionFrame, SessionList, type DeletionProps } from './deletion-frame'
-import { listRemovalWarnings, removeWorktreeInBackground } from './deletions'
 import { Answers, Option } from './dialog-parts'
+import { QuestionFrame, SessionList, type QuestionProps } from './question-frame'
+import { dismissQuestion } from './question-store'
+import { listRemovalWarnings, removeWorktreeInBackground } from './worktree-removal'
 
 const texts = 'sessions.sidebar.sessionDialogs'
 
-export function WorktreeDeletion({ request, isOpen, onClose }: DeletionProps) {
+export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>) {
   const { t } = useI18n()
-  const { sessions } = request
+  const { sessions, worktree } = question
   const home = useDirectoryStore((state) => state.homeDirectory)
-  const [worktree] = useState(() => {
-    const { worktreeMetadata } = useSessionUiStore.getState()
-    return request.worktree ?? sessions.map(({ id }) => worktreeMetadata.get(id)).find(Boolean)
-  })
   const status = useWorktreeStatus(worktree)
   // The server deletes the branch that is checked out by now, whichever the sidebar last heard of.
-  const branch = status ? status.branch : worktree?.branch
+  const branch = status ? status.branch : worktree.branch
   const [wantsBranchDeleted, setWantsBranchDeleted] = useState(false)
   const deleteLocalBranch = wantsBranchDeleted && Boolean(branch)
   const isAtWork = useSessionStatusStore(({ activeSessionIds }) => sessions.some(({ id }) => activeSessionIds.has(id)))
 
   const confirm = () => {
-    if (worktree && isOpen) void removeWorktreeInBackground(worktree, sessions, { deleteLocalBranch })
-    onClose()
+    if (isOpen) void removeWorktreeInBackground(question, { deleteLocalBranch, state: status?.state ?? null })
+    dismissQuestion()
   }
   const count = sessions.length
   const title = t(`${texts}.actions.deleteWorktree`)
@@ -41,21 +37,20 @@ export function WorktreeDeletion({ request, isOpen, onClose }: DeletionProps) {
     <Option label={t(`${texts}.actions.deleteLocalBranch`)} checked={wantsBranchDeleted} onChange={setWantsBranchDeleted} />
   )
   return (
-    <DeletionFrame
-      request={request}
+    <QuestionFrame
+      question={question}
       isOpen={isOpen}
       title={title}
       description={t(`sessions.sidebar.dialogs.worktreeDelete.description${linked}Linked`, { count })}
-      answers={<Answers action={title} isDestructive option={branchOption} onConfirm={confirm} onCancel={onClose} />}
-      onClose={onClose}
+      answers={<Answers action={title} isDestructive option={branchOption} onConfirm={confirm} onCancel={dismissQuestion} />}
     >
       <div className="flex flex-col gap-1 rounded-lg border p-3">
         <p className="flex items-center gap-2 font-medium">
           <Icon name="git-branch" />
-          <bdi className="truncate">{branch || worktree?.label || t(`${texts}.worktree.label`)}</bdi>
+          <bdi className="truncate">{branch || worktree.label || t(`${texts}.worktree.label`)}</bdi>
         </p>
         <p className="font-mono text-meta break-all text-muted-foreground">
-          <bdi>{worktree ? formatPathForDisplay(worktree.path, home) : t(`${texts}.worktree.pathUnavailable`)}</bdi>
+          <bdi>{formatPathForDisplay(worktree.path, home)}</bdi>
         </p>
         <div role="status" className="mt-1 flex flex-col gap-1">
           {/* The good news takes the line of the bad one, so that the buttons stay where they are. */}
@@ -84,7 +79,7 @@ export function WorktreeDeletion({ request, isOpen, onClose }: DeletionProps) {
           <SessionList sessions={sessions} />
         </div>
       )}
-    </DeletionFrame>
+    </QuestionFrame>
   )
 }
 
@@ -99,10 +94,10 @@ function IgnoredPaths({ paths, count }: IgnoredFiles) {
 }
 
 /** Undefined while it is read, null when it can't be. */
-function useWorktreeStatus(worktree: WorktreeMetadata | undefined): WorktreeGitStatus | null | undefined {
-  const [status, setStatus] = useState<WorktreeGitStatus | null | undefined>(worktree ? undefined : null)
+function useWorktreeStatus({ path }: WorktreeMetadata): WorktreeGitStatus | null | undefined {
+  const [status, setStatus] = useState<WorktreeGitStatus | null>()
   useEffect(() => {
-    if (worktree) getWorktreeStatus(worktree.path).then(setStatus, () => setStatus(null))
-  }, [worktree])
+    getWorktreeStatus(path).then(setStatus, () => setStatus(null))
+  }, [path])
   return status
 }

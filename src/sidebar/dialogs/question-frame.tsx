@@ -1,18 +1,19 @@
 import { useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import { useDeviceInfo } from '../../runtime/platform'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { rememberFocus } from '../rows/row-focus'
 import { titleOf } from '../rows/session-actions'
 import { findFirstAnswer } from './dialog-parts'
-import type { DeletionRequest } from './dialog-requests'
+import { dismissQuestion, type SessionQuestion } from './question-store'
 
-export type DeletionProps = { request: DeletionRequest; isOpen: boolean; onClose(): void }
+export type QuestionProps<Kind extends SessionQuestion['kind']> = { question: Extract<SessionQuestion, { kind: Kind }>; isOpen: boolean }
 
 const listedSessions = 5
 
-export function SessionList({ sessions }: Pick<DeletionRequest, 'sessions'>) {
+export function SessionList({ sessions }: { sessions: readonly Pick<SessionRecord, 'id' | 'title'>[] }) {
   const { t } = useI18n()
   const more = sessions.length - listedSessions
   return (
@@ -27,28 +28,39 @@ export function SessionList({ sessions }: Pick<DeletionRequest, 'sessions'>) {
   )
 }
 
-type DeletionFrameProps = DeletionProps & { title: string; description: string; answers: ReactNode; children: ReactNode }
+type QuestionFrameProps = {
+  question: SessionQuestion
+  isOpen: boolean
+  title: string
+  description: string
+  answers: ReactNode
+  children?: ReactNode
+}
 
 /** A dialog, or for fingers a sheet. */
-export function DeletionFrame({ request, isOpen, title, description, answers, children, onClose }: DeletionFrameProps) {
+export function QuestionFrame({ question, isOpen, title, description, answers, children }: QuestionFrameProps) {
+  const { t } = useI18n()
   const { isMobile, isTablet, hasTouchOnlyPointer } = useDeviceInfo()
-  const [findFocus] = useState(() => rememberFocus(request.findFocus))
+  const [findFocus] = useState(() => rememberFocus(question.findFocus))
+  const change = question.hasChanged && <p role="alert" className="text-warning">{t('sessions.sidebar.dialogs.hasChanged')}</p>
   if (isMobile || isTablet || hasTouchOnlyPointer) {
     return (
-      <MobileOverlay open={isOpen} title={title} footer={answers} onClose={onClose}>
+      <MobileOverlay open={isOpen} title={title} footer={answers} onClose={dismissQuestion}>
         <div className="flex flex-col gap-3">
-          <p className="text-muted-foreground">{description}</p>
+          {change}
+          <p className="wrap-anywhere text-muted-foreground">{description}</p>
           {children}
         </div>
       </MobileOverlay>
     )
   }
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => !open && onClose()}>
-      <DialogContent initialFocus={findFirstAnswer} finalFocus={findFocus}>
+    <Dialog open={isOpen} onOpenChange={(open) => !open && dismissQuestion()}>
+      <DialogContent showCloseButton={false} initialFocus={findFirstAnswer} finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
-          <DialogDescription className="text-ui">{description}</DialogDescription>
+          {change}
+          <DialogDescription className="text-ui wrap-anywhere">{description}</DialogDescription>
         </DialogHeader>
         {children}
         {answers}

@@ -1,59 +1,41 @@
 import { findProjectForPath } from '../../git/quick-worktree'
-import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/remove-worktree'
+import {
+  getWorktreeStatus, isChangedMeanwhile, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus,
+} from '../../git/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
-import { archiveSessions, deleteSessions } from '../../sessions/operations/session-lifecycle'
+import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
-import { useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
-import { toast, type ToastOptions } from '../../ui/toast'
-import { describeFailureOf, reportBatch } from '../session-tree-removal'
-import type { DeletionRequest } from './dialog-requests'
+import { toast } from '../../ui/toast'
+import { reportBatch } from '../session-tree-removal'
+import { askQuestion, type WorktreeRemoval } from './question-store'
 
 /** Worktrees that are being looked at before they go without a question. */
 const checkedPaths = new Set<string>()
 
-/** Carries out what needs no question, and calls `ask` for the rest. */
-export async function takeDeletionRequest(request: DeletionRequest, ask: (request: DeletionRequest) => void): Promise<void> {
-  const { mode = 'session', worktree, sessions } = request
-  if (mode === 'session') {
-    if (sessions.length === 0) return
-    return useUIStore.getState().showDeletionDialog ? ask(request) : void (await deleteRequestedSessions(request))
-  }
-  if (!request.skipDialogIfSafe || !worktree) return ask(request)
+/** `skipIfSafe`: one with nothing to lose goes at once, with its branch. */
+export async function requestWorktreeRemoval(removal: WorktreeRemoval, { skipIfSafe }: { skipIfSafe: boolean }): Promise<void> {
+  const ask = () => askQuestion({ kind: 'worktree', ...removal })
+  if (!skipIfSafe) return ask()
 
-  const path = normalizePath(worktree.path)
+  const path = normalizePath(removal.worktree.path)
   if (checkedPaths.has(path)) return
   checkedPaths.add(path)
   const runtime = captureRuntime()
   try {
     const status = await getWorktreeStatus(path).catch(() => null)
     if (!runtime.isCurrent()) return
-    const isAtWork = sessions.some(({ id }) => useSessionStatusStore.getState().activeSessionIds.has(id))
-    if (isWorktreeSafeToRemove(status) && !isAtWork) await removeWorktreeInBackground(worktree, sessions, { deleteLocalBranch: true })
-    else ask(request)
+    const isAtWork = removal.sessions.some(({ id }) => useSessionStatusStore.getState().activeSessionIds.has(id))
+    if (!status || !isWorktreeSafeToRemove(status) || isAtWork) ask()
+    else await removeWorktreeInBackground(removal, { deleteLocalBranch: true, state: status.state })
   } finally {
     checkedPaths.delete(path)
   }
-}
-
-/** Answers whether any session is gone. `options` go to the toast that says so. */
-export async function deleteRequestedSessions({ sessions, dateLabel }: DeletionRequest, options?: ToastOptions): Promise<boolean> {
-  const { deletedIds, failedIds } = await deleteSessions(sessions.map(({ id }) => id))
-  if (sessions.length > 1) {
-    const count = failedIds.length
-    const description = count > 0
-      ? t(`sessions.sidebar.dialogs.deleteResult.${count === 1 ? 'single' : 'many'}FailedToDelete`, { count })
-      : dateLabel && t('sessions.sidebar.dialogs.deleteResult.removedFromDate', { dateLabel })
-    reportBatch('delete', deletedIds, failedIds, t, { ...options, description })
-  } else if (deletedIds.length > 0) toast.success(t('sessions.sidebar.session.delete.success'), options)
-  else toast.error(t('sessions.sidebar.session.delete.error'), { description: describeFailureOf(failedIds, t) })
-  return deletedIds.length > 0
 }
 
 /** What the removal of a worktree would cost. `status` is null when it could not be read. */
@@ -70,25 +52,32 @@ export function listRemovalWarnings(status: WorktreeGitStatus | null, removal: {
   return warnings.flatMap(([warning, holds]) => (holds ? [warning] : []))
 }
 
-/** Its sessions are archived once it is gone, and not otherwise. One toast follows it from beginning to end. */
+/**
+ * Its sessions are archived once it is gone, and not otherwise. One toast follows it from beginning to end. When something was
+ * written in it since its `state` was read, it stays, and the user is asked anew.
+ */
 export async function removeWorktreeInBackground(
-  worktree: WorktreeMetadata,
-  sessions: DeletionRequest['sessions'],
-  { deleteLocalBranch }: { deleteLocalBranch: boolean },
+  removal: WorktreeRemoval,
+  options: { deleteLocalBranch: boolean; state: string | null },
 ): Promise<void> {
+  const { worktree, sessions } = removal
   const name = worktreeDisplayName(worktree)
   const id = toast.loading(t('sessions.sidebar.sessionDialogs.worktree.removingTitle', { name }))
   const { runtimeKey } = captureRuntime()
   const projectPath = normalizePath(worktree.projectDirectory) || findProjectForPath(worktree.path)?.path || ''
   const project = { id: findProjectForPath(projectPath)?.id ?? `path:${projectPath}`, path: projectPath }
   try {
-    await removeWorktree(project, worktree, { deleteLocalBranch })
+    await removeWorktree(project, worktree, options)
     leaveRemovedWorktree(normalizePath(worktree.path), project)
     const archive = await archiveSessions(sessions.map((session) => session.id), { expectedRuntimeKey: runtimeKey })
     const description = t('sessions.sidebar.sessionDialogs.worktree.removed')
     toast.success(t('sessions.sidebar.sessionDialogs.worktree.removedTitle', { name }), { id, description })
     reportBatch('archive', [], archive.failedIds, t)
   } catch (error) {
+    if (isChangedMeanwhile(error)) {
+      toast.dismiss(id)
+      return askQuestion({ kind: 'worktree', ...removal, hasChanged: true })
+    }
     const description = (error instanceof Error && error.message) || t('sessions.sidebar.dialogs.deleteResult.tryAgain')
     toast.error(t('sessions.sidebar.sessionDialogs.worktree.errorRemoveTitle', { name }), { id, description })
   }

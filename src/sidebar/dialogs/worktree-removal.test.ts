@@ -1,31 +1,30 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
-import { listRemovalWarnings, takeDeletionRequest } from './deletions'
-import type { DeletionRequest } from './dialog-requests'
+import { ServerCallError } from '../../runtime/call-server'
+import { dismissQuestion, useSessionQuestion, type WorktreeRemoval } from './question-store'
+import { listRemovalWarnings, requestWorktreeRemoval } from './worktree-removal'
 
-const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), removeGitWorktree: vi.fn() }))
+const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), getWorktreeState: vi.fn(), removeGitWorktree: vi.fn() }))
 const sessions = vi.hoisted(() => ({ archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids, failedIds: [] })) }))
-const toast = vi.hoisted(() => ({ loading: vi.fn(), success: vi.fn(), error: vi.fn() }))
+const toast = vi.hoisted(() => ({ loading: vi.fn(), success: vi.fn(), error: vi.fn(), dismiss: vi.fn() }))
 vi.mock('../../git/git-api', () => git)
 vi.mock('../../sessions/operations/session-lifecycle', () => sessions)
 vi.mock('../../ui/toast', () => ({ toast }))
 
-const request: DeletionRequest = {
-  mode: 'worktree',
+const removal: WorktreeRemoval = {
   sessions: [{ id: 'one', title: 'One' }],
   worktree: { path: '/trees/retry', projectDirectory: '/harbor', branch: 'retry' },
-  skipDialogIfSafe: true,
 }
 const pushed = { isClean: true, ahead: 0, behind: 0, tracking: 'origin/retry' }
-const ask = vi.fn()
+const question = () => useSessionQuestion.getState().question
 
 beforeEach(() => {
   vi.clearAllMocks()
-  useUIStore.setState({ showDeletionDialog: false })
+  dismissQuestion()
   useSessionStatusStore.setState({ activeSessionIds: new Set() })
   git.getGitStatus.mockResolvedValue(pushed)
   git.getIgnoredFiles.mockResolvedValue({ paths: [], count: 0 })
+  git.getWorktreeState.mockResolvedValue('now')
   git.removeGitWorktree.mockResolvedValue({ success: true })
 })
 
@@ -35,20 +34,20 @@ test.each([
   ['was never pushed', async () => ({ ...pushed, tracking: null }), true],
   ['can’t be read', () => Promise.reject(new Error('No answer')), true],
   ['was not to be skipped', async () => pushed, false],
-])('a worktree that %s is asked about, also with questions turned off', async (_, status, skipDialogIfSafe) => {
+])('a worktree that %s is asked about, also with questions turned off', async (_, status, skipIfSafe) => {
   git.getGitStatus.mockImplementation(status)
-  await takeDeletionRequest({ ...request, skipDialogIfSafe }, ask)
-  expect(ask).toHaveBeenCalledOnce()
+  await requestWorktreeRemoval(removal, { skipIfSafe })
+  expect(question()).toMatchObject({ kind: 'worktree', ...removal })
   expect(git.removeGitWorktree).not.toHaveBeenCalled()
 })
 
 test('one in which a session is at work is asked about, however clean', async () => {
   useSessionStatusStore.setState({ activeSessionIds: new Set(['one']) })
-  await takeDeletionRequest(request, ask)
-  expect([ask.mock.calls.length, git.removeGitWorktree.mock.calls.length]).toEqual([1, 0])
+  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+  expect([question()?.kind, git.removeGitWorktree.mock.calls.length]).toEqual(['worktree', 0])
 })
 
-const safe = { isDirty: false, ahead: 0, behind: 0, upstream: 'origin/retry', branch: 'retry', ignored: { paths: [], count: 0 } }
+const safe = { isDirty: false, ahead: 0, behind: 0, upstream: 'origin/retry', branch: 'retry', ignored: { paths: [], count: 0 }, state: 'now' }
 test.each([
   [safe, true, []],
   [{ ...safe, ahead: 1 }, false, []],
@@ -61,16 +60,23 @@ test.each([
 })
 
 test('one with nothing to lose goes at once, and only once', async () => {
-  await Promise.all([takeDeletionRequest(request, ask), takeDeletionRequest(request, ask)])
-  expect(ask).not.toHaveBeenCalled()
-  expect(git.removeGitWorktree.mock.calls).toEqual([['/harbor', { directory: '/trees/retry', deleteLocalBranch: true }]])
+  await Promise.all([1, 2].map(() => requestWorktreeRemoval(removal, { skipIfSafe: true })))
+  expect(question()).toBeNull()
+  expect(git.removeGitWorktree.mock.calls).toEqual([['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, state: 'now' }]])
   expect(sessions.archiveSessions.mock.calls[0]?.[0]).toEqual(['one'])
 })
 
 test('when it can’t be removed its sessions stay, and the reason is told', async () => {
   git.removeGitWorktree.mockRejectedValue(new Error('It is locked'))
-  await takeDeletionRequest(request, ask)
+  await requestWorktreeRemoval(removal, { skipIfSafe: true })
   expect(sessions.archiveSessions).not.toHaveBeenCalled()
   expect(toast.success).not.toHaveBeenCalled()
   expect(toast.error).toHaveBeenCalledWith('The worktree could not be removed', expect.objectContaining({ description: 'It is locked' }))
+})
+
+test('when something was written in it meanwhile, the user is asked anew', async () => {
+  git.removeGitWorktree.mockRejectedValue(new ServerCallError('It has changed', 409, 'CHANGED'))
+  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+  expect(question()).toMatchObject({ kind: 'worktree', hasChanged: true })
+  expect([sessions.archiveSessions.mock.calls.length, toast.error.mock.calls.length]).toEqual([0, 0])
 })

@@ -1,0 +1,21 @@
+import { createHash } from 'node:crypto'
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { findCheckout } from './checkout'
+import { readIgnoredFiles, readStatus } from './status'
+
+/**
+ * Stands for all that the removal of a worktree would cost: who was told what that is hands it back, and learns when it has
+ * changed since. Null: it can't be read.
+ */
+export async function readWorktreeState(path: string): Promise<string | null> {
+  const checkout = await findCheckout(path).catch(() => null)
+  // A folder that has lost its link to the repository would answer for the checkout around it.
+  if (checkout?.root !== path) return null
+  const [status, ignored] = await Promise.all([readStatus(checkout, 'light'), readIgnoredFiles(checkout)])
+  const times = await Promise.all(status.files.map(async (file) => {
+    const stats = await lstat(join(path, file.path)).catch(() => null)
+    return stats && [stats.mtimeMs, stats.size]
+  }))
+  return createHash('sha256').update(JSON.stringify([status, ignored, times])).digest('base64url')
+}

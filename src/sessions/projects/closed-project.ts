@@ -1,0 +1,29 @@
+import { normalizeCandidatePath } from '../../lib/paths'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { GlobalSyncState } from '../../sync/global-sync-state'
+import { isInChatDirectory } from '../directories/chat-directories'
+import { resolveSessionDirectory } from '../lists/session-records'
+import { useSessionUiStore } from '../session-ui-store'
+import { resolveProjectDirectory } from '../worktrees/worktree-server'
+import { findProjectForDirectory } from './find-project'
+import { createProject, type ProjectRecord } from './project-records'
+import { areProjectsOfEditor, useProjectsStore } from './projects-store'
+
+/** The root of the project that a session would need to show in the sidebar. Null when it shows already, as chats always do. */
+export async function findClosedProject(session: SessionRecord): Promise<string | null> {
+  const directory = resolveSessionDirectory(session)
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const isShown = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
+  if (!directory || isShown || areProjectsOfEditor || isInChatDirectory(directory)) return null
+  const known = GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree
+  const root = normalizeCandidatePath(known)
+  return root && root !== '/' ? root : resolveProjectDirectory(directory).catch(() => directory)
+}
+
+/** Puts the project on the list without going there. */
+export function reopenProject(path: string): ProjectRecord {
+  const { projects, editProjects } = useProjectsStore.getState()
+  const project = createProject(path, projects)
+  editProjects((list) => (list.some(({ id }) => id === project.id) ? list : [...list, project]))
+  return project
+}

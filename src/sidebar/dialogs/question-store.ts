@@ -1,0 +1,48 @@
+import { create } from 'zustand'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
+import type { FindFocus } from '../rows/row-focus'
+
+export type RemovalMode = 'archive' | 'delete'
+
+/** What a removal would cost. */
+export type RemovalLoss = {
+  /** All that goes. */
+  sessionIds: readonly string[]
+  /** Those of them that are at work, and are stopped. */
+  runIds: readonly string[]
+}
+
+export type WorktreeRemoval = {
+  worktree: WorktreeMetadata
+  /** Those that work in it: they are archived with it. */
+  sessions: readonly Pick<SessionRecord, 'id' | 'title'>[]
+}
+
+export type SessionQuestion = {
+  /** Where the focus goes when what asked has gone with the sessions. */
+  findFocus?: FindFocus
+  /** It was answered, but there is more to lose by now than it said. */
+  hasChanged?: boolean
+} & (
+  | ({ kind: 'session'; mode: RemovalMode; session: SessionRecord; descendantIds: readonly string[] } & RemovalLoss)
+  /** `chosen`: as they were when the user chose them. */
+  | ({ kind: 'bulk'; mode: RemovalMode; chosen: readonly SessionRecord[] } & RemovalLoss)
+  | { kind: 'folder'; scopeKey: string; folderId: string; folderName: string; sessionCount: number; subFolderIds: readonly string[] }
+  | ({ kind: 'worktree' } & WorktreeRemoval)
+  | { kind: 'export'; session: SessionRecord; descendantCount: number }
+)
+
+/**
+ * The one question that the window asks before something goes. It outlives the rows and tabs that raised it, and whoever carries
+ * it out looks again first: only what was named goes, else it is asked anew. `count` tells one question from the next.
+ */
+export const useSessionQuestion = create<{ question: SessionQuestion | null; count: number }>()(() => ({ question: null, count: 0 }))
+
+export function askQuestion(question: SessionQuestion): void {
+  useSessionQuestion.setState(({ count }) => ({ question, count: count + 1 }))
+}
+
+export const dismissQuestion = () => useSessionQuestion.setState({ question: null })
+registerRuntimeReset('sidebar-selection', dismissQuestion)

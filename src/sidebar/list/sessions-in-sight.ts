@@ -1,0 +1,36 @@
+import { useMemo, useState } from 'react'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
+
+// Sessions that the user must find in the list, however many newer ones there are.
+
+/** Sorted and in one text, so that the same sessions are the same value. */
+function joinWithAncestors(ids: Iterable<string>, entityById: ReadonlyMap<string, { parentID?: string }>): string {
+  const family = new Set(ids)
+  // Grows while it is walked: only the topmost one may have a row.
+  for (const id of family) {
+    const parentId = entityById.get(id)?.parentID
+    if (parentId) family.add(parentId)
+  }
+  return [...family].sort().join(' ')
+}
+
+const useIds = (text: string): ReadonlySet<string> => useMemo(() => new Set(text ? text.split(' ') : []), [text])
+
+/** Those that wait for an answer or a permission, and those that they work for. */
+export function useWaitingSessions(): ReadonlySet<string> {
+  const waiting = usePendingRequestsStore((state) => state.bySession)
+  return useIds(useGlobalSessions(({ entityById }) => (waiting.size > 0 ? joinWithAncestors(waiting.keys(), entityById) : '')))
+}
+
+/** Those that wait, and the one on screen. While the list is in use none of them goes again. */
+export function useSessionsInSight(isInUse: boolean): ReadonlySet<string> {
+  const waiting = useWaitingSessions()
+  const currentId = useSessionUiStore((state) => state.currentSessionId)
+  const now = useGlobalSessions(({ entityById }) => joinWithAncestors(currentId ? [currentId, ...waiting] : waiting, entityById))
+  const [shown, setShown] = useState(now)
+  const next = isInUse ? [...new Set(`${shown} ${now}`.trim().split(' '))].sort().join(' ') : now
+  if (next !== shown) setShown(next)
+  return useIds(next)
+}

@@ -1,0 +1,67 @@
+import { useEffect, useMemo, useState } from 'react'
+import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
+import { sessionActivityTime } from '../../sessions/lists/session-records'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSidebarOrderStore, type SidebarRanks } from '../../sync/activity/sidebar-order-store'
+import { isPinnedIn } from '../model/project-sections'
+import type { SidebarStructure } from '../model/sidebar-structure'
+import { useWaitingSessions } from './sessions-in-sight'
+
+type Order = { structure: SidebarStructure; ranks: SidebarRanks }
+
+/** Later than any time: who waits for the user stands on top. */
+const waitingRank = Number.MAX_SAFE_INTEGER / 2
+
+/** What decides about the order of sessions. It stands still while the list is in use: nobody may press a row that has just moved there. */
+export function useSteadyRanks(structure: SidebarStructure, isInUse: boolean): SidebarRanks {
+  const ownRanks = useSidebarOrderStore((state) => state.rankById)
+  const waiting = useWaitingSessions()
+  const ranks = useMemo(() => {
+    if (waiting.size === 0) return ownRanks
+    return new Map([...ownRanks, ...[...waiting].map((id) => [id, waitingRank + (ownRanks.get(id) ?? 0)] as const)])
+  }, [ownRanks, waiting])
+  const currentId = useSessionUiStore((state) => state.currentSessionId)
+
+  const [held, setHeld] = useState<Order | null>(null)
+  if (isInUse !== (held !== null)) setHeld(isInUse ? { structure, ranks } : null)
+  const heldRanks = useMemo(() => held && fixRanks(held), [held])
+  return useMemo(() => {
+    const isSame = !held || !heldRanks || (held.structure === structure && held.ranks === ranks)
+    return isSame ? ranks : addNewcomers(heldRanks, structure, currentId)
+  }, [held, heldRanks, structure, ranks, currentId])
+}
+
+/** A rank for every session, also for those that stand where they were last used. */
+function fixRanks({ structure, ranks }: Order): SidebarRanks {
+  const { ids: pins } = usePinnedSessionsStore.getState()
+  return new Map([...structure.sessionsByProject.values()].flat().map((session) => {
+    return [session.id, ranks.get(session.id) ?? (isPinnedIn(pins, session) ? session.time.created : sessionActivityTime(session))]
+  }))
+}
+
+/** Sessions that others begin come last for now, and push nothing down. The one on screen is the user's own. */
+function addNewcomers(held: SidebarRanks, { sessionsByProject }: SidebarStructure, currentId: string | null): SidebarRanks {
+  const newcomers = [...sessionsByProject.values()].flat().filter(({ id }) => !held.has(id) && id !== currentId)
+  return newcomers.length > 0 ? new Map([...held, ...newcomers.map(({ id }) => [id, 0] as const)]) : held
+}
+
+/** The pointer is over it, or the focus in it. Fingers leave nothing behind that could slip. */
+export function useListInUse(scrollElement: HTMLElement | null): boolean {
+  const [uses, setUses] = useState({ pointer: false, focus: false })
+  useEffect(() => {
+    if (!scrollElement) return undefined
+    const listeners = new AbortController()
+    const follow = (event: string, use: keyof typeof uses, isUsed: boolean) => {
+      scrollElement.addEventListener(event, (cause) => {
+        if (cause instanceof PointerEvent && cause.pointerType !== 'mouse') return
+        setUses((held) => (held[use] === isUsed ? held : { ...held, [use]: isUsed }))
+      }, { signal: listeners.signal })
+    }
+    follow('pointerenter', 'pointer', true)
+    follow('pointerleave', 'pointer', false)
+    follow('focusin', 'focus', true)
+    follow('focusout', 'focus', false)
+    return () => listeners.abort()
+  }, [scrollElement])
+  return uses.pointer || uses.focus
+}
