@@ -59,7 +59,12 @@ test('a first prompt in a new project, then another model and agent, an image an
   await page.keyboard.press('Escape')
   await page.keyboard.press('ArrowUp')
   await expect(chat.field).toContainText('stream seconds=1 rate=20')
+  await page.keyboard.press('ArrowUp')
+  await expect(chat.field).toContainText(/Look at .*shot\.png/)
+  await expect(chat.attachments).toHaveCount(1)
   await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await expect(chat.attachments).toHaveCount(0)
   await chat.expectEmpty()
 
   // Tab alone changes the agent.
@@ -98,6 +103,19 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   }).toPass()
 })
 
+test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({ page, workspace: { agent } }) => {
+  const { chat, session } = await openBusyChat(page, agent)
+  await chat.send('Then this')
+  await expect(chat.queue).toContainText('Then this')
+  await chat.prompts.first().hover()
+  await chat.prompts.first().getByRole('button', { name: 'Revert to this message' }).click()
+  await expect(chat.field).toHaveText('/show stream seconds=120 rate=2')
+  await expect(chat.queue).toContainText('Waits until you restore')
+  await chat.card.getByRole('button', { name: 'Restore' }).click()
+  await chat.expectEmpty()
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Then this'])
+})
+
 test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent, project } }) => {
   const session = await agent.createSession({ title: 'Source' })
   for (const text of ['The first wish', 'The second wish']) {
@@ -105,7 +123,10 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
     await agent.idle(session)
   }
   const chat = await openChat(page, session)
-  await chat.send('/undo ')
+  await chat.field.click()
+  await page.keyboard.type('/undo')
+  await expect(page.getByRole('option', { name: /^\/undo/ })).toBeVisible()
+  await page.keyboard.press('Enter')
   await expect(chat.prompts).toHaveCount(1)
   await expect(chat.field).toHaveText('The second wish')
   await chat.send('/redo ')

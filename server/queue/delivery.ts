@@ -13,6 +13,8 @@ const longestWaitForRun = 10_000
 const firstRetry = 2_000
 const longestRetry = 60_000
 
+/** While messages are taken back, the next one would delete them for good: the queue waits until they are restored or replaced. */
+const revertEnds = ['session.revert.cleared', 'session.revert.committed']
 const runEnds = ['session.execution.succeeded', 'session.execution.failed', 'session.execution.interrupted']
 
 type Pause = { timer: ReturnType<typeof setTimeout>; endsWithRun: boolean }
@@ -42,7 +44,8 @@ export class Delivery {
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
       // It may have been a subagent that some other session waited for.
       this.#considerAll()
-    } else if (type === 'server.connected') this.#considerAll()
+    } else if (revertEnds.includes(type)) this.considerSoon(sessionId)
+    else if (type === 'server.connected') this.#considerAll()
     else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
   }
 
@@ -100,6 +103,7 @@ export class Delivery {
     const { book, services } = this
     const session = await readIfKnown<SessionInfo>(services.openCode, sessionPath(sessionId))
     if (!session) return this.#forget(sessionId)
+    if (session.revert) return
     await this.dropArrived(sessionId)
     if (await this.#isAtWork(sessionId)) return
     try {

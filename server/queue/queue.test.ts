@@ -215,6 +215,37 @@ test('a hold and a working subagent keep the queue back, and a deleted session t
   await eventually(async () => expect(server.published.at(-1)!.session.items).toEqual([]))
 })
 
+test('while messages are taken back the queue waits until they are restored', async () => {
+  await client.session.prompt({ sessionID, text: 'first' })
+  await client.session.wait({ sessionID })
+  const messageID = (await transcript()).find(({ type }) => type === 'user')!.id
+  await client.session.revert.stage({ sessionID, messageID })
+  let looks = 0
+  const server = await openServer((path, passOn) => {
+    if (path === `/api/session/${sessionID}`) looks += 1
+    return passOn()
+  })
+  await server.add('follow-up')
+  await eventually(async () => expect(looks).toBe(1))
+  // Whatever ends anywhere lets the server look again: by then its first look has led to nothing.
+  const other = await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })
+  await client.session.prompt({ sessionID: other.id, text: 'elsewhere' })
+  await eventually(async () => expect(looks).toBe(2))
+  expect([await server.texts(), await prompts()]).toEqual([['follow-up'], ['first']])
+  await client.session.revert.clear({ sessionID })
+  await eventually(async () => expect(await prompts()).toEqual(['first', 'follow-up']))
+})
+
+test('a command that waited is carried out as one', async () => {
+  const server = await openServer()
+  await server.add('/review the tests')
+  await server.add('/nothing of that name')
+  await eventually(async () => expect(await server.texts()).toEqual([]))
+  const [command, prompt] = (await transcript()).filter(({ type }) => type === 'user')
+  expect(command).toMatchObject({ text: expect.stringContaining('the tests'), metadata: { command: { name: 'review', arguments: 'the tests' } } })
+  expect(prompt).toMatchObject({ text: '/nothing of that name' })
+})
+
 test('additions keep their place, count once and push out the oldest of twenty', async () => {
   await keepBusy()
   const server = await openServer()

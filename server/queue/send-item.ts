@@ -1,5 +1,6 @@
-import type { SessionInboxInfo } from '@opencode-ai/client'
+import type { CommandInfo, SessionInboxInfo } from '@opencode-ai/client'
 import { isAutoModel } from '../../src/contract/auto-model'
+import { splitSlashInput } from '../../src/lib/slash-input'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../config/ask-opencode'
 import type { OpenCodeLink, Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
@@ -22,6 +23,7 @@ export async function sendItem(
     const question = { method: 'POST', directory, body, signal: AbortSignal.timeout(promptTime) }
     return askOpenCode(services.openCode, `${sessionPath(sessionId)}/${call}`, question)
   }
+  const command = await readCommand(services.openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   const isRouted = isAutoModel(providerID, modelID)
   await services.routing.setRouted(sessionId, isRouted)
@@ -32,12 +34,20 @@ export async function sendItem(
     const metadata = entry.kind === 'context' ? entry.metadata : undefined
     if (entry.text.trim()) await post('synthetic', { id: messageIds[index], text: entry.text, metadata, resume: false })
   }
-  await post('prompt', {
+  const message = {
     id: messageIds.at(-1),
-    text,
     ...(attachments.length > 0 && { files: attachments.map(({ url, filename }) => ({ uri: url, name: filename })) }),
-    ...(agentMention && { agents: [{ name: agentMention }] }),
-  })
+  }
+  if (command) await post('command', { ...message, command: command.name, arguments: command.argument })
+  else await post('prompt', { ...message, text, ...(agentMention && { agents: [{ name: agentMention }] }) })
+}
+
+/** OpenCode's own list decides, as it does for what a window sends. */
+async function readCommand(openCode: OpenCodeLink, directory: string, text: string) {
+  const slash = splitSlashInput(text)
+  if (!slash) return null
+  const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
+  return commands.some(({ name }) => name === slash.name) ? slash : null
 }
 
 /** Whether OpenCode has this prompt. Rejects when it can't tell. */

@@ -1,6 +1,6 @@
 import type { SessionInfo } from '@opencode-ai/client'
 import {
-  archiveRequest, metadataPatch, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
+  archiveRequest, metadataPatch, type MorvalenMetadata, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
 } from '../../src/contract/sessions'
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
@@ -27,19 +27,26 @@ export const sessionsRoom: Room = (routes, services) => {
     keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
   })
 
+  /** A side conversation goes into the archive and comes back with the session that it is about. */
+  async function readWithSides(ids: string[]) {
+    const sideIds = ids.flatMap((id) => (book.metadata(id) as { morvalen?: MorvalenMetadata }).morvalen?.btwSessionID ?? [])
+    const { found, failedIds } = await readSessions(openCode, [...ids, ...sideIds])
+    return { found, failedIds: failedIds.filter((id) => ids.includes(id)) }
+  }
+
   http.get('/api/sessions/status', async () => answerJson(await activity.statuses(services.pages.list())))
   http.get('/api/session-activity', async () => answerJson(await activity.activities()))
 
   http.post('/api/morvalen/sessions/archive', async (context) => {
     const { ids, archivedAt } = await readBody(context.req.raw, archiveRequest)
-    const { found, failedIds } = await readSessions(openCode, ids)
+    const { found, failedIds } = await readWithSides(ids)
     const archived = await book.archive(found.map((session) => session.id), archivedAt)
     return answerJson({ archived, failedIds } satisfies ArchiveAnswer)
   })
 
   http.post('/api/morvalen/sessions/unarchive', async (context) => {
     const { ids } = await readBody(context.req.raw, unarchiveRequest)
-    const { found, failedIds } = await readSessions(openCode, ids)
+    const { found, failedIds } = await readWithSides(ids)
     await book.restore(found.map((session) => session.id))
     await projects.learn(found.map((session) => session.projectID))
     const restored = found.map((session) => {

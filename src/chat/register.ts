@@ -7,6 +7,8 @@ import { registerChat } from '../shell/layout-views'
 import { enterMessageSearch } from '../shell/message-search'
 import { fullEditor } from './editor/full-editor'
 import { messageSearch } from './search/search-messages'
+import { useUIStore } from '../shell/ui-store'
+import { registerSessionForgetting } from '../sync/forget-session'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 import { loadFloatingPanels, loadTranscript } from './session-views'
 import { revealSessionMessage } from './transcript/reveal-message'
@@ -30,6 +32,13 @@ registerContextSurface('chat', {
     readOnly: tab.readOnly,
     pinnedSession: { sessionId: sessionIdOfTab(tab), directory: tab.targetDirectory ?? directory },
   }),
+})
+registerSessionForgetting('panel-tabs', ({ sessionId }) => {
+  const { contextPanelByDirectory, closeContextPanelTabs } = useUIStore.getState()
+  for (const [directory, { tabs }] of Object.entries(contextPanelByDirectory)) {
+    const ids = tabs.flatMap((tab) => (sessionIdOfTab(tab) === sessionId ? tab.id : []))
+    if (ids.length > 0) closeContextPanelTabs(directory, ids)
+  }
 })
 enterMessageReveal(revealSessionMessage)
 shortcutActionRegistry.register('add_selection_to_chat', () => {

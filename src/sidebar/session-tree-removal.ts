@@ -1,7 +1,8 @@
 import type { Translate } from '../i18n/translate'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { OpenCodeApiError } from '../runtime/opencode/errors'
-import { setCurrentSession } from '../sessions/current-session'
+import { noteAttention, openSessionFor } from '../sessions/attention'
+import { describeFailure } from '../sessions/describe-failure'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { getSessionActionFailure } from '../sessions/operations/session-failures'
 import { archiveSession, archiveSessions, deleteSession, deleteSessions, restoreSessions } from '../sessions/operations/session-lifecycle'
@@ -55,12 +56,14 @@ export function offerArchiveUndo(sessionIds: Ids, previousCurrentId: string | nu
 }
 
 async function restoreArchivedSessionsForUndo(sessionIds: Ids, previousCurrentId: string | null, runtimeKey: string, t: Translate) {
+  const attention = noteAttention()
+  const isNothingOpen = useSessionUiStore.getState().currentSessionId === null
   const { restoredIds, failedIds } = await restoreSessions(sessionIds, { expectedRuntimeKey: runtimeKey, undo: true })
   if (failedIds.length > 0) toast.error(t('sessions.sidebar.session.restore.error'), { description: describeFailureOf(failedIds, t) })
   if (!previousCurrentId || !restoredIds.includes(previousCurrentId)) return
-  if (useSessionUiStore.getState().currentSessionId !== null || getRuntimeKey() !== runtimeKey) return
+  if (!isNothingOpen || getRuntimeKey() !== runtimeKey) return
   const session = useGlobalSessions.getState().entityById.get(previousCurrentId)
-  if (session) setCurrentSession(session.id, resolveSessionDirectory(session))
+  if (session) openSessionFor(attention, { id: session.id, directory: resolveSessionDirectory(session) }, t('sessions.sidebar.session.restore.success'))
 }
 
 // ---- words
@@ -90,7 +93,7 @@ export function describeFailureOf(sessionIds: Ids, t: Translate): string | undef
 
 export function describeSessionActionError(error: unknown, t: Translate): string {
   const noDetails = t('sessions.sidebar.session.action.noDetails')
-  if (!(error instanceof OpenCodeApiError) || !error.status) return (error instanceof Error && error.message) || noDetails
+  if (!(error instanceof OpenCodeApiError) || !error.status) return describeFailure(error) ?? noDetails
   const { status, ref, tag, detail } = error
   return ref
     ? t('sessions.sidebar.session.action.upstreamErrorWithRef', { status, name: tag || 'Error', ref })

@@ -5,6 +5,7 @@ const forgettingOrder = [
   'queued-messages',
   'folders',
   'sidebar-selection',
+  'panel-tabs',
   'comment-drafts',
   'prompt-history',
   'composer-draft',

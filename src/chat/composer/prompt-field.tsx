@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { useExpandedInput } from '../../sessions/chat-scope'
@@ -11,6 +11,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { LargeTextPasteOffer } from '../attachments/large-text-paste-offer'
 import type { ComposerEditorChange } from '../editor/editor-types'
 import { LateEditor } from '../editor/late-editor'
+import { useAgentOnTab } from '../pickers/pick-agent'
 import { useAutocomplete } from '../editor/suggestions/use-autocomplete'
 import { useLanguageContext } from '../editor/use-language-context'
 import type { Composer, ComposerTarget } from './composer-types'
@@ -21,6 +22,7 @@ import { attachPastedText } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
 import { handleComposerPaste } from './intake/paste'
+import { submitComposer } from './submit/submit-composer'
 
 /** The editor with all that happens while typing. */
 export const PromptField = memo(function PromptField({ composer }: { composer: Composer }) {
@@ -42,9 +44,12 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const suggestions = useAutocomplete({
     editorRef, containerRef, followsCaret: isExpanded, enabled: !isShell, commands: !isSide,
     onMentionConfirmed: (path) => confirmMention(identity, path),
+    onRunCommand: () => void submitComposer(composer),
   })
   const [detector] = useState(() => new InlineDoublePasteDetector())
   const offer = usePasteOffer(composer)
+  const tabHintId = useId()
+  const hasTabHint = useAgentOnTab() && target.inputKey === null && !isSide && !isMobile
   const scope = draftKey(identity)
   const shownScope = useRef(scope)
   useLayoutEffect(() => {
@@ -93,6 +98,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
         historyKey={scope}
         languageContext={languageContext}
         aria-label={t(isShell ? 'chat.chatInput.shellLabel' : 'chat.chatInput.label')}
+        aria-describedby={hasTabHint ? tabHintId : undefined}
         placeholder={t(placeholder)}
         spellCheck={isSpellChecked}
         autoCorrect={isMobile && !isShell ? 'on' : 'off'}
@@ -109,6 +115,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
         onKeyUp={(event) => detector.keyUp(event)}
         onPaste={handlePaste}
       />
+      {hasTabHint && <span id={tabHintId} hidden>{t('chat.modelControls.tabHint')}</span>}
       {suggestions.overlay}
       {offer.isOpen && (
         <LargeTextPasteOffer takeFocus={!isMobile} onChoose={offer.choose} onTypeThrough={(typed) => offer.choose('attach', true, typed)} />

@@ -31,6 +31,7 @@ export type ComposerEditorProps = ComposerEditorHandlers & {
   /** Whose text this is. Undo never brings back what was written under another key. */
   historyKey?: string | null
   'aria-label'?: string
+  'aria-describedby'?: string
   'data-testid'?: string
   /** Only the composer says "true": that is where the window sends the focus and stray typing. */
   dataChatInput?: string
@@ -38,7 +39,7 @@ export type ComposerEditorProps = ComposerEditorHandlers & {
 
 /** Plain text that is shown as light markdown, with chips for what it mentions. */
 export function ComposerEditor(props: ComposerEditorProps) {
-  const { ref, value, languageContext, placeholder = '', editable = true, historyKey, 'aria-label': label } = props
+  const { ref, value, languageContext, placeholder = '', editable = true, historyKey, 'aria-label': label, 'aria-describedby': description } = props
   const { spellCheck = false, autoCorrect = 'off', autoCapitalize = 'none', dataChatInput = 'true' } = props
   const { fillContainer = false, minLines = 1, maxLines = 8, boundSelector, boundGapPx = 0 } = props
   const wrapperRef = useRef<HTMLDivElement>(null)
@@ -103,9 +104,10 @@ export function ComposerEditor(props: ComposerEditorProps) {
       autocorrect: autoCorrect,
       autocapitalize: autoCapitalize,
       ...(label && { 'aria-label': label }),
+      ...(description && { 'aria-describedby': description }),
     }
     if (viewRef.current) configureEditor(viewRef.current, { editable, placeholder, attributes })
-  }, [editable, placeholder, spellCheck, autoCorrect, autoCapitalize, label])
+  }, [editable, placeholder, spellCheck, autoCorrect, autoCapitalize, label, description])
 
   useLayoutEffect(() => {
     viewRef.current?.dispatch({ effects: setLanguageContext.of(languageContext) })

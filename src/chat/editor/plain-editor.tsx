@@ -89,6 +89,7 @@ export function PlainEditor(props: PlainEditorProps) {
         defaultValue={firstValue}
         readOnly={!editable}
         aria-label={props['aria-label']}
+        aria-describedby={props['aria-describedby']}
         placeholder={props.placeholder}
         spellCheck={props.spellCheck ?? false}
         autoCorrect={props.autoCorrect ?? 'off'}

@@ -12,6 +12,7 @@ import { lateView } from '../../ui/late-view'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { AgentDot, AgentMenu, AgentStar, AgentSummary } from './agent-menu'
+import { useAgentOnTab } from './pick-agent'
 import { controlClasses, SheetRow } from './picker-parts'
 import { useFocusReturn } from './use-focus-return'
 import type { ModelChoice } from './use-model-choice'
@@ -26,8 +27,10 @@ function usePrimaryAgents(): AgentRecord[] {
 
 /** With a mouse: a menu of the agents, and the present one's facts as its tooltip. */
 export function AgentDropdown({ choice }: { choice: ModelChoice }) {
+  const { t } = useI18n()
   const agents = usePrimaryAgents()
   const [isOpen, setOpen] = useState(false)
+  const isOnTab = useAgentOnTab()
   useFocusReturn(isOpen)
   if (agents.length === 0) return null
   return (
@@ -40,8 +43,11 @@ export function AgentDropdown({ choice }: { choice: ModelChoice }) {
         </TooltipTrigger>
         <TooltipContent side="top">
           <AgentFacts agent={agents.find(({ name }) => name === choice.agent)} />
+          {isOnTab && <p className="max-w-60 border-t pt-1.5 pb-1 text-muted-foreground">{t('chat.modelControls.tabHint')}</p>}
         </TooltipContent>
       </Tooltip>
+      {/* Tab changes it while the focus is elsewhere. */}
+      <span aria-live="polite" className="sr-only">{t('chat.modelControls.agentWith', { agent: formatAgentLabel(agents, choice.agent) })}</span>
       <AgentMenu
         side="top"
         align="end"

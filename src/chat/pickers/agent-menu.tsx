@@ -34,7 +34,7 @@ export function AgentMenu({ agents, value, onChange, noneLabel, ...props }: Agen
             }}
           >
             <AgentSummary agent={agent} />
-            <AgentStar name={agent.name} tabIndex={-1} className="-my-0.5 not-group-data-highlighted:not-aria-pressed:invisible" />
+            <AgentStar name={agent.name} isInOption className="-my-0.5 not-group-data-highlighted:not-data-favorite:invisible" />
           </DropdownMenuRadioItem>
         ))}
       </DropdownMenuRadioGroup>
@@ -61,7 +61,7 @@ export function AgentSummary({ agent }: { agent: AgentRecord }) {
 }
 
 /** Cycling keeps to the favourites once there are any. */
-export function AgentStar({ name, ...props }: { name: string; className: string; tabIndex?: number }) {
+export function AgentStar({ name, ...props }: { name: string; className: string; isInOption?: boolean }) {
   const { t } = useI18n()
   const favorite = useUIStore((state) => state.favoriteAgents.includes(name))
   const toggle = useUIStore((state) => state.toggleFavoriteAgent)

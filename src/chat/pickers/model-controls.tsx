@@ -73,7 +73,8 @@ export const ModelControls = memo(function ModelControls({ className, selection,
       {model || isReady ? (
         <>
           <ModelIcon {...model} />
-          <MarqueeText dir="auto" text={label} isActive={isPointedAt} className="max-w-65" />
+          {/* Where a few letters are left of it, the icon says more. */}
+          <MarqueeText dir="auto" text={label} isActive={isPointedAt} className={isMobile ? 'max-w-65' : 'max-w-65 @max-[26rem]:hidden'} />
         </>
       ) : (
         <CatalogStatus isUnavailable={isUnavailable} />

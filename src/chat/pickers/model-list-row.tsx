@@ -63,8 +63,8 @@ export function ModelListRowContent({ row, isHighlighted, isSelected, isMovable,
       {handle}
       <ModelStar
         model={entry}
-        tabIndex={-1}
-        className={isHighlighted ? '-me-1.5' : '-me-1.5 not-aria-pressed:invisible pointer-coarse:visible!'}
+        isInOption
+        className={isHighlighted ? '-me-1.5' : '-me-1.5 not-data-favorite:invisible pointer-coarse:visible!'}
       />
       {hasTooltip && isHighlighted && hasModelFacts(metadata) && (
         <RowTooltip inside={labelRef} delay={450}>

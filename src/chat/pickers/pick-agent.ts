@@ -19,6 +19,15 @@ export function pickWindowAgent(sessionId: string | null, name: string): void {
 
 /** Together with Shift the keys that change the agent step back, unless Shift is one of them. */
 export function isPreviousAgentKey(event: Parameters<typeof matchesShortcut>[0]): boolean {
-  const binding = normalizeShortcutBinding(getShortcutBinding('cycle_agent', useUIStore.getState().shortcutOverrides))
+  const binding = readAgentBinding(useUIStore.getState())
   return !binding.includes('shift') && matchesShortcut(event, normalizeShortcutBinding(`shift+${binding}`))
+}
+
+function readAgentBinding({ shortcutOverrides }: Pick<ReturnType<typeof useUIStore.getState>, 'shortcutOverrides'>): string {
+  return normalizeShortcutBinding(getShortcutBinding('cycle_agent', shortcutOverrides))
+}
+
+/** Then Tab does not leave the message field, which has to say so. */
+export function useAgentOnTab(): boolean {
+  return useUIStore((state) => readAgentBinding(state) === 'tab')
 }

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import type { SelectedModel } from '../../config/directory-config'
 import { getModelLabelOrFallback } from '../../config/models/model-labels'
 import type { ProviderRecord } from '../../config/models/provider-records'
@@ -68,34 +68,36 @@ export function CatalogStatus({ isUnavailable }: { isUnavailable: boolean }) {
   )
 }
 
-type FavoriteStarButtonProps = ComponentProps<'button'> & { favorite: boolean; label: string; onToggle(): void }
-
-/** Its presses neither reach the row nor move the focus. */
-export function FavoriteStarButton({ favorite, label, onToggle, className, ...props }: FavoriteStarButtonProps) {
-  return (
-    <button
-      type="button"
-      aria-pressed={favorite}
-      aria-label={label}
-      title={label}
-      className={mergeClassNames(
-        'grid size-6 shrink-0 place-items-center rounded-sm text-muted-foreground',
-        'hover:bg-hover active:bg-active aria-pressed:text-primary',
-        className,
-      )}
-      onMouseDown={keepFocus}
-      onClick={(event) => {
-        event.stopPropagation()
-        onToggle()
-      }}
-      {...props}
-    >
-      <Icon name={favorite ? 'star-fill' : 'star'} className="size-3.5" />
-    </button>
-  )
+type FavoriteStarButtonProps = ComponentProps<'button'> & {
+  favorite: boolean
+  label: string
+  /** A choice of a list has no buttons of its own: it is for the pointer there, and the list's keys do the same. */
+  isInOption?: boolean
+  onToggle(): void
 }
 
-export function ModelStar({ model: { providerId, modelId }, ...props }: { model: SelectedModel; className?: string; tabIndex?: number }) {
+/** Its presses neither reach the row nor move the focus. */
+export function FavoriteStarButton({ favorite, label, isInOption = false, onToggle, className, ...props }: FavoriteStarButtonProps) {
+  const common = {
+    'data-favorite': favorite || undefined,
+    title: label,
+    className: mergeClassNames(
+      'grid size-6 shrink-0 place-items-center rounded-sm text-muted-foreground',
+      'hover:bg-hover active:bg-active data-favorite:text-primary',
+      className,
+    ),
+    onMouseDown: keepFocus,
+    onClick(event: MouseEvent) {
+      event.stopPropagation()
+      onToggle()
+    },
+  }
+  const star = <Icon name={favorite ? 'star-fill' : 'star'} className="size-3.5" />
+  if (isInOption) return <span aria-hidden="true" {...common}>{star}</span>
+  return <button type="button" aria-pressed={favorite} aria-label={label} {...common} {...props}>{star}</button>
+}
+
+export function ModelStar({ model: { providerId, modelId }, ...props }: { model: SelectedModel; className?: string; isInOption?: boolean }) {
   const { t } = useI18n()
   const favorite = useUIStore((state) => state.isFavoriteModel(providerId, modelId))
   const toggle = useUIStore((state) => state.toggleFavoriteModel)

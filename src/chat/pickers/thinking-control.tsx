@@ -37,7 +37,7 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
       {...(onOpenSheet && { onMouseDown: keepFocus, onClick: onOpenSheet })}
     >
       <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />
-      {(variant || !onOpenSheet) && <span className={variant ? 'truncate text-info' : 'truncate'}>{shown}</span>}
+      {(variant || !onOpenSheet) && <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>{shown}</span>}
     </button>
   )
   if (onOpenSheet) return button

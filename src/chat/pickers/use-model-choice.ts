@@ -37,7 +37,9 @@ export function useModelChoice(sessionId: string | null, selection: ComposerSele
 
   /** False when the model is gone meanwhile. */
   function pickModel(picked: SelectedModel, variant?: ChosenVariant, { isRecent = false } = {}): boolean {
-    const thinking = variant === undefined ? (variantFor(picked) ?? (selection ? null : undefined)) : variant
+    // What the list said: without a word of ours a model's default would give way to a variant from the settings.
+    const shownVariant = variantFor(picked) ?? (selection || variantsOf(picked).length > 0 ? null : undefined)
+    const thinking = variant === undefined ? shownVariant : variant
     const result = selection ? 'applied' : applyModelChoice(picked, thinking)
     if (result === 'provider-missing') console.error('[ModelControls] Provider not available for selection:', picked.providerId)
     if (result === 'model-missing') console.error('[ModelControls] Model not available for selection:', picked)

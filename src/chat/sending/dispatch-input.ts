@@ -1,6 +1,7 @@
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { createMessageId } from '../../lib/message-id'
+import { splitSlashInput } from '../../lib/slash-input'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isTransientNetworkError, NotSentError } from '../../runtime/opencode/errors'
 import type { ModelReference } from '../../runtime/opencode/model-reference'
@@ -122,12 +123,6 @@ function sendPrompt(input: SessionInput, context: ContextItem[], begin: Begin): 
 // ---- what a slash stands for
 
 type SlashInput = { kind: 'command' | 'skill'; name: string; arguments: string }
-
-/** The name behind the leading slash, and all that follows it. */
-export function splitSlashInput(text: string): { name: string; argument: string } | null {
-  const [whole, name] = /^\/(\S+)\s?/.exec(text) ?? []
-  return whole && name ? { name, argument: text.slice(whole.length) } : null
-}
 
 async function readSlashInput(content: string, directory: string | null): Promise<SlashInput | null> {
   const split = splitSlashInput(content)

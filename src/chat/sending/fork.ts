@@ -1,38 +1,49 @@
 import { translateNow } from '../../i18n/translate-now'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { setCurrentSession } from '../../sessions/current-session'
+import { type Attention, noteAttention, openSessionFor } from '../../sessions/attention'
+import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { forkSessionAfterMessage, forkSessionAtMessage } from '../../sessions/sending/revert-and-fork'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { readSessionMessages } from '../../sync/sync-reads'
-import { toast } from '../../ui/toast'
-import '../context/prompt-comments'
+import '../context/prompt-returns'
 import { showActionFailure } from './send-failure'
-import { readRevertMarker } from './undo-redo'
 
 /** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */
 export function forkFromMessage(sessionId: string, messageId: string): Promise<boolean> {
-  return forkAndOpen(sessionId, () => forkSessionAtMessage(sessionId, messageId))
+  return forkAndOpen(sessionId, messageId, forkSessionAtMessage)
 }
 
 /** Opens a session that ends with this message's turn. Never rejects. */
 export function forkAfterMessage(sessionId: string, messageId: string): Promise<boolean> {
-  return forkAndOpen(sessionId, () => forkSessionAfterMessage(sessionId, messageId))
+  return forkAndOpen(sessionId, messageId, forkSessionAfterMessage)
 }
 
-async function forkAndOpen(sessionId: string, makeFork: () => Promise<SessionRecord | null>): Promise<boolean> {
-  const source = listKnownSessions().find(({ id }) => id === sessionId)
-  if (!source) return false
+/** A second click would make a second copy. */
+const running = new Map<string, Promise<boolean>>()
+
+function forkAndOpen(sessionId: string, messageId: string, makeFork: typeof forkSessionAtMessage): Promise<boolean> {
+  const key = `${sessionId} ${messageId}`
+  const fork = running.get(key) ?? tryFork(sessionId, () => makeFork(sessionId, messageId)).finally(() => running.delete(key))
+  running.set(key, fork)
+  return fork
+}
+
+async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord | null>): Promise<boolean> {
+  const attention = noteAttention()
   try {
     const fork = await makeFork()
-    if (!fork) return false
-    setCurrentSession(fork.id, fork.directory)
-    toast.success(translateNow('chat.chatInput.toast.forked', { title: source.title }))
-    return true
+    if (fork) showFork(attention, sessionId, fork)
+    return fork !== null
   } catch (error) {
     console.error('Failed to fork session:', error)
     showActionFailure('chat.chatInput.toast.forkFailed', error)
     return false
   }
+}
+
+function showFork(attention: Attention, sourceId: string, fork: SessionRecord): void {
+  const title = listKnownSessions().find(({ id }) => id === sourceId)?.title ?? ''
+  openSessionFor(attention, fork, translateNow('chat.chatInput.toast.forked', { title }))
 }
 
 export class NothingToForkError extends Error {
@@ -45,7 +56,8 @@ export async function forkSessionCommand(sessionId: string): Promise<SessionReco
   const marker = readRevertMarker(sessionId)
   const last = marker ? messages[messages.findIndex(({ id }) => id === marker) - 1] : messages.at(-1)
   if (!last) throw new NothingToForkError('The session has no messages')
+  const attention = noteAttention()
   const fork = await forkSessionAfterMessage(sessionId, last.id)
-  if (fork) setCurrentSession(fork.id, fork.directory)
+  if (fork) showFork(attention, sessionId, fork)
   return fork
 }

@@ -1,6 +1,7 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { translateNow } from '../../i18n/translate-now'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
+import { describeFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 
 /** The first that fits decides. */
@@ -41,6 +42,5 @@ export function showUnattachedFile({ filename }: { filename: string }): void {
 
 /** For what is no message: what failed, and below it why. */
 export function showActionFailure(key: TranslationKey, error: unknown): void {
-  const description = isTransientNetworkError(error) ? translateNow('chat.chatInput.toast.noAnswer') : failureDetail(error) || undefined
-  toast.error(translateNow(key), { description })
+  toast.error(translateNow(key), { description: describeFailure(error) })
 }

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { setCurrentSession } from '../../sessions/current-session'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
@@ -7,10 +8,12 @@ import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { comeToRest, makeSession, openSessionWindow, readTranscript } from '../../sessions/test-session-window'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
+import { forkAfterMessage } from './fork'
 import { sendMessage } from './send-message'
 import type { InputMode } from './send-types'
 import { installTrouble, noTrouble, offline, setTrouble } from './test-trouble'
-import { handleSlashRedo, handleSlashUndo, readRevertMarker } from './undo-redo'
+import { readRevertMarker } from '../../sessions/sending/revert-marker'
+import { handleSlashRedo, handleSlashUndo } from './undo-redo'
 
 vi.mock('../../ui/toast', () => ({ toast: { success: () => {}, info: () => {} } }))
 
@@ -109,6 +112,24 @@ test.each(['the worktree', 'the session'])('a draft that is opened while a first
   expect(useSessionUiStore.getState()).toMatchObject({ currentSessionId: null, newSessionDraft: { open: true, title: 'Another' } })
   const made = useGlobalSessions.getState().activeSessions.find(({ title }) => title === `Waits for ${awaited}`)
   expect(await received(made!.id)).toEqual(['user'])
+})
+
+test('a fork that is asked for twice is made once, and takes nobody away from another chat', async () => {
+  const session = await makeSession('Source of a fork')
+  await send(session, 'one')
+  await received(session.id)
+  await vi.waitFor(() => expect(readTranscript(page, session)).toHaveLength(2))
+  const [prompt] = (await server.agent.message.list({ sessionID: session.id, order: 'asc' })).data
+  const known = useGlobalSessions.getState().activeSessions.length
+  const other = await makeSession('Somewhere else')
+  setTrouble(async (path, pass) => {
+    if (path.endsWith('/fork')) setCurrentSession(other.id, other.directory)
+    return pass()
+  })
+  setCurrentSession(session.id, session.directory)
+  expect(await Promise.all([1, 2].map(() => forkAfterMessage(session.id, prompt!.id)))).toEqual([true, true])
+  expect(useGlobalSessions.getState().activeSessions).toHaveLength(known + 2)
+  expect(useSessionUiStore.getState().currentSessionId).toBe(other.id)
 })
 
 test('undo and redo walk through the prompts, also those with context, and the last redo clears the marker', async () => {

@@ -1,12 +1,11 @@
 import { translateNow } from '../../i18n/translate-now'
 import type { MessageRecord } from '../../runtime/opencode/records'
-import { findSessionRecord, openChildStore } from '../../sessions/lists/child-store-sessions'
-import { readPrompt } from '../../sessions/sending/prompt-messages'
+import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { clearSessionRevert, refreshSessionMessages, revertToMessage } from '../../sessions/sending/revert-and-fork'
-import { getDirectoryForSession } from '../../sessions/directories/session-directory'
+import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import { readMessageParts, readSessionMessages } from '../../sync/sync-reads'
 import { toast } from '../../ui/toast'
-import '../context/prompt-comments'
+import '../context/prompt-returns'
 
 const previewLength = 50
 
@@ -20,7 +19,7 @@ export async function revertSessionToMessage(sessionId: string, messageId: strin
 export async function handleSlashUndo(sessionId: string): Promise<void> {
   const target = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.standing.at(-1)
   if (!target) return
-  const { text } = readPrompt(readMessageParts(target.id))
+  const { text } = readTypedPrompt(target, readMessageParts(target.id))
   const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
   await revertSessionToMessage(sessionId, target.id)
   toast.success(translateNow('chat.revert.toast.undo', { preview }))
@@ -34,11 +33,6 @@ export async function handleSlashRedo(sessionId: string): Promise<void> {
   if (!first) return
   await (next ? revertToMessage(sessionId, next.id) : clearSessionRevert(sessionId))
   toast.success(translateNow('chat.revert.toast.redo'))
-}
-
-export function readRevertMarker(sessionId: string): string | undefined {
-  const state = openChildStore(getDirectoryForSession(sessionId))?.getState()
-  return state && findSessionRecord(state, sessionId)?.revert?.messageID
 }
 
 /** The user's prompts before the marker and from it on; it may stand on the context of one. Null when it isn't loaded. */

@@ -1,13 +1,14 @@
 import { useSelectionStore } from '../../config/choices/selection-store'
 import type { PermissionMode } from '../../contract/permissions'
 import type { MorvalenMetadata } from '../../contract/sessions'
+import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { findSessionRecord, openChildStore } from '../../sessions/lists/child-store-sessions'
-import { setCurrentSession } from '../../sessions/current-session'
 import { cleanForkMetadata } from '../../sessions/metadata/fork-metadata'
 import { withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { findPromptStart } from '../../sessions/sending/prompt-messages'
@@ -153,6 +154,7 @@ function changeMarks(sessionId: string, directory: string | null, marks: Morvale
 /** Makes an ordinary session of it and opens that. After a failure it is the side conversation as before. */
 export async function promoteBtwSession({ parentSessionId, btwSessionId, directory }: BtwSessionRef): Promise<void> {
   const runtimeKey = getRuntimeKey()
+  const attention = noteAttention()
   let before: Record<string, unknown> = {}
   await updateSessionMetadata(btwSessionId, directory, (metadata) => {
     before = metadata
@@ -166,16 +168,14 @@ export async function promoteBtwSession({ parentSessionId, btwSessionId, directo
     throw error
   }
   clearPanelState(parentSessionId)
-  setCurrentSession(btwSessionId, directory)
+  openSessionFor(attention, { id: btwSessionId, directory }, translateNow('chat.btw.toast.promoted'))
 }
 
 /** The panel goes at once. Answers false, and shows it again, when the session could not be deleted. */
-export async function destroyBtwSession({ parentSessionId, btwSessionId, directory }: BtwSessionRef): Promise<boolean> {
+export async function destroyBtwSession({ parentSessionId, btwSessionId }: BtwSessionRef): Promise<boolean> {
   const runtimeKey = getRuntimeKey()
   setPanelState(parentSessionId, { destroying: true, pending: false })
   const isDeleted = await deleteSession(btwSessionId, { expectedRuntimeKey: runtimeKey }).catch(() => false)
-  // The link goes before the session does; without it nobody would find the session again.
-  if (!isDeleted) await changeMarks(parentSessionId, directory, { btwSessionID: btwSessionId }, runtimeKey).catch(() => {})
   // The user may have begun the next question meanwhile.
   setPanelState(parentSessionId, { destroying: false, collapsed: false })
   return isDeleted

@@ -1,11 +1,12 @@
 import { memo } from 'react'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { QueuedMessage, QueueTarget } from '../../sessions/queue/message-queue-store'
+import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { Spinner } from '../../ui/spinner'
 import { BackgroundShellsStrip } from './background-shells-strip'
 import { SessionDoneHintRow, SessionSuggestionChip } from './hint-strips'
+import { MissingFolderStrip } from './missing-folder-strip'
 import { RevertedMessagesStrip } from './reverted-messages-strip'
 import { StripRow } from './strip-parts'
 
@@ -29,13 +30,15 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
   const { sessionId, directory, queueTarget, isDraft, isSideConversation, isSuggestionHidden } = props
   const { t } = useI18n()
   const isSettingUp = useWorktreeBootstrapPending(directory)
-  const queue = useLateModule(lateQueueStrip)
+  const hasQueue = useSessionQueue(queueTarget).messages.length > 0
+  const queue = useLateModule(lateQueueStrip, hasQueue)
   if (isSideConversation) return null
   return (
     <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden">
       {isSettingUp && <StripRow role="status"><Spinner className="size-3.5" />{t('chat.worktreeSetup.running')}</StripRow>}
       {sessionId && !isDraft && (
         <>
+          {directory && !isSettingUp && <MissingFolderStrip sessionId={sessionId} directory={directory} />}
           <BackgroundShellsStrip sessionId={sessionId} directory={directory} />
           <RevertedMessagesStrip sessionId={sessionId} directory={directory} />
           {queueTarget && queue && (

@@ -6,7 +6,9 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
+import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useUIStore } from '../../shell/ui-store'
+import { useSessionBusy } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { SortableList } from '../../ui/sortable-list'
@@ -20,7 +22,9 @@ type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: Que
 
 export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: QueuedMessageStripProps) {
   const { t } = useI18n()
-  const { messages, sendingIds } = useSessionQueue(target)
+  const { messages, sendingIds, held } = useSessionQueue(target)
+  const isWorking = useSessionBusy(target.sessionId)
+  const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   const isExpanded = useUIStore((state) => state.queuedMessagesExpanded)
   const setExpanded = useUIStore((state) => state.setQueuedMessagesExpanded)
   /** Null once the composer shows another session. */
@@ -51,10 +55,12 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   }))
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
+  // After a stop, too, the next one goes out by itself.
+  const hint = !held && t(`chat.queuedMessage.hint.${isReverted ? 'reverted' : isWorking ? 'working' : 'next'}`)
   return (
     <div role="group" aria-label={title} className="@container">
-      {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} {...rows[0]!} /> : (
-        <StripList icon="time" title={`${title} ${rows.length}`} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
+      {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} /> : (
+        <StripList icon="time" title={`${title} ${rows.length}`} hint={hint} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
           <SortableList
             ids={messages.map(({ id }) => id)}
             labelOf={(id) => messages.filter((message) => message.id === id).map(queuedMessagePreview).join()}
@@ -98,7 +104,7 @@ function SortableQueuedMessageRow(props: RowProps) {
   )
 }
 
-function QueuedMessageRow({ message, lead, isSending, onEdit, onSend, onRemove }: RowProps & { lead: ReactNode }) {
+function QueuedMessageRow({ message, lead, hint, isSending, onEdit, onSend, onRemove }: RowProps & { lead: ReactNode; hint?: ReactNode }) {
   const { t } = useI18n()
   const preview = queuedMessagePreview(message)
   const names = message.attachments?.map(({ filename }) => filename) ?? []
@@ -107,9 +113,12 @@ function QueuedMessageRow({ message, lead, isSending, onEdit, onSend, onRemove }
   return (
     <StripRow>
       {isSending ? <Spinner className="size-3.5" /> : lead}
-      <bdi className="truncate text-foreground">
-        {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
-      </bdi>
+      <span className="flex min-w-0 flex-col @md:flex-row @md:items-baseline @md:gap-2">
+        <bdi className="truncate text-foreground">
+          {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
+        </bdi>
+        {hint && <span className="shrink-[9] truncate text-meta">{hint}</span>}
+      </span>
       {names.length > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: names.length })}</span>}
       <span className="ms-auto flex shrink-0">
         {!message.scheduledTask && (

@@ -1,6 +1,6 @@
 import { readSubagentRun } from '../../runtime/opencode/background-reports'
-import type { MessageRecord, PartRecord } from '../../runtime/opencode/records'
-import { readPrompt } from '../../sessions/sending/prompt-messages'
+import type { MessageRecord, PartRecord, SessionRecord } from '../../runtime/opencode/records'
+import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { findMessageIndex } from '../../sync/messages/message-order'
 
@@ -19,9 +19,26 @@ export function listRevertedItems(
   return reverted.map((message) => ({ id: message.id, text: describe(message, parts[message.id]) }))
 }
 
+/**
+ * What a revert did to files. `elsewhere`: the folder in which changes stay, as the session made them there and then moved.
+ * Only a revert in the session's present folder puts files back.
+ */
+export function readFileOutcome(
+  messages: readonly MessageRecord[],
+  { messageID, files = [] }: NonNullable<SessionRecord['revert']>,
+): { count: number; elsewhere?: string } {
+  const reverted = messages.slice(Math.max(0, findMessageIndex(messages, messageID)))
+  const lastMove = reverted.findLastIndex(({ role }) => role === 'location-switched')
+  const lastChange = reverted.slice(0, Math.max(0, lastMove)).findLastIndex((message) => {
+    return message.role === 'assistant' && (message.snapshot?.files?.length ?? 0) > 0
+  })
+  const move = lastChange < 0 ? undefined : reverted.slice(lastChange).find((message) => message.role === 'location-switched')
+  return { count: files.length, elsewhere: move?.previous }
+}
+
 function describe(message: MessageRecord, parts: readonly PartRecord[] | undefined): string {
   if (message.role === 'synthetic') return message.description?.trim() ?? ''
-  const { text, files: [file] } = readPrompt(parts)
+  const { text, files: [file] } = readTypedPrompt(message, parts)
   // One line shows, however long the prompt is.
   return text.slice(0, 1_000).replace(/\s+/g, ' ') || (file?.filename ? `[${file.filename}]` : '')
 }

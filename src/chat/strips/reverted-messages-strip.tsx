@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { pathBaseName } from '../../lib/paths'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { clearSessionRevert } from '../../sessions/sending/revert-and-fork'
 import type { ChildStoreState } from '../../sync/directories/child-store'
@@ -7,22 +8,24 @@ import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
-import { listRevertedItems } from './reverted-items'
+import { listRevertedItems, readFileOutcome } from './reverted-items'
 import { StripButton, StripList, type StripProps, StripRow, useStripAction } from './strip-parts'
 
-const selectRevertPoint = (session: SessionRecord | undefined) => session?.revert?.messageID
+type Revert = NonNullable<SessionRecord['revert']>
+
+const selectRevert = (session: SessionRecord | undefined) => session?.revert
 
 export function RevertedMessagesStrip(props: StripProps) {
-  const revertMessageID = useSessionRecordSelector(props.sessionId, props.directory, selectRevertPoint)
-  return revertMessageID ? <RevertedMessages key={revertMessageID} revertMessageID={revertMessageID} {...props} /> : null
+  const revert = useSessionRecordSelector(props.sessionId, props.directory, selectRevert, isSameContent)
+  return revert ? <RevertedMessages key={revert.messageID} revert={revert} {...props} /> : null
 }
 
-function RevertedMessages({ sessionId, directory, revertMessageID }: StripProps & { revertMessageID: string }) {
+function RevertedMessages({ sessionId, directory, revert }: StripProps & { revert: Revert }) {
   const { t } = useI18n()
   const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    return listRevertedItems(messages, state?.part ?? {}, revertMessageID)
-  }, [revertMessageID])
-  const items = useSessionMessagesSelector(sessionId, directory, select, isSameContent, true)
+    return { items: listRevertedItems(messages, state?.part ?? {}, revert.messageID), outcome: readFileOutcome(messages, revert) }
+  }, [revert])
+  const { items, outcome } = useSessionMessagesSelector(sessionId, directory, select, isSameContent, true)
   const [isOpen, setOpen] = useState(false)
   const [isBusy, run] = useStripAction((error) => {
     console.error('[revert] failed to restore reverted messages:', error)
@@ -37,13 +40,25 @@ function RevertedMessages({ sessionId, directory, revertMessageID }: StripProps 
       {t(items.length === 1 ? 'chat.revertPopover.restore' : 'chat.revertPopover.restoreAll')}
     </StripButton>
   )
-  const title = t('chat.revertPopover.staged', { count: items.length })
+  const files = outcome.count === 0 ? '' : outcome.count === 1 ? 'AndFile' : 'AndFiles'
+  const title = t(`chat.revertPopover.staged.${items.length === 1 ? 'one' : 'several'}${files}`, { count: items.length, files: outcome.count })
   return (
     <div role="group" aria-label={t('chat.revertPopover.title')}>
-      {items.length === 1 ? <StripRow icon="arrow-go-back">{texts}{restore}</StripRow> : (
+      {items.length === 1 ? (
+        <StripRow icon="arrow-go-back">
+          <span className="max-w-full shrink-0 truncate">{title}</span>
+          <span className="flex min-w-0 grow text-faint-foreground">{texts}</span>
+          {restore}
+        </StripRow>
+      ) : (
         <StripList icon="arrow-go-back" title={title} isOpen={isOpen} onToggle={() => setOpen(!isOpen)} action={restore}>
           {texts.map((text) => <StripRow key={text.key} className="min-h-7 ps-9">{text}</StripRow>)}
         </StripList>
+      )}
+      {outcome.elsewhere && (
+        <StripRow className="min-h-7 pb-1 ps-9">
+          <span className="truncate" title={outcome.elsewhere}>{t('chat.revertPopover.elsewhere', { folder: pathBaseName(outcome.elsewhere) })}</span>
+        </StripRow>
       )}
     </div>
   )

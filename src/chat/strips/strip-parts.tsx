@@ -28,10 +28,10 @@ export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 
 export const stripMainClasses = '-ms-1.5 flex h-6 min-w-0 grow items-center gap-2 rounded-md px-1.5 text-start '
   + 'hover:bg-hover hover:text-foreground active:bg-active'
 
-type StripListProps = { icon: IconName; title: string; isOpen: boolean; onToggle(): void; action?: ReactNode; children: ReactNode }
+type StripListProps = { icon: IconName; title: string; hint?: ReactNode; isOpen: boolean; onToggle(): void; action?: ReactNode; children: ReactNode }
 
 /** A header that opens a list of rows. */
-export function StripList({ icon, title, isOpen, onToggle, action, children }: StripListProps) {
+export function StripList({ icon, title, hint, isOpen, onToggle, action, children }: StripListProps) {
   const id = useId()
   return (
     <>
@@ -40,12 +40,13 @@ export function StripList({ icon, title, isOpen, onToggle, action, children }: S
           type="button"
           aria-expanded={isOpen}
           aria-controls={isOpen ? id : undefined}
-          className={stripMainClasses}
+          className={`${stripMainClasses} h-auto! min-h-6 py-0.5`}
           onMouseDown={keepFocus}
           onClick={onToggle}
         >
           <Icon name={icon} className="size-3.5" />
-          <span className="truncate tabular-nums">{title}</span>
+          <span className="line-clamp-2 tabular-nums">{title}</span>
+          {hint && <span className="shrink-[9] truncate text-meta">{hint}</span>}
           <Icon name={isOpen ? 'arrow-up-s' : 'arrow-down-s'} className="size-3.5" />
         </button>
         {action}

@@ -32,6 +32,10 @@ export const common = {
   'common.open': 'Open',
   'common.copy.refused': 'The browser did not let this be copied',
   'common.copy.byHand': 'Select the text and copy it with the keyboard.',
+  'common.failure.noAnswer': 'The server does not answer.',
+  'common.failure.server': 'The server answered with an error.',
+  'common.failure.serverChanged': 'You switched to another server meanwhile.',
+  'common.failure.folderUnknown': 'The folder of the session is not known. Reload the page, then try again.',
   'common.loading': 'Loading',
   'common.unavailable': 'Unavailable',
 } as const

@@ -71,6 +71,7 @@ export const sessionRows = {
   'sessions.sidebar.session.moveToWorktree.tooltipBusy': 'A session can’t move while it works',
   'sessions.sidebar.session.moveToWorktree.tooltipMoving': 'The session is being moved',
   'sessions.sidebar.session.moveToWorktree.success': 'Session moved to a new worktree',
+  'sessions.sidebar.session.moveToWorktree.changesStay': 'Changes that are not committed stay in {folder}',
   'sessions.sidebar.session.moveToWorktree.failed': 'The session could not be moved to a new worktree',
   'sessions.sidebar.session.moveToWorktree.existingSuccess': 'Session moved',
   'sessions.sidebar.session.moveToWorktree.existingFailed': 'The session could not be moved',

@@ -1,8 +1,9 @@
 import { activateDirectory } from '../../config/activate-directory'
-import { normalizeCandidatePath } from '../../lib/paths'
+import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { writeLastDraftTarget } from './last-draft-target'
+import { notify } from '../notify'
 import { useProjectsStore } from '../projects/projects-store'
 import { changeRuntimeMemory } from '../session-memory'
 import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
@@ -31,6 +32,12 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   const isMovedToRoot = now.directoryOverride === root
   if (!runtime.isCurrent() || !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)) {
     return { status: 'aborted' }
+  }
+  if (availability === 'missing' && !isMovedToRoot) {
+    // Another folder may hold other work: whoever writes must know where the agent will act.
+    const { path = root, label } = useProjectsStore.getState().projects.find((project) => normalizeCandidatePath(project.path) === root) ?? {}
+    const folder = label?.trim() || pathBaseName(path)
+    notify('warning', 'chat.missingFolder.draftTitle', { key: 'chat.missingFolder.draftMoved', params: { folder } })
   }
   return { status: 'ok', directory: isMovedToRoot || availability === 'missing' ? root : candidate }
 }

@@ -26,6 +26,7 @@ export const usePromptHistoryStore = create<PromptHistory & PromptHistoryActions
 
   appendSubmissions(sessionKey, submissions) {
     const kept = submissions.filter(({ text, attachments }) => (text.trim() || attachments.length > 0) && text.length <= longestEntry)
+      .map((submission) => ({ ...submission, attachments: submission.attachments.map((file) => withSession(file, sessionKey)) }))
     if (kept.length === 0) return
     const [runtimeKey] = JSON.parse(sessionKey) as [string]
     change(({ globalBuckets, sessionBuckets }) => ({
@@ -65,6 +66,10 @@ function change(update: (history: PromptHistory) => Partial<PromptHistory>): voi
   usePromptHistoryStore.setState(saved ?? changed)
 }
 
+function withSession(attachment: HistoryAttachment, sessionKey: string): HistoryAttachment {
+  return attachment.source === 'sent' ? { ...attachment, reference: sessionKey } : attachment
+}
+
 /** A prompt that is sent again moves to the end. */
 function withEntries(buckets: PromptHistoryBuckets, key: string, added: HistorySubmission[]): PromptHistoryBuckets {
   const earlier = (buckets[key]?.entries ?? []).filter((entry) => !added.some(({ text }) => text === entry.text))
@@ -77,9 +82,10 @@ export function promptHistorySessionKey(runtimeKey: string, directory: string | 
 }
 
 export function toHistorySubmission(text: string, attachments: readonly AttachedFile[] = []): HistorySubmission {
-  const references = attachments.flatMap(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment[] => {
-    if (dataUrl.startsWith('data:')) return []
-    return [{ key, source: vscodePath ? 'vscode-file' : 'file-url', reference: vscodePath ?? dataUrl, filename, mimeType, size }]
+  const references = attachments.map(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment => {
+    const file = { key, filename, mimeType, size }
+    if (dataUrl.startsWith('data:')) return { ...file, source: 'sent', reference: '' }
+    return { ...file, source: vscodePath ? 'vscode-file' : 'file-url', reference: vscodePath ?? dataUrl }
   })
   return { text, attachments: references, submittedAt: Date.now() }
 }

@@ -6,7 +6,8 @@ import { readText, removeText, writeText } from '../browser-storage'
 
 const historyAttachment = z.object({
   key: z.string(),
-  source: z.enum(['file-url', 'vscode-file']),
+  source: z.enum(['file-url', 'vscode-file', 'sent']),
+  /** Where the file lies. "sent": in a message of the session of this key. */
   reference: z.string(),
   filename: z.string(),
   mimeType: z.string(),

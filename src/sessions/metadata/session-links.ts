@@ -1,37 +1,24 @@
 import type { MorvalenMetadata } from '../../contract/sessions'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { SessionRecord } from '../../runtime/opencode/records'
 import { readMorvalenMetadata, withMorvalenMetadata } from './morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 import { isRuntimeChanged } from '../operations/session-server'
 
-/** A review or side conversation belongs to another session, or this one has such a session of its own. */
-export function hasLinkedSessions(session: SessionRecord): boolean {
-  const { originalSessionID, reviewSessionID, btwSessionID } = readMorvalenMetadata(session)
-  return Boolean(originalSessionID || reviewSessionID || btwSessionID)
-}
-
 type Options = { directory: string | null; runtimeKey: string; deleteSession(sessionId: string): Promise<unknown> }
 
 /**
- * Before a session goes: the session that it belongs to forgets it, and its own side conversation is deleted. A failure
- * stops nothing.
+ * Reads, while a session still exists, which others it is linked to. When it is gone, the answered function lets the session
+ * that it belonged to forget it, and deletes its own side conversation. Neither of them fails.
  */
-export async function clearLinkedSessionsBeforeRemoval(sessionId: string, options: Options): Promise<void> {
+export async function readSessionLinks(sessionId: string, options: Options): Promise<() => Promise<void>> {
   const { directory, runtimeKey, deleteSession } = options
-  if (isRuntimeChanged(runtimeKey)) return
   const session = await opencodeClient.getSession(sessionId, directory).catch(() => null)
-  if (!session || isRuntimeChanged(runtimeKey)) return
-
   const { kind, originalSessionID, btwSessionID } = readMorvalenMetadata(session)
   const link = kind === 'review' ? 'reviewSessionID' : kind === 'btw' ? 'btwSessionID' : null
-  if (link && originalSessionID) await forgetLink(originalSessionID, { link, sessionId, runtimeKey })
-  else if (btwSessionID) {
-    try {
-      await deleteSession(btwSessionID)
-    } catch (error) {
-      console.warn('[session-actions] failed to delete btw fork before parent delete', error)
-    }
+  return async () => {
+    if (isRuntimeChanged(runtimeKey)) return
+    if (link && originalSessionID) await forgetLink(originalSessionID, { link, sessionId, runtimeKey })
+    else if (btwSessionID) await deleteSession(btwSessionID)
   }
 }
 
@@ -46,6 +33,6 @@ async function forgetLink(originalSessionId: string, { link, sessionId, runtimeK
     await updateSessionMetadata(originalSessionId, null, forget, runtimeKey)
   } catch (error) {
     if (error instanceof Error && /not found/i.test(error.message)) return
-    console.warn('[session-actions] linked-session metadata cleanup failed before delete', error)
+    console.warn('[session-actions] linked-session metadata cleanup failed', error)
   }
 }

@@ -86,7 +86,7 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
 }
 
 /** Also tells the user what happened. */
-export async function relocateRestoredSessionWithNotice(sessionId: string): Promise<void> {
+export async function relocateRestoredSessionWithNotice(sessionId: string): Promise<RelocationOutcome['outcome']> {
   const result = await relocateRestoredSessionIfDirectoryMissing(sessionId)
   if (result.outcome === 'failed') {
     notify('error', 'sessions.sidebar.session.restore.relocateFailed', result.error.message)
@@ -99,4 +99,5 @@ export async function relocateRestoredSessionWithNotice(sessionId: string): Prom
       params: { project: label || pathBaseName(projectRoot) },
     })
   }
+  return result.outcome
 }

@@ -3,11 +3,12 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { withoutKeys } from '../../sync/same-content'
+import { noteAttention } from '../attention'
 import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { getDirectoryForSession } from '../directories/session-directory'
 import { reportSessionOperationFailure } from './session-failures'
-import { clearLinkedSessionsBeforeRemoval, hasLinkedSessions } from '../metadata/session-links'
+import { readSessionLinks } from '../metadata/session-links'
 import { rememberSessionDirectory } from '../session-memory'
 import { resolveSessionDirectory } from '../lists/session-records'
 import { applyArchivedSessions, findKnownSession, finishSessionDeletion } from './session-removal'
@@ -31,10 +32,11 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
   const runtimeKey = expectedRuntimeKey ?? getRuntimeKey()
   if (isRuntimeChanged(runtimeKey)) return false
   const directory = getDirectoryForSession(sessionId)
+  const deleteSide = (id: string) => deleteSession(id, { expectedRuntimeKey: runtimeKey })
+  const clearLinks = await readSessionLinks(sessionId, { directory, runtimeKey, deleteSession: deleteSide })
+  if (isRuntimeChanged(runtimeKey)) return false
   runningDeletions += 1
   try {
-    await clearLinks(sessionId, directory, runtimeKey)
-    if (isRuntimeChanged(runtimeKey)) return false
     await opencodeClient.deleteSession(sessionId, directory)
   } catch (error) {
     if (isRuntimeChanged(runtimeKey)) return false
@@ -49,12 +51,8 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
   }
   if (isRuntimeChanged(runtimeKey)) return false
   finishSessionDeletion(sessionId, directory, runtimeKey)
+  await clearLinks()
   return true
-}
-
-function clearLinks(sessionId: string, directory: string | null, runtimeKey: string): Promise<void> {
-  const deleteSide = (id: string) => deleteSession(id, { expectedRuntimeKey: runtimeKey })
-  return clearLinkedSessionsBeforeRemoval(sessionId, { directory, runtimeKey, deleteSession: deleteSide })
 }
 
 export async function deleteSessions(
@@ -90,6 +88,7 @@ function markAsArchived(sessionIds: readonly string[], archivedAt: number): (ref
   archiveSessions(sessionIds.filter((id) => entityById.has(id)), archivedAt)
   const { currentSessionId: shownId, currentSessionDirectory: shownDirectory } = useSessionUiStore.getState()
   if (shownId && sessionIds.includes(shownId)) setCurrentSession(null)
+  const attention = noteAttention()
   return (refusedIds = sessionIds) => {
     const { entityById: current, upsertSessions } = useGlobalSessions.getState()
     upsertSessions(refusedIds.flatMap((id) => {
@@ -97,7 +96,7 @@ function markAsArchived(sessionIds: readonly string[], archivedAt: number): (ref
       if (!session || session.time.archived !== archivedAt || before.get(id)?.time.archived !== undefined) return []
       return withoutArchiveTime(session)
     }))
-    const staysAway = !shownId || !refusedIds.includes(shownId) || useSessionUiStore.getState().currentSessionId !== null
+    const staysAway = !shownId || !refusedIds.includes(shownId) || attention.hasMoved()
     if (!staysAway) setCurrentSession(shownId, shownDirectory)
   }
 }
@@ -114,8 +113,6 @@ export async function archiveSession(sessionId: string, runtimeKey: string = get
   const archivedAt = Date.now()
   const takeBack = markAsArchived([sessionId], archivedAt)
   try {
-    await clearLinks(sessionId, directory, runtimeKey)
-    if (isRuntimeChanged(runtimeKey)) return false
     if (!directory) throw new Error('archive failed: session directory is unknown')
     const answer = await postArchiveRequest(directory, [sessionId], archivedAt)
     if (isRuntimeChanged(runtimeKey)) return false
@@ -166,13 +163,13 @@ export async function archiveSessions(
   return { archivedIds: [...archivedIds, ...rest.done], failedIds: [...failedIds, ...rest.failedIds] }
 }
 
-/** By folder, what one request can archive. Links to other sessions are cleared only for single ones. */
+/** By folder, what one request can archive. */
 function planArchiveBatches(sessionIds: readonly string[]): { batches: Map<string, string[]>; single: string[] } {
   const batches = new Map<string, string[]>()
   const single: string[] = []
   for (const id of new Set(sessionIds)) {
     const session = findKnownSession(id)
-    const directory = session && !hasLinkedSessions(session) ? (resolveSessionDirectory(session) ?? getDirectoryForSession(id)) : null
+    const directory = (session && resolveSessionDirectory(session)) ?? getDirectoryForSession(id)
     if (directory) batches.set(directory, [...(batches.get(directory) ?? []), id])
     else single.push(id)
   }

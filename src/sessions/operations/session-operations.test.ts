@@ -197,14 +197,24 @@ test('an archive that is refused shows the session again', async () => {
   await expectListsOfServer(page)
 })
 
-test('a review and a side conversation do not outlive their links', async () => {
+test('a review is forgotten when it is deleted; a side conversation shares the way of its session', async () => {
   const original = await makeSession('Original')
   const linked = (kind: string) => ({ metadata: { morvalen: { kind, originalSessionID: original.id } } })
   const [review, side] = [await makeSession('Review', linked('review')), await makeSession('Side', linked('btw'))]
   await updateSessionMetadata(original.id, null, () => ({ morvalen: { reviewSessionID: review.id, btwSessionID: side.id } }))
   expect(await deleteSession(review.id)).toBe(true)
   expect(known(original).metadata).toEqual({ morvalen: { btwSessionID: side.id } })
+  const isSideArchived = () => known(side)?.time.archived !== undefined
   expect(await archiveSession(original.id)).toBe(true)
+  await expect.poll(isSideArchived).toBe(true)
+  expect((await restoreSessions([original.id], { undo: true })).restoredIds).toEqual([original.id])
+  await expect.poll(isSideArchived).toBe(false)
+  expect(known(original).metadata).toEqual({ morvalen: { btwSessionID: side.id } })
+
+  const refusal = vi.spyOn(opencodeClient, 'deleteSession').mockRejectedValueOnce(new Error('refused'))
+  expect(await deleteSession(original.id)).toBe(false)
+  expect([refusal.mock.calls.length, known(side)?.id]).toEqual([1, side.id])
+  expect(await deleteSession(original.id)).toBe(true)
   expect(known(side)).toBeUndefined()
   await expectListsOfServer(page)
 })

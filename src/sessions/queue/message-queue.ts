@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import { queueChange, takenItem, takenItems } from '../../contract/message-queue'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
@@ -91,13 +92,13 @@ function itemPath(messageId: string): string {
 const formerPlaces = new WeakMap<QueuedMessage, number>()
 
 /**
- * One message, or all that can be sent. From now on they are the caller's: the server no longer has them. When the call
- * rejects they stay in the queue, or come back to it.
+ * These messages are the caller's from now on: the server no longer has them. When the call rejects they stay in the queue,
+ * or come back to it. It does so for a single one that is gone; of several the rest is answered.
  */
-export async function takeForSend(target: QueueTarget, messageId?: string): Promise<QueuedMessage[]> {
+export async function takeForSend(target: QueueTarget, wish: string | readonly string[]): Promise<QueuedMessage[]> {
   const ids = getQueueForTarget(target).map(({ id }) => id)
   // Only what this window has a copy of: without an answer, that copy is all that is left.
-  const wanted = getSendableQueue(target).filter(({ id }) => !messageId || id === messageId)
+  const wanted = getSendableQueue(target).filter(({ id }) => (typeof wish === 'string' ? id === wish : wish.includes(id)))
   if (wanted.length === 0) return []
   const requestId = createLocalId()
   const returns = wanted.map((message) => ({
@@ -108,8 +109,8 @@ export async function takeForSend(target: QueueTarget, messageId?: string): Prom
   }))
   const endGuard = await guardTake(requestId, returns)
   try {
-    const answer = await (messageId
-      ? callQueue(target, 'POST', `${itemPath(messageId)}/take`, takenItem, { requestId })
+    const answer = await (typeof wish === 'string'
+      ? callQueue(target, 'POST', `${itemPath(wish)}/take`, takenItem, { requestId })
       : callQueue(target, 'POST', '/take', takenItems, { requestId, itemIds: wanted.map(({ id }) => id) }))
     applyServerSession(answer, target.runtimeKey)
     const messages = ('item' in answer ? [answer.item] : answer.items).map(fromServerQueueItem)
@@ -122,6 +123,16 @@ export async function takeForSend(target: QueueTarget, messageId?: string): Prom
   } finally {
     endGuard()
   }
+}
+
+/** Until the answered function is called the server sends nothing that waits. It does so again by itself if this window goes. */
+export async function holdQueue(target: QueueTarget): Promise<() => void> {
+  if (getQueueForTarget(target).length === 0) return () => {}
+  const change = (held: boolean) => callQueue(target, 'PUT', '/hold', z.null(), { held }).catch((error: unknown) => {
+    console.warn('[queue] failed to hold or release the queue:', error)
+  })
+  await change(true)
+  return () => void change(false)
 }
 
 export async function popToInput(target: QueueTarget, messageId: string): Promise<QueuedMessage | null> {

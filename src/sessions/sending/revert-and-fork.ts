@@ -7,11 +7,13 @@ import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { getMessageLoader } from '../../sync/messages/message-loader'
 import { findMessageIndex } from '../../sync/messages/message-order'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
-import { draftIdentity, writeDraft } from '../drafts/composer-drafts'
+import { type DraftIdentity, draftIdentity, readDraft, writeDraft } from '../drafts/composer-drafts'
 import { type RestoredFile, toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
 import { finishForkGoal, objectiveOperations } from '../metadata/fork-metadata'
 import { useGlobalSessions } from '../lists/global-sessions'
-import { findPromptStart, listPromptMessages, readPrompt } from './prompt-messages'
+import { holdQueue } from '../queue/message-queue'
+import { findPromptStart, listPromptMessages } from './prompt-messages'
+import { readTypedPrompt } from './typed-prompt'
 import { getDirectoryForSession } from '../directories/session-directory'
 import { readSessionGoal } from '../metadata/session-goal'
 import { rememberSessionDirectory } from '../session-memory'
@@ -20,16 +22,20 @@ import { useSessionUiStore } from '../session-ui-store'
 
 const tailSize = 30
 
-/** Turns what was attached to a prompt back into comments: entered by the room that knows how they are written. */
-export type PromptComments = {
-  /** `messages` are those of the prompt; the comments go to the composer of the session. */
-  restore(messages: readonly MessageRecord[], target: { directory: string; sessionKey: string }): void
+/** What becomes of a prompt in the composers: entered by the room that has them. */
+export type PromptReturns = {
+  /** `messages` are those of the prompt: what was attached to it comes back as comments. */
+  restoreComments(messages: readonly MessageRecord[], target: { directory: string; sessionKey: string }): void
+  /** The prompt stands in the transcript again. What its composer still holds of it would be sent twice. */
+  withdraw(prompt: ReturnedPrompt, identity: DraftIdentity): void
 }
 
-let promptComments: PromptComments | null = null
+export type ReturnedPrompt = { text: string; files: readonly FilePart[]; messages: readonly MessageRecord[] }
 
-export function registerPromptComments(keeper: PromptComments): void {
-  promptComments = keeper
+let promptReturns: PromptReturns | null = null
+
+export function registerPromptReturns(returns: PromptReturns): void {
+  promptReturns = returns
 }
 
 type Place = { runtime: RuntimeGuard; directory: string; store: ChildStore }
@@ -56,8 +62,21 @@ async function refreshSession(sessionId: string, { runtime, directory, store }: 
  */
 export async function revertToMessage(sessionId: string, messageID: string): Promise<void> {
   const place = placeOf(sessionId)
-  const { runtime, directory, store } = place
+  const { runtime, directory } = place
   await findMessage(sessionId, messageID, place)
+  // Else the next message that waits would go out as soon as the agent stops, and delete what is being taken back.
+  const releaseQueue = await holdQueue({ runtimeKey: runtime.runtimeKey, directory, sessionId })
+  try {
+    await stageRevert(sessionId, messageID, place)
+  } finally {
+    releaseQueue()
+  }
+  noteChangedFiles(directory)
+  await refreshSession(sessionId, place)
+}
+
+async function stageRevert(sessionId: string, messageID: string, place: Place): Promise<void> {
+  const { runtime, directory, store } = place
   const status = store.getState().session_status[sessionId]
   if (status && status.type !== 'idle') await opencodeClient.abortSession(sessionId, directory).catch(() => {})
   runtime.assertCurrent()
@@ -65,8 +84,9 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
   const { message: messages, part: parts } = store.getState()
   const held = messages[sessionId] ?? []
   const boundary = findPromptStart(held, messageID)
-  const prompt = held[findMessageIndex(held, messageID)]?.role === 'user' ? readPrompt(parts[messageID]) : null
-  const reverted = listPromptMessages(held, messageID)
+  const message = held[findMessageIndex(held, messageID)]
+  const prompt = message?.role === 'user' ? readTypedPrompt(message, parts[messageID]) : null
+  const former = findReturnedPrompt(sessionId, place)
   const before = findSessionRecord(store.getState(), sessionId)?.revert
   setRevert(store, sessionId, { messageID: boundary })
   try {
@@ -77,10 +97,24 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
   }
   runtime.assertCurrent()
   // Only now: what the user is typing must not be lost to a revert that fails.
+  withdraw(former, sessionId, place)
   if (prompt) restorePrompt(sessionId, prompt, place)
-  promptComments?.restore(reverted, { directory, sessionKey: sessionId })
-  noteChangedFiles(directory)
-  await refreshSession(sessionId, place)
+  promptReturns?.restoreComments(listPromptMessages(held, messageID), { directory, sessionKey: sessionId })
+}
+
+/** The first prompt of those that are taken back now: it waits in the composer. */
+function findReturnedPrompt(sessionId: string, { store }: Place): ReturnedPrompt | null {
+  const { message, part } = store.getState()
+  const marker = findSessionRecord(store.getState(), sessionId)?.revert?.messageID
+  const messages = message[sessionId] ?? []
+  const start = marker ? findMessageIndex(messages, marker) : -1
+  const prompt = start < 0 ? undefined : messages.slice(start).find(({ role }) => role === 'user')
+  return prompt ? { ...readTypedPrompt(prompt, part[prompt.id]), messages: listPromptMessages(messages, prompt.id) } : null
+}
+
+function withdraw(prompt: ReturnedPrompt | null, sessionId: string, { runtime, directory }: Place): void {
+  const identity = draftIdentity(runtime.runtimeKey, directory, sessionId)
+  if (prompt && identity) promptReturns?.withdraw(prompt, identity)
 }
 
 async function findMessage(sessionId: string, messageID: string, { directory, store }: Place): Promise<void> {
@@ -96,16 +130,16 @@ function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['
   writeSessionRecord(store, revert ? { ...rest, revert } : rest)
 }
 
-function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readPrompt>, { runtime, directory }: Place): void {
-  const { setPendingInputText, restoreAttachedFiles, pendingComposerRestore } = useComposerInputStore.getState()
+function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readTypedPrompt>, { runtime, directory }: Place): void {
+  const { setPendingInputText, restoreAttachedFiles } = useComposerInputStore.getState()
   const target = draftIdentity(runtime.runtimeKey, directory, sessionId)
   const restored = toRestoredFiles(files)
   restoreAttachedFiles(restored.map(toRestoredAttachment), target)
   if (!text || !target) return
   if (useSessionUiStore.getState().currentSessionId === sessionId) return setPendingInputText(text, 'replace')
   // The main column shows another session by now, and the user may be typing there. This one's composer may be open beside it.
-  writeDraft(target, text, [])
-  if (!pendingComposerRestore) useComposerInputStore.setState({ pendingComposerRestore: { target, text, files: restored } })
+  if (!readDraft(target).text) writeDraft(target, text, [])
+  useComposerInputStore.setState({ pendingComposerRestore: { target, text, files: restored } })
 }
 
 function toRestoredFiles(files: readonly FilePart[]): RestoredFile[] {
@@ -136,7 +170,9 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
       console.warn(`[session-actions] Failed to clear revert in descendant ${session.id}:`, error)
     }
   }
+  const prompt = findReturnedPrompt(sessionId, place)
   await clear(sessionId, place)
+  withdraw(prompt, sessionId, place)
   noteChangedFiles(place.directory)
 }
 
@@ -188,17 +224,17 @@ export async function forkSessionAtMessage(sessionId: string, messageID: string)
   const place = placeOf(sessionId)
   const { runtime, directory, store } = place
   const messages = store.getState().message[sessionId] ?? []
-  const { text, files } = readPrompt(store.getState().part[messageID])
+  const message = messages[findMessageIndex(messages, messageID)]
+  if (!message) throw new Error('Fork source message is not loaded')
+  const { text, files } = readTypedPrompt(message, store.getState().part[messageID])
   const fork = await opencodeClient.forkSession(sessionId, { directory, before: findPromptStart(messages, messageID) })
   if (!runtime.isCurrent()) return null
 
   const target = draftIdentity(runtime.runtimeKey, fork.directory || directory, fork.id)
   if (!target) throw new Error('Forked session has no composer directory')
   registerFork(fork, place)
-  useComposerInputStore.setState({
-    pendingComposerRestore: { target, text, files: toRestoredFiles(files) },
-  })
-  promptComments?.restore(listPromptMessages(messages, messageID), { directory: target.directory, sessionKey: fork.id })
+  restorePrompt(fork.id, { text, files }, { ...place, directory: target.directory })
+  promptReturns?.restoreComments(listPromptMessages(messages, messageID), { directory: target.directory, sessionKey: fork.id })
   await finishFork(sessionId, fork, place)
   return fork
 }

@@ -1,10 +1,13 @@
 import { createProjectWorktree } from '../../git/create-worktree'
-import { readCurrentBranchName } from '../../git/git-state'
+import { fetchStatus, readCurrentBranchName } from '../../git/git-state'
+import { useGitStore } from '../../git/git-store'
 import { findProjectForPath } from '../../git/quick-worktree'
 import { removeWorktree } from '../../git/remove-worktree'
 import { generateWorktreeName } from '../../git/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
+import { normalizePath, pathBaseName } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { describeFailure } from '../../sessions/describe-failure'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
@@ -30,13 +33,21 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
   const descendants = listDescendants([root.id]).filter((session) => resolveSessionDirectory(session) === sourceDirectory)
   try {
     await move({ root, descendants, sourceDirectory }, request)
-    toast.success(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`))
+    toast.success(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`), {
+      description: (await hasChanges(sourceDirectory))
+        ? t('sessions.sidebar.session.moveToWorktree.changesStay', { folder: pathBaseName(sourceDirectory) })
+        : undefined,
+    })
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
     toast.error(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'failed' : 'existingFailed'}`), {
-      description: error instanceof SessionMoveOutcomeUnknownError ? t('sessions.sidebar.session.moveToWorktree.outcomeUnknown') : reason,
+      description: error instanceof SessionMoveOutcomeUnknownError ? t('sessions.sidebar.session.moveToWorktree.outcomeUnknown') : describeFailure(error),
     })
   }
+}
+
+async function hasChanges(directory: string): Promise<boolean> {
+  await fetchStatus(directory)
+  return useGitStore.getState().directories.get(normalizePath(directory))?.status?.isClean === false
 }
 
 function move(tree: SessionTree, request: SessionMoveRequest): Promise<string> {

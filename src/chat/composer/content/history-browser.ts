@@ -1,9 +1,11 @@
 import { toFileUrl } from '../../../lib/paths'
+import type { FilePart } from '../../../runtime/opencode/records'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
-import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { toRestoredAttachment, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { HistoryAttachment } from '../../../sessions/drafts/prompt-history'
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../../sessions/drafts/prompt-history-store'
+import { findSentFiles } from '../../../sessions/drafts/sent-files'
 import { changeComposerText, getComposerText, writtenText } from './composer-texts'
 import { selectAttachments } from './stored-attachments'
 
@@ -29,11 +31,20 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   const own = attached.filter(({ id }) => !id.startsWith(recalledPrefix))
   const recalled = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? [])
   if (recalled.length > 0 || own.length < attached.length) input.setAttachedFiles([...own, ...recalled], identity)
+
+  const sent = findSentFiles((entry?.attachments ?? []).filter(({ source }) => source === 'sent'))
+  const attach = (files: FilePart[]) => {
+    if (getComposerText(identity).recall?.shown !== text) return
+    const restored = files.map(({ url, mime, filename = '' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
+    input.restoreAttachedFiles(restored.map((file) => ({ ...file, id: recalledPrefix + file.id })), identity)
+  }
+  if (Array.isArray(sent)) attach(sent)
+  else void sent.then(attach)
   return text
 }
 
 function historyAttachmentToFile({ key, source, reference, filename, mimeType, size }: HistoryAttachment): AttachedFile | null {
-  if (!reference || reference.startsWith('data:')) return null
+  if (!reference || source === 'sent') return null
   const fields = { id: `${recalledPrefix}${key}`, file: new File([], filename, { type: mimeType }), filename, mimeType, size }
   if (source === 'file-url') return { ...fields, dataUrl: reference, source: 'local', serverPath: reference }
   return { ...fields, dataUrl: toFileUrl(reference), source: 'vscode', vscodePath: reference, vscodeSource: 'file' }

@@ -1,6 +1,7 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { useSessionQueue } from '../../../sessions/queue/message-queue-store'
+import { useRevertMarker } from '../../../sessions/sending/revert-marker'
 import { useSessionBusy } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
@@ -22,9 +23,10 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const hasContent = useHasContent(target)
   const isShell = useComposerText(target.identity, ({ inputMode }) => inputMode === 'shell')
   const { messages: queued, held } = useSessionQueue(target.queueTarget)
+  const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   const isStarting = useStartingMessage(target.draftId) !== undefined
   const hasReceiver = target.sessionId !== null || target.draftId !== null
-  const canSend = hasReceiver && !isStarting && (hasContent || (queued.length > 0 && !held))
+  const canSend = hasReceiver && !isStarting && (hasContent || (queued.length > 0 && !held && !isReverted))
   const sendLabel = t('chat.chatInput.actions.sendMessageAria')
 
   if (!canAbort || !sessionId) {
@@ -44,7 +46,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
     <div className="relative flex shrink-0">
       {hasContent && (
         <FooterButton
-          variant="secondary"
+          variant="default"
           label={target.queueTarget && !isShell ? t('chat.chatInput.actions.queueMessageAria') : sendLabel}
           className={`${mainLook} absolute bottom-full z-10 mb-1.5`}
           onClick={() => void queueComposerMessage(composer)}
@@ -53,9 +55,8 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         </FooterButton>
       )}
       <FooterButton
-        variant="default"
         label={t('chat.chatInput.actions.stopGeneratingAria')}
-        className={mainLook}
+        className={`${mainLook} text-error hover:text-error`}
         onClick={() => abortSessionRun(sessionId)}
       >
         <span className="size-2.5 rounded-[2px] bg-current" />

@@ -4,6 +4,7 @@ import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { useUIStore } from '../../../shell/ui-store'
 import type { ComposerEditorHandle } from '../../editor/editor-types'
 import { composerTypingAid } from '../../editor/typing-aid'
+import { scrollTranscriptByPage } from '../../transcript/scroll/page-keys'
 import type { Composer } from '../composer-types'
 import { hasContent, readContent } from '../content/composer-content'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
@@ -43,6 +44,7 @@ export function handleComposerKeyDown(event: KeyboardEvent, composer: Composer, 
   }
   const isPlain = !suggestions.open && !event.metaKey && !event.ctrlKey && !event.altKey
   const { text, inputMode } = getComposerText(composer.target.identity)
+  if (isPlain && !text && !event.shiftKey && (event.key === 'PageUp' || event.key === 'PageDown')) return scrollTranscriptByPage(event)
   return isPlain && inputMode === 'normal' && (aidTyping(event, text, editor) || browseHistory(event, composer, editor))
 }
 

@@ -1,4 +1,4 @@
-import { splitSlashInput } from '../../sending/dispatch-input'
+import { splitSlashInput } from '../../../lib/slash-input'
 import type { InputMode } from '../../sending/send-types'
 
 // The commands that the composer carries out itself. All others are OpenCode's.

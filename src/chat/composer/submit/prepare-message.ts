@@ -1,6 +1,8 @@
 import { getVisibleAgents } from '../../../config/config-reads'
+import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import { useSnippetsStore } from '../../../config/catalogues/snippets-store'
+import { splitSlashInput } from '../../../lib/slash-input'
 import { assertRuntimeUnchanged } from '../../../runtime/opencode/client-core'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { contextEntryFor } from '../../context/context-block'
@@ -46,8 +48,14 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
       ...drafts.map((draft) => contextEntryFor(contextPayloadFromDraft(draft))),
       ...[...notes, ...content.syntheticParts.map((part) => part.text)].map((note) => ({ kind: 'synthetic' as const, text: note })),
     ],
-    skillNames: [...new Set(findPrefixMentions(text, '$', skills).map(({ name }) => name))],
+    skillNames: [...new Set([...findPrefixMentions(text, '$', skills).map(({ name }) => name), ...listSlashSkill(text, directory, skills)])],
   }
+}
+
+/** "/name" at the beginning is a skill where no command has that name. */
+function listSlashSkill(text: string, directory: string, skills: ReadonlySet<string>): string[] {
+  const { name } = splitSlashInput(text) ?? {}
+  return name && skills.has(name) && !useCommandsStore.getState().getCommandByName(name, directory) ? [name] : []
 }
 
 export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {

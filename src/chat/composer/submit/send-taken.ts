@@ -1,6 +1,7 @@
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { chooseQueued } from '../../../sessions/queue/choose-queued'
 import { returnToQueue, takeForSend } from '../../../sessions/queue/message-queue'
-import { getSendableQueue, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
+import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { toHistorySubmission } from '../../../sessions/drafts/prompt-history-store'
 import type { NewSessionDraft } from '../../../sessions/session-ui-store'
 import { skillInstructionText, wrapSystemNote } from '../../sending/agent-notes'
@@ -39,14 +40,15 @@ export async function sendTakenMessage(message: TakenMessage, plan: SendPlan): P
     await awaitTurn(message)
     const own = hasContent(content) ? await prepareMessage(command ? { ...content, text: command.argument } : content, target) : null
     let fingerprint: string | undefined
-    if (plan.queued && target.queueTarget && getSendableQueue(target.queueTarget).length > 0) {
+    const wanted = plan.queued ? chooseQueued(target.queueTarget, { ...plan.queued, isAccompanied: own !== null }) : []
+    if (target.queueTarget && wanted.length > 0) {
       // After a failure the queued messages return to their queue, and a second try is only the composer's part.
       fingerprint = own ? fingerprintOfPrepared(own) : undefined
       if (fingerprint && (await hasArrivedEarlier(target.queueTarget, fingerprint))) {
         unsent.release()
         return reportEarlierArrival(target.queueTarget.sessionId)
       }
-      taken = await takeForSend(target.queueTarget, plan.queued.messageId).catch((cause: unknown) => {
+      taken = await takeForSend(target.queueTarget, plan.queued?.messageId ?? wanted.map(({ id }) => id)).catch((cause: unknown) => {
         throw new QueueNotTakenError('The queued messages could not be taken', { cause })
       })
       if (taken.length > 0) unsentQueue = holdQueuedMessages(target, taken)

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { getRuntimeKey } from '../../../runtime/endpoint'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { popToInput } from '../../../sessions/queue/message-queue'
@@ -66,6 +67,7 @@ afterAll(async () => {
   await server.close()
 })
 
+const loadCommands = () => useCommandsStore.getState().loadCommands(session.directory)
 const written = () => getComposerText(composer.target.identity).text
 const shownQueue = () => getQueueForTarget(composer.target.queueTarget).map(({ content }) => content)
 const roads = { send: submitComposer, queue: queueComposerMessage }
@@ -106,6 +108,17 @@ test('queued messages in a send that arrives without an answer go out once', asy
   expect(written()).toBe('second')
   await enter('send')
   await vi.waitFor(async () => expect(await whereabouts()).toEqual({ sent: ['first\n\nsecond'], queued: [], written: '' }), 10_000)
+})
+
+test('a command that waits takes no other message for its words, and none goes out in its place', async () => {
+  await loadCommands()
+  await enter('queue', '/review the tests')
+  await enter('queue', 'then rest')
+  await enter('send', 'right now')
+  expect(await whereabouts()).toEqual({ sent: ['right now'], queued: ['/review the tests', 'then rest'], written: '' })
+  await enter('send', '')
+  const command = expect.stringMatching(/^Review [^]*\n\nthe tests$/)
+  expect(await whereabouts()).toEqual({ sent: ['right now', command], queued: ['then rest'], written: '' })
 })
 
 test.each([true, false])('queued messages go out once when the page closed during their send (it arrived: %s)', async (hasArrived) => {

@@ -1,13 +1,14 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
 import { translateNow } from '../../../i18n/translate-now'
+import { splitSlashInput } from '../../../lib/slash-input'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
 import { getBtwPanelState } from '../../../sessions/btw-panel-store'
-import { getSendableQueue, isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
+import { chooseQueued } from '../../../sessions/queue/choose-queued'
+import { isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../../sessions/sending/open-requests'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
-import { splitSlashInput } from '../../sending/dispatch-input'
 import type { SendChoice } from '../../sending/send-types'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
@@ -40,7 +41,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   const isFilled = hasContent(content)
   const isPrompt = content.inputMode === 'normal'
   const isHeld = isQueueHeld(queueTarget)
-  const queued = isPrompt && !isHeld ? getSendableQueue(queueTarget).filter(({ id }) => !queuedMessageId || id === queuedMessageId) : []
+  const queued = isPrompt && !isHeld ? chooseQueued(queueTarget, { messageId: queuedMessageId, isAccompanied: isFilled }) : []
   if (!isFilled && queued.length === 0) return
 
   const parsed = parseComposerCommand(content.text, content.inputMode, sessionId !== null)

@@ -5,6 +5,8 @@ export type BuiltInCommand = {
   descriptionKey: TranslationKey
   /** Also offered before the first message. */
   worksInDraft?: true
+  /** It takes no words: choosing it is enough. */
+  runsAtOnce?: true
   /** OpenCode's own; the others are Morvalen's. */
   isBuiltIn?: true
 }
@@ -12,10 +14,10 @@ export type BuiltInCommand = {
 /** The commands that the composer answers itself, in the order of the list. */
 export const builtInCommands: readonly BuiltInCommand[] = [
   { name: 'init', descriptionKey: 'chat.commandAutocomplete.command.initDescription', isBuiltIn: true },
-  { name: 'undo', descriptionKey: 'chat.commandAutocomplete.command.undoDescription', isBuiltIn: true },
-  { name: 'redo', descriptionKey: 'chat.commandAutocomplete.command.redoDescription', isBuiltIn: true },
-  { name: 'timeline', descriptionKey: 'chat.commandAutocomplete.command.timelineDescription', isBuiltIn: true },
-  { name: 'compact', descriptionKey: 'chat.commandAutocomplete.command.compactDescription', isBuiltIn: true },
+  { name: 'undo', descriptionKey: 'chat.commandAutocomplete.command.undoDescription', isBuiltIn: true, runsAtOnce: true },
+  { name: 'redo', descriptionKey: 'chat.commandAutocomplete.command.redoDescription', isBuiltIn: true, runsAtOnce: true },
+  { name: 'timeline', descriptionKey: 'chat.commandAutocomplete.command.timelineDescription', isBuiltIn: true, runsAtOnce: true },
+  { name: 'compact', descriptionKey: 'chat.commandAutocomplete.command.compactDescription', isBuiltIn: true, runsAtOnce: true },
   { name: 'btw', descriptionKey: 'chat.commandAutocomplete.command.btwDescription' },
   { name: 'fork', descriptionKey: 'chat.commandAutocomplete.command.forkDescription' },
   { name: 'summary', descriptionKey: 'chat.commandAutocomplete.command.summaryDescription' },

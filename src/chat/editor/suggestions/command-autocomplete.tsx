@@ -14,7 +14,7 @@ export function CommandAutocomplete({
   searchQuery,
   onCommandSelect,
   ...list
-}: SuggestionListProps & { onCommandSelect(command: CommandSuggestion): void }) {
+}: SuggestionListProps & { onCommandSelect(command: CommandSuggestion, completes: boolean): void }) {
   const { t } = useI18n()
   const directory = useChatDirectory()
   const { sessionId } = useChatScope()
@@ -30,7 +30,7 @@ export function CommandAutocomplete({
       rows={found.map((command) => ({
         key: command.id,
         render: (isSelected) => <CommandRow command={command} isSelected={isSelected} />,
-        choose: () => onCommandSelect(command),
+        choose: (completes) => onCommandSelect(command, completes),
       }))}
       note={found.length === 0 && t('chat.commandAutocomplete.empty')}
       footer={t('chat.autocomplete.keyboardHint')}

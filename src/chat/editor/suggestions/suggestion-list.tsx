@@ -17,7 +17,8 @@ export type Suggestion = {
   /** A line goes between rows of different groups. */
   group?: string
   render(isSelected: boolean): ReactNode
-  choose(): void
+  /** `completes`: by Tab, which only writes. */
+  choose(completes: boolean): void
 }
 
 type Props = SuggestionListProps & {
@@ -50,7 +51,7 @@ export function SuggestionList(props: Props) {
   useImperativeHandle(ref, () => ({
     handleKeyDown(key) {
       if (key === 'Escape') onClose()
-      else if (key === 'Enter' || key === 'Tab') rows[selected]?.choose()
+      else if (key === 'Enter' || key === 'Tab') rows[selected]?.choose(key === 'Tab')
       else if (rows.length > 0) select((selected + (key === 'ArrowDown' ? 1 : -1) + rows.length) % rows.length)
     },
   }))
@@ -102,7 +103,7 @@ export function SuggestionList(props: Props) {
               data-highlighted={index === selected ? '' : undefined}
               className={menuItemClasses}
               onMouseMove={() => select(index)}
-              onClick={row.choose}
+              onClick={() => row.choose(false)}
             >
               {row.render(index === selected)}
             </div>

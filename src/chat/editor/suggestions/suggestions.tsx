@@ -1,4 +1,5 @@
 import type { CSSProperties, Ref } from 'react'
+import { builtInCommands } from './built-in-commands'
 import { CommandAutocomplete } from './command-autocomplete'
 import { FileMentionAutocomplete } from './file-mention-autocomplete'
 import { mentionPathOf } from './mention-results'
@@ -13,15 +14,25 @@ type SuggestionsProps = {
   style: CSSProperties | undefined
   onComplete(completion: string): void
   onMentionFile(path: string): void
+  /** What stands in the field is a whole command. */
+  onRunCommand(): void
   onClose(): void
 }
 
 /** The list that belongs to what is being typed. */
-export function Suggestions({ trigger, onComplete, onMentionFile, ...props }: SuggestionsProps) {
+export function Suggestions({ trigger, onComplete, onMentionFile, onRunCommand, ...props }: SuggestionsProps) {
   const list = { ...props, searchQuery: trigger.query }
   switch (trigger.kind) {
     case 'command':
-      return <CommandAutocomplete {...list} onCommandSelect={({ name }) => onComplete(`/${name}`)} />
+      return (
+        <CommandAutocomplete
+          {...list}
+          onCommandSelect={({ name }, completes) => {
+            onComplete(`/${name}`)
+            if (!completes && builtInCommands.some((command) => command.name === name && command.runsAtOnce)) onRunCommand()
+          }}
+        />
+      )
     case 'skill':
       return <SkillAutocomplete {...list} onSkillSelect={(name) => onComplete(`$${name}`)} />
     case 'snippet':

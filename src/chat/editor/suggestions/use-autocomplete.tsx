@@ -15,6 +15,8 @@ type AutocompleteOptions = {
   enabled?: boolean
   commands?: boolean
   onMentionConfirmed(path: string): void
+  /** A command was chosen that needs no more words. */
+  onRunCommand(): void
 }
 
 /** The suggestion lists of a prompt editor: when one opens, which keys it takes, and what a choice writes. */
@@ -25,6 +27,7 @@ export function useAutocomplete({
   enabled = true,
   commands = true,
   onMentionConfirmed,
+  onRunCommand,
 }: AutocompleteOptions) {
   const [typed, setTyped] = useState<Trigger | null>(null)
   const [placement, setPlacement] = useState<CSSProperties>()
@@ -71,7 +74,7 @@ export function useAutocomplete({
   }
 
   const Suggestions = useLateModule(fullEditor)?.Suggestions
-  const list = { style: followsCaret ? placement : undefined, onComplete: complete, onMentionFile: mentionFile, onClose: closeAutocomplete }
+  const list = { style: followsCaret ? placement : undefined, onComplete: complete, onMentionFile: mentionFile, onRunCommand, onClose: closeAutocomplete }
   return {
     open: trigger?.kind ?? null,
     overlay: trigger && Suggestions && <Suggestions ref={listRef} trigger={trigger} {...list} />,

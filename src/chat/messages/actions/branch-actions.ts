@@ -36,6 +36,7 @@ export function useBranchActions({ sessionID, id }: MessageRecord): MessageActio
     id: 'revert',
     label: t('chat.messageBody.actions.revert'),
     ariaLabel: t('chat.messageBody.actions.revertAria'),
+    hint: t('chat.messageBody.actions.revertHint'),
     icon: 'arrow-go-back',
     onPointerRow: true,
     onSelect: () => void revertToMessageAndReport(sessionID, id),

@@ -6,6 +6,8 @@ export type MessageAction = {
   label: string
   /** Where the label alone says too little. */
   ariaLabel?: string
+  /** In its tooltip, below the label: what it will do. */
+  hint?: string
   icon: IconName
   /** "copy" answers whether it has copied. */
   onSelect(): unknown

@@ -35,13 +35,15 @@ function ActionButton({ action }: { action: MessageAction }) {
     <IconButton
       icon={isCopied ? 'check' : action.icon}
       label={action.label}
+      tooltip={<>{action.label}{action.hint && <span className="block max-w-60 text-muted-foreground">{action.hint}</span>}</>}
       aria-label={action.ariaLabel ?? action.label}
       aria-pressed={action.pressed}
       data-visible={isCopied || action.pressed || undefined}
       disabled={action.disabled}
       className="size-6.5"
       iconClassName={`size-3.5 ${isCopied ? 'text-success' : action.pressed ? 'text-info' : ''}`}
-      onClick={() => void select()}
+      // The second click of a double click may meet the same button of another message.
+      onClick={({ detail }) => detail <= 1 && void select()}
     />
   )
 }
@@ -95,7 +97,10 @@ export function MessageActionSheet({ actions, heading }: { actions: readonly Mes
             onClick={() => choose(action)}
           >
             <Icon name={action.icon} className="text-muted-foreground" />
-            {action.label}
+            <span className="min-w-0 text-start">
+              {action.label}
+              {action.hint && <span className="block text-meta whitespace-normal text-muted-foreground">{action.hint}</span>}
+            </span>
           </Button>
         ))}
       </MobileOverlay>

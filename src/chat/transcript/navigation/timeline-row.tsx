@@ -39,6 +39,7 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
       icon={running === kind ? 'loader-4' : kind === 'fork' ? 'git-branch' : 'arrow-go-back'}
       iconClassName={running === kind ? 'animate-spin' : undefined}
       label={t(`chat.timeline.actions.${kind}FromHere`)}
+      tooltip={kind === 'revert' ? t('chat.messageBody.actions.revertHint') : undefined}
       disabled={running !== null}
       onClick={run(kind)}
     />

@@ -41,6 +41,7 @@ export const pickers = {
   'chat.modelControls.back': 'Back',
 
   'chat.modelControls.agentWith': 'Agent: {agent}',
+  'chat.modelControls.tabHint': 'Tab changes the agent. Escape, then Tab leaves the message field.',
   'chat.modelControls.selectAgent': 'Select agent',
   'chat.modelControls.agentDetails': 'About this agent',
   'chat.modelControls.noAgentSelected': 'No agent selected',

@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { pathBaseName } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { toast } from '../../ui/toast'
+import { StripButton, StripRow, useStripAction } from './strip-parts'
+
+/** Nothing can be done in a folder that is gone, such as a removed worktree: says so before a message fails there. */
+export function MissingFolderStrip({ sessionId, directory }: { sessionId: string; directory: string }) {
+  const { t } = useI18n()
+  const isMissing = useFolderMissing(directory)
+  const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.restore.relocateFailed')))
+  if (!isMissing) return null
+  const moveToProject = async () => {
+    const { relocateRestoredSessionWithNotice } = await import('../../sessions/operations/relocate-restored-session')
+    if ((await relocateRestoredSessionWithNotice(sessionId)) === 'kept') throw new Error('The session has no project to go to')
+  }
+  return (
+    <StripRow role="status" icon="error-warning" className="text-warning">
+      <span className="grow truncate" title={directory}>{t('chat.missingFolder.text', { folder: pathBaseName(directory) })}</span>
+      <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>{t('chat.missingFolder.move')}</StripButton>
+    </StripRow>
+  )
+}
+
+function useFolderMissing(directory: string): boolean {
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const [missing, setMissing] = useState<string | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    void opencodeClient.getDirectoryAvailability(directory).then((availability) => {
+      if (isCurrent) setMissing(availability === 'missing' ? directory : null)
+    })
+    return () => void (isCurrent = false)
+  }, [directory, worktrees])
+  return missing === directory
+}

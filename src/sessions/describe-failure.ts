@@ -1,0 +1,18 @@
+import type { TranslationKey } from '../i18n/translate'
+import { translateNow } from '../i18n/translate-now'
+import { isTransientNetworkError, OpenCodeApiError } from '../runtime/opencode/errors'
+
+/** The first that fits decides. */
+const knownReasons: [RegExp, TranslationKey][] = [
+  [/runtime changed/i, 'common.failure.serverChanged'],
+  [/directory is unknown|folder of this session is not known/i, 'common.failure.folderUnknown'],
+  [/request failed with \d+|malformed|was not JSON|did not return/i, 'common.failure.server'],
+]
+
+/** Why something failed, as a sentence for the user; nothing where nobody knows. */
+export function describeFailure(error: unknown): string | undefined {
+  const text = error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')
+  const known = knownReasons.find(([pattern]) => pattern.test(text))
+  if (known) return translateNow(known[1])
+  return isTransientNetworkError(error) ? translateNow('common.failure.noAnswer') : text || undefined
+}

@@ -1,0 +1,16 @@
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useSessionRecordSelector } from '../../sync/sync-hooks'
+import { getDirectoryForSession } from '../directories/session-directory'
+import { findSessionRecord, openChildStore } from '../lists/child-store-sessions'
+
+const selectMarker = (session: SessionRecord | undefined) => session?.revert?.messageID
+
+/** The first of the messages that are taken back and can still be restored. The next prompt deletes them for good. */
+export function readRevertMarker(sessionId: string): string | undefined {
+  const state = openChildStore(getDirectoryForSession(sessionId))?.getState()
+  return state && selectMarker(findSessionRecord(state, sessionId))
+}
+
+export function useRevertMarker(sessionId: string | null, directory: string | null | undefined): string | undefined {
+  return useSessionRecordSelector(sessionId, directory, selectMarker)
+}
