@@ -94,7 +94,7 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
 })
 
 test('a side question leaves its session alone, and is discarded or kept', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/\/prompt/, /500/)
+  expectedErrors.push(/\/prompt/, /500/, /status of 404 .*\/message\//)
   const { agent } = workspace
   const sessionID = await agent.createSession({ title: 'Main' })
   await agent.prompt(sessionID, 'The main work')

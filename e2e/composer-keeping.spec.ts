@@ -108,7 +108,7 @@ test('a message that arrived without an answer is not queued at the second try',
 })
 
 test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {
-  expectedErrors.push(/Message send failed/, /status of 500/)
+  expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
   const { chat, session } = await openBusyChat(page, agent)
   await chat.send('Waits in line')
   await expect(chat.queue.getByRole('button', { name: 'Send now' })).toBeEnabled()

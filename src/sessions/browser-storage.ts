@@ -1,16 +1,19 @@
-// Local storage without detours: what is written is there at once, also while the page goes away. Nothing here throws.
+// The browser's storage without detours: what is written is there at once, also while the page goes away. Nothing here throws.
 
-function storage(): Storage | null {
+/** All windows share local storage. Session storage is the tab's own, over reloads and crashes too. */
+type Kind = 'localStorage' | 'sessionStorage'
+
+function storage(kind: Kind = 'localStorage'): Storage | null {
   try {
-    return globalThis.window?.localStorage ?? null
+    return globalThis.window?.[kind] ?? null
   } catch {
     return null
   }
 }
 
-export function readText(key: string): string | null {
+export function readText(key: string, kind?: Kind): string | null {
   try {
-    return storage()?.getItem(key) ?? null
+    return storage(kind)?.getItem(key) ?? null
   } catch {
     return null
   }
@@ -28,9 +31,9 @@ export function readJson(key: string): unknown {
 }
 
 /** Answers whether the browser took it. */
-export function writeText(key: string, text: string): boolean {
+export function writeText(key: string, text: string, kind?: Kind): boolean {
   try {
-    const target = storage()
+    const target = storage(kind)
     target?.setItem(key, text)
     return target !== null
   } catch {
@@ -38,9 +41,9 @@ export function writeText(key: string, text: string): boolean {
   }
 }
 
-export function removeText(key: string): void {
+export function removeText(key: string, kind?: Kind): void {
   try {
-    storage()?.removeItem(key)
+    storage(kind)?.removeItem(key)
   } catch {
     // It stays.
   }

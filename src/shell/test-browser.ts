@@ -3,25 +3,34 @@ import { vi } from 'vitest'
 /** A browser for tests: several windows, each with modules and a state of its own, over one storage. */
 export function createTestBrowser() {
   const values = new Map<string, string>()
-  const localStorage = {
+  const localStorage = createStorage(values)
+  const windows: EventTarget[] = []
+  return {
+    values,
+    readRecord: (key: string) => JSON.parse(values.get(key) ?? 'null') as { state: Record<string, unknown>; version: number } | null,
+    writeRecord: (key: string, state: unknown, version: number) => values.set(key, JSON.stringify({ state, version })),
+    /** Every window hears that another one has stored something. */
+    tellStorage: () => windows.forEach((window) => window.dispatchEvent(new Event('storage'))),
+    /** Modules imported after this call belong to the new window. `tab`: what that of an earlier one has kept for itself. */
+    async openWindow(tab = new Map<string, string>()) {
+      vi.resetModules()
+      const window = Object.assign(new EventTarget(), { localStorage, sessionStorage: createStorage(tab) })
+      windows.push(window)
+      vi.stubGlobal('window', window)
+      vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
+      return (await import('./ui-store')).useUIStore
+    },
+  }
+}
+
+function createStorage(values: Map<string, string>) {
+  return {
     getItem: (key: string) => values.get(key) ?? null,
     setItem: (key: string, value: string) => void values.set(key, value),
     removeItem: (key: string) => void values.delete(key),
     key: (index: number) => [...values.keys()][index] ?? null,
     get length() {
       return values.size
-    },
-  }
-  return {
-    values,
-    readRecord: (key: string) => JSON.parse(values.get(key) ?? 'null') as { state: Record<string, unknown>; version: number } | null,
-    writeRecord: (key: string, state: unknown, version: number) => values.set(key, JSON.stringify({ state, version })),
-    /** Modules imported after this call belong to the new window. */
-    async openWindow() {
-      vi.resetModules()
-      vi.stubGlobal('window', Object.assign(new EventTarget(), { localStorage }))
-      vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }))
-      return (await import('./ui-store')).useUIStore
     },
   }
 }

@@ -15,6 +15,13 @@ const forgettingOrder = [
 export type ForgettingPlace = (typeof forgettingOrder)[number]
 export type DeletedSession = { runtimeKey: string; directory: string; sessionId: string }
 
+/** The user deletes them in this window, and knows what goes with them. */
+export const ownDeletions = new Set<string>()
+/** All that this page has forgotten. */
+const forgotten = new Set<string>()
+
+export const isForgottenSession = (sessionId: string) => forgotten.has(sessionId)
+
 const forgetters = new Map<ForgettingPlace, (session: DeletedSession) => void>()
 
 /** Each store that keeps something for a session enters how it forgets it. */
@@ -26,6 +33,7 @@ export function registerSessionForgetting(place: ForgettingPlace, forget: (sessi
 export function forgetDeletedSession(session: DeletedSession): void {
   const { runtimeKey, directory, sessionId } = session
   if (runtimeKey !== getRuntimeKey() || !directory || directory === 'global' || !sessionId) return
+  forgotten.add(sessionId)
   for (const place of forgettingOrder) {
     try {
       forgetters.get(place)?.(session)

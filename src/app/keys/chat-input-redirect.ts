@@ -44,7 +44,8 @@ export function createChatInputRedirect() {
     /** The composer is asked first: it knows what to do with pictures and files. */
     redirectPaste(event: ClipboardEvent): boolean {
       const { clipboardData } = event
-      const composer = clipboardData && !takesText(event) ? findComposer() : null
+      // An editor that has taken it already has called off the default.
+      const composer = clipboardData && !event.defaultPrevented && !takesText(event) ? findComposer() : null
       if (!clipboardData || !composer) return false
       event.preventDefault()
       composer.field.focusAtEnd()

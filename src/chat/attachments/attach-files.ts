@@ -1,7 +1,8 @@
 import { translateNow } from '../../i18n/translate-now'
 import { formatFileSize } from '../../lib/file-size'
-import { addAttachedFile } from '../../sessions/attachments/add-attached-file'
-import { getAttachmentGeneration, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { attachFiles } from '../../sessions/attachments/add-attached-file'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { toast } from '../../ui/toast'
 
 const mostFiles = 50
@@ -12,7 +13,8 @@ const namesShown = 3
 /** The files that still fit into the message. Says what was left out, and why. */
 export function admitFiles(files: readonly File[]): File[] {
   const { attachedFiles } = useComposerInputStore.getState()
-  let freeBytes = mostBytes - attachedFiles.reduce((sum, { dataUrl, size }) => sum + (dataUrl.startsWith('data:') ? size : 0), 0)
+  const ownBytes = ({ dataUrl, isConverting, size }: AttachedFile) => (isConverting || dataUrl.startsWith('data:') ? size : 0)
+  let freeBytes = mostBytes - attachedFiles.reduce((sum, file) => sum + ownBytes(file), 0)
   const admitted: File[] = []
   const tooLarge: string[] = []
   let surplus = 0
@@ -45,16 +47,10 @@ export function reportRefusedFiles(names: readonly string[]): void {
   })
 }
 
-/** Attaches files one after another, for as long as the user stays with the same message. */
 export async function attachPickedFiles(files: Iterable<File>): Promise<void> {
-  const generation = getAttachmentGeneration()
-  const refused: string[] = []
-  for (const file of admitFiles([...files])) {
-    const isAttached = await addAttachedFile(file)
-    if (generation !== getAttachmentGeneration()) break
-    if (!isAttached) refused.push(file.name)
-  }
-  reportRefusedFiles(refused)
+  const admitted = admitFiles([...files])
+  const outcomes = await attachFiles(admitted)
+  reportRefusedFiles(admitted.filter((_file, index) => outcomes[index] === 'refused').map(({ name }) => name))
 }
 
 function listNames(names: readonly string[]): string {

@@ -6,6 +6,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
+import { Spinner } from '../../ui/spinner'
 import { chipClasses } from './chip-look'
 
 /** A press leaves the focus in the editor. */
@@ -29,6 +30,30 @@ export function ChipButton({ icon, label, className, ...props }: ComponentProps<
 }
 
 type ChipProps = { file: AttachedFile; onRemove(): void }
+
+/** It is part of the message already. Pictures take the room that they will need. */
+export function ConvertingChip({ file: { filename, mimeType }, onRemove }: ChipProps) {
+  const { t } = useI18n()
+  const isPicture = mimeType.startsWith('image/')
+  return (
+    <span title={filename} className={isPicture ? 'relative grid size-16 place-items-center rounded-lg border' : `${chipClasses} pe-1`}>
+      <Spinner className="size-3.5" />
+      {!isPicture && <bdi className="max-w-50 truncate">{filename}</bdi>}
+      <span
+        role="status"
+        className={isPicture ? 'absolute inset-x-0 bottom-1 truncate px-1 text-center text-meta' : 'shrink-0 text-muted-foreground'}
+      >
+        {t('chat.fileAttachment.converting')}
+      </span>
+      <ChipButton
+        icon="close"
+        label={t('chat.fileAttachment.actions.removeNamed', { name: filename })}
+        className={isPicture ? 'absolute end-1 top-1' : undefined}
+        onClick={onRemove}
+      />
+    </span>
+  )
+}
 
 export function FileAttachmentChip({ file: { filename, size }, onRemove }: ChipProps) {
   const { t } = useI18n()

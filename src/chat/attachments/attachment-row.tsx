@@ -13,7 +13,7 @@ import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { LatePopup } from '../tools/dialog/late-popup'
 import type { ToolOutputPopup } from '../tools/popup'
 import { ActiveEditorChip, findEditorOffer } from './active-editor-chip'
-import { EditorFileChip, FileAttachmentChip, ImageAttachmentChip, previewUrlOf } from './attachment-chips'
+import { ConvertingChip, EditorFileChip, FileAttachmentChip, ImageAttachmentChip, previewUrlOf } from './attachment-chips'
 
 type AttachmentRowProps = {
   files: AttachedFile[]
@@ -43,6 +43,7 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
     if (document.activeElement instanceof HTMLButtonElement) focusInput()
   }
   const images = files.filter(previewUrlOf)
+  const pictures = files.filter((file) => images.includes(file) || (file.isConverting && file.mimeType.startsWith('image/')))
   const open = (file: AttachedFile) => {
     const gallery = images.map((image) => ({
       url: previewUrlOf(image)!,
@@ -56,6 +57,7 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
   }
   const chipOf = (file: AttachedFile) => {
     const [url, onRemove] = [previewUrlOf(file), () => remove(file)]
+    if (file.isConverting) return <ConvertingChip {...{ file, onRemove }} />
     if (url) return <ImageAttachmentChip {...{ file, url, onRemove }} onOpen={() => open(file)} />
     return file.source === 'vscode' ? <EditorFileChip {...{ file, onRemove }} /> : <FileAttachmentChip {...{ file, onRemove }} />
   }
@@ -68,7 +70,7 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
         aria-label={t('chat.fileAttachment.list')}
         className="-m-1 flex max-h-[min(11rem,25vh)] flex-wrap items-end gap-1.5 overflow-y-auto p-1"
       >
-        {[...images, ...files.filter((file) => !images.includes(file))].map((file) => (
+        {[...pictures, ...files.filter((file) => !pictures.includes(file))].map((file) => (
           <li key={file.id} className="flex max-w-full">
             {chipOf(file)}
           </li>

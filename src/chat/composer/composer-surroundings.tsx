@@ -5,11 +5,11 @@ import { ContextDraftChips } from '../attachments/context-draft-chips'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
+import { ingestQueuedMessage } from './content/composer-content'
 import { changeComposerText } from './content/composer-texts'
 import { selectAttachments } from './content/stored-attachments'
 import { useHasContent } from './content/use-has-content'
 import { removeReference } from './intake/attach-pasted'
-import { ingestQueuedMessage } from './submit/queue-message'
 import { submitComposer } from './submit/submit-composer'
 
 const AttachmentRow = lateView(() => import('../attachments/attachment-row').then((module) => module.AttachmentRow))

@@ -1,10 +1,10 @@
 import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react'
-import { useConfigStore } from '../../config/config-store'
 import { useChatActions, useExpandedInput } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import type { ComposerEditorHandle } from '../editor/editor-types'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { useReadback } from '../readback/use-readback'
+import { readWindowChoice } from '../sending/remember-choice'
 import type { SendChoice } from '../sending/send-types'
 import type { Composer, ComposerTarget } from './composer-types'
 import { changeComposerText, getComposerText } from './content/composer-texts'
@@ -61,7 +61,7 @@ export function useComposer(
 }
 
 function toSendChoice(selection: ComposerSelection | null): SendChoice | null {
-  const { currentProviderId: providerId, currentModelId: modelId, currentAgentName, currentVariant } = useConfigStore.getState()
-  const { model, agent, variant } = selection ?? { model: { providerId, modelId }, agent: currentAgentName, variant: currentVariant }
+  if (!selection) return readWindowChoice()
+  const { model, agent, variant } = selection
   return model?.providerId && model.modelId ? { providerID: model.providerId, modelID: model.modelId, agent, variant } : null
 }

@@ -3,13 +3,14 @@ import { useConfigStore } from '../../config/config-store'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { recoverMessages } from '../outbox/deliver'
+import { redirectOutbox } from '../outbox/outbox'
 import { reportLateArrivals } from '../sending/failed-sends'
 import type { ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
 import { loadStoredAttachments } from './content/stored-attachments'
-import { recoverUnsentMessages, redirectUnsentMessages } from './content/unsent-messages'
 import { nowhere } from './use-composer-target'
 
 /** It is the same message that is being written, only its address has changed. */
@@ -32,7 +33,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (!isPinned) useComposerInputStore.getState().selectAttachmentDraft(target.identity)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
-      redirectUnsentMessages(from, target)
+      redirectOutbox(from, target)
     }
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
@@ -40,11 +41,12 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     return saveComposerTexts
   }, [target, isPinned])
 
+  const { runtimeKey, sessionId, directory } = target.identity
+  const isAnythingShown = directory !== nowhere
   const isConnected = useConfigStore((state) => state.isConnected)
   useEffect(() => {
-    if (isConnected && !isPinned) void recoverUnsentMessages()
-  }, [isConnected, isPinned])
-  const { runtimeKey, sessionId, directory } = target.identity
+    if (!isPinned && isAnythingShown) void recoverMessages()
+  }, [isConnected, isPinned, isAnythingShown, runtimeKey])
   useEffect(() => {
     if (isConnected && sessionId) void reportLateArrivals({ runtimeKey, sessionId, directory })
   }, [isConnected, runtimeKey, sessionId, directory])

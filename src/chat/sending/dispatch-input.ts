@@ -3,7 +3,7 @@ import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { createMessageId } from '../../lib/message-id'
 import { splitSlashInput } from '../../lib/slash-input'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { isTransientNetworkError, NotSentError } from '../../runtime/opencode/errors'
+import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
@@ -30,6 +30,8 @@ export type SessionInput = SendPlace & SendChoice & {
   knowledgeSync?: Promise<unknown>
   /** Records the input in the history of what was sent. */
   appendSubmissions?(): void
+  /** Told when a prompt shows in the transcript, which is before it leaves. */
+  onShown?(): void
   /** Told just before the message leaves. */
   onAttempt?(attempt: SendAttempt): void
 }
@@ -64,7 +66,7 @@ export async function dispatchSessionInput(input: SessionInput): Promise<InputKi
     else if (slash?.kind === 'command') await sendCommand({ ...input, files }, slash, context, begin)
     else await sendPrompt({ ...input, files, skills: slash ? withSkill(slash.name, input.skills) : input.skills }, context, begin)
   } catch (error) {
-    if (!attempt || !(await settleFailedSend(place, attempt, isTransientNetworkError(error)))) throw error
+    if (!attempt || !(await settleFailedSend(place, attempt, isUnconfirmed(error)))) throw error
     showWhatArrived(sessionId)
   }
   return kind
@@ -110,6 +112,7 @@ function sendPrompt(input: SessionInput, context: ContextItem[], begin: Begin): 
   return sendPromptOptimistic({
     runtimeKey, sessionId, directory, content, files, context, appendSubmissions,
     ready: input.knowledgeSync,
+    onOptimisticInsert: input.onShown,
     send(messageId, posted) {
       begin(messageId, posted)
       return opencodeClient.sendMessage({

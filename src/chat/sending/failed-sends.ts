@@ -120,7 +120,8 @@ async function cleanUp(place: SendPlace, leftover: Leftover): Promise<Leftover |
   return { ...leftover, context: leftover.context.filter((_item, index) => stays[index]) }
 }
 
-async function hasArrived(place: SendPlace, { isDoubtful, isQueued, messageId }: Leftover): Promise<boolean> {
+/** Rejects while nobody can say. */
+export async function hasArrived(place: SendPlace, { isDoubtful, isQueued, messageId }: Leftover): Promise<boolean> {
   const { sessionId, directory } = place
   if (!isDoubtful) return false
   if (isQueued) return (await settleQueueRequest({ ...place, directory: directory ?? '' }, messageId)).length > 0

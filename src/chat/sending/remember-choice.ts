@@ -2,6 +2,12 @@ import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import type { SendChoice } from './send-types'
 
+/** What the window has chosen for its next message. Null while there is no model. */
+export function readWindowChoice(): SendChoice | null {
+  const { currentProviderId: providerID, currentModelId: modelID, currentAgentName: agent, currentVariant: variant } = useConfigStore.getState()
+  return providerID && modelID ? { providerID, modelID, agent, variant } : null
+}
+
 /** The session comes back to this model, agent and variant when it is opened again. */
 export function rememberSessionChoice(sessionId: string, { providerID, modelID, agent, variant }: SendChoice): void {
   const selections = useSelectionStore.getState()

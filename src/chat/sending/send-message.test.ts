@@ -60,6 +60,13 @@ test.each(['Explain this', '/show markdown'])('the context of a refused "%s" sta
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
 })
 
+test.each(['Explain this', '/show markdown'])('"%s" that runs although the answer was an error counts as sent', async (text) => {
+  const session = await makeSession('Half-hearted')
+  setTrouble((path, pass) => (isSend(path) && path.includes(session.id) ? pass().then(refusal) : pass()))
+  await send(session, text)
+  expect(await received(session.id)).toEqual(['user'])
+})
+
 test('the server learns of the automatic model before the prompt, and keeps it from the agent', async () => {
   const session = await makeSession('Automatic')
   const calls: string[] = []

@@ -41,7 +41,8 @@ export async function sendMessage(
   // Read before any wait: the user may look at another chat by the time OpenCode has started.
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const draft = options.draftSnapshot ?? newSessionDraft
-  const wantedId = options.target?.sessionId ?? options.sessionId ?? (draft.open ? null : currentSessionId)
+  const shownId = options.draftSnapshot || draft.open ? null : currentSessionId
+  const wantedId = options.target?.sessionId ?? options.sessionId ?? shownId
 
   await runAfterOpenCodeStart(async () => {
     const session = wantedId ? enterSession(wantedId, choice, options) : await createSessionFromDraft(choice, draft)
@@ -59,6 +60,7 @@ export async function sendMessage(
       additionalParts: parts.map(({ text, metadata, attachments: files }) => ({ text, metadata, files: files?.map(toFilePart) })),
       knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
       appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
+      onShown: () => options.onProgress?.({ sessionId, directory, isShown: true }),
       onAttempt: (attempt) => options.onProgress?.({ sessionId, directory, attempt }),
     })
   })

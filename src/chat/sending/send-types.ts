@@ -14,8 +14,8 @@ export type SendChoice = { providerID: string; modelID: string; agent?: string; 
 
 export type SendSkills = { names: string[]; instructionFor: (names: string[]) => string | null | undefined }
 
-/** Where a message goes, and once it leaves, under which ids. */
-export type SendProgress = { sessionId: string; directory: string | null; attempt?: SendAttempt }
+/** Where a message goes, whether the transcript shows it, and once it leaves, under which ids. */
+export type SendProgress = { sessionId: string; directory: string | null; isShown?: boolean; attempt?: SendAttempt }
 
 export type SendOptions = {
   /** The send is refused when the window talks to another server. */
@@ -30,6 +30,6 @@ export type SendOptions = {
   historySubmissions?: HistorySubmission[]
   skills?: SendSkills
   retry?: RetryFacts
-  /** Told when the session is known, and again just before the message leaves. */
+  /** Told when the session is known, when the message shows in it, and just before it leaves. */
   onProgress?(progress: SendProgress): void
 }

@@ -4,7 +4,7 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
-import { useStartingMessage } from '../composer/submit/starting-drafts'
+import { useStartingMessage } from '../outbox/outbox'
 import { AddDraftStarterButton } from './add-starter'
 import { trashId, watchStarterDrags } from './drag-starters'
 import { DraftStarterChip, DraftStarterTrash } from './starter-chip'

@@ -75,6 +75,15 @@ export function isTransientNetworkError(failure: unknown): boolean {
   return transientTexts.some((part) => text.includes(part))
 }
 
+/**
+ * Whether a request may have been carried out although it failed. An error within OpenCode, or on the way to it, says nothing
+ * about that: only a refusal does.
+ */
+export function isUnconfirmed(failure: unknown): boolean {
+  if (failure instanceof NotSentError) return false
+  return isTransientNetworkError(failure) || (isRecord(failure) && typeof failure.status === 'number' && failure.status >= 500)
+}
+
 // ---- conversion
 
 /** The status that OpenCode's API gives each kind of error: the error itself does not carry it. */

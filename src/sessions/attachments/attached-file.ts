@@ -3,6 +3,8 @@ export type AttachedFile = {
   id: string
   /** Empty where only the address counts. */
   file: File
+  /** Only a chip so far: `file` is what the user chose, and there is nothing to send yet. */
+  isConverting?: boolean
   /** What is sent: a data: or file: address. */
   dataUrl: string
   mimeType: string

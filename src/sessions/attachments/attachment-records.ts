@@ -26,6 +26,11 @@ async function looksLikeText(file: File): Promise<boolean> {
   return !controls.includes(0) && (bytes.length === 0 || controls.length / bytes.length <= 0.3)
 }
 
+/** A photo that models can't read goes out as one that they can. */
+export function nameOnceConverted({ name }: { name: string }): string {
+  return name.replace(/\.hei[cf]$/i, '.jpg')
+}
+
 export async function prepareAttachmentFile(file: File): Promise<PreparedFile | undefined> {
   const extension = attachmentExtension(file.name)
   if (/^image\/hei[cf]$/.test(attachmentBaseMimeType(file)) || /^hei[cf]$/.test(extension)) {
@@ -46,7 +51,7 @@ async function convertHeicAttachment(file: File): Promise<File | undefined> {
     // This build of the converter evaluates no text as code, which the page's policy forbids.
     const { heicTo } = await import('heic-to/csp')
     const photo = await heicTo({ blob: file, type: 'image/jpeg', quality: 0.9 })
-    return new File([photo], file.name.replace(/\.hei[cf]$/i, '.jpg'), { type: 'image/jpeg' })
+    return new File([photo], nameOnceConverted(file), { type: 'image/jpeg' })
   } catch (error) {
     console.warn('Failed to convert HEIC attachment to JPEG', error)
     return undefined

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { normalizePath } from '../../lib/paths'
 import { recordPersistedBytes } from '../../lib/sync-counters'
-import { registerSessionForgetting } from '../../sync/forget-session'
+import { ownDeletions, registerSessionForgetting } from '../../sync/forget-session'
 import { readText, removeText, writeText } from '../browser-storage'
 
 // Text that was typed into a composer and not sent: it outlives the page. All windows share one record.
@@ -119,6 +119,15 @@ export function subscribeDraftClears(listener: (identity: DraftIdentity) => void
   return () => void clearListeners.delete(listener)
 }
 
+let rescueDraft: ((identity: DraftIdentity) => void) | null = null
+
+/** Takes what is being written for a session to safety before a deletion elsewhere clears it: entered by the composer. */
+export function registerDraftRescue(rescue: (identity: DraftIdentity) => void): void {
+  rescueDraft = rescue
+}
+
 registerSessionForgetting('composer-draft', ({ runtimeKey, directory, sessionId }) => {
-  clearDraft(draftIdentity(runtimeKey, directory, sessionId), true)
+  const identity = draftIdentity(runtimeKey, directory, sessionId)
+  if (identity && !ownDeletions.has(sessionId)) rescueDraft?.(identity)
+  clearDraft(identity, true)
 })

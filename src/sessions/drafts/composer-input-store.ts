@@ -66,6 +66,8 @@ type Actions = {
   /** Adds those that the draft does not have. */
   restoreAttachedFiles(files: AttachedFile[], identity: DraftIdentity | null): void
   moveAttachedFiles(from: DraftIdentity | null, to: DraftIdentity | null): void
+  /** In whichever draft it is. */
+  replaceAttachedFile(id: string, files: readonly AttachedFile[]): void
   /** What was made of one document goes together. */
   removeAttachedFile(id: string): void
   addVSCodeFileAttachment(path: string, name: string, size?: number): void
@@ -216,6 +218,15 @@ export const useComposerInputStore = create<Handoffs & Attachments & Actions>()(
       if (files.length === 0) return
       get().restoreAttachedFiles(files, to)
       get().clearAttachedFiles(from)
+    },
+
+    replaceAttachedFile(id, files) {
+      const replaced = (list: AttachedFile[]) => list.flatMap((file) => (file.id === id ? files : file))
+      set(({ attachedFiles, attachmentDrafts }) => {
+        if (attachedFiles.some((file) => file.id === id)) return { attachedFiles: replaced(attachedFiles) }
+        const [key, list] = [...attachmentDrafts].find(([, held]) => held.some((file) => file.id === id)) ?? []
+        return key && list ? { attachmentDrafts: withList(attachmentDrafts, key, replaced(list)) } : {}
+      })
     },
 
     removeAttachedFile(id) {

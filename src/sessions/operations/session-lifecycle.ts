@@ -2,6 +2,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
+import { ownDeletions } from '../../sync/forget-session'
 import { withoutKeys } from '../../sync/same-content'
 import { noteAttention } from '../attention'
 import { setCurrentSession } from '../current-session'
@@ -36,6 +37,7 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
   const clearLinks = await readSessionLinks(sessionId, { directory, runtimeKey, deleteSession: deleteSide })
   if (isRuntimeChanged(runtimeKey)) return false
   runningDeletions += 1
+  ownDeletions.add(sessionId)
   try {
     await opencodeClient.deleteSession(sessionId, directory)
   } catch (error) {
@@ -43,6 +45,7 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
     if ((error as { status?: unknown }).status !== 404) {
       console.error('[session-actions] deleteSession failed', error)
       reportSessionOperationFailure(sessionId, error)
+      ownDeletions.delete(sessionId)
       return false
     }
     // Somebody else was faster.

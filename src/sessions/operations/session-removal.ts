@@ -26,8 +26,9 @@ export function finishSessionDeletion(sessionId: string, directory: string | nul
   }
   dropHistory(sessionId, removed, directory)
   useGlobalSessions.getState().removeSessions([sessionId])
-  leaveDeletedSession(sessionId)
+  // While it is still on screen: what was being written there may go on in a new one.
   if (directory) forgetDeletedSession({ runtimeKey, directory, sessionId })
+  leaveDeletedSession(sessionId)
 }
 
 /** Also for sessions that were deleted elsewhere. */

@@ -27,9 +27,9 @@ export async function settleQueueRequest(target: QueueTarget, requestId: string)
   return (await callQueue(target, 'POST', `/requests/${encodeURIComponent(requestId)}/settle`, settledRequest)).itemIds
 }
 
-/** The server itself said no. After any other failure it may have done what it was asked. */
+/** The server itself said no, as it does when its disk is full. After any other failure it may have done what it was asked. */
 export function isQueueRefusal(error: unknown): boolean {
-  return error instanceof ServerCallError && ![502, 503, 504].includes(error.status)
+  return error instanceof ServerCallError && (error.status < 500 || error.status === 507)
 }
 
 export function fetchQueueSnapshot(): Promise<QueueSnapshot> {

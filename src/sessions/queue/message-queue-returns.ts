@@ -2,7 +2,8 @@ import { z } from 'zod'
 import { queueAddition, queueChange } from '../../contract/message-queue'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { findSession } from '../../sync/session-family'
-import { readJson, removeText, storedKeys, writeText } from '../browser-storage'
+import { readJson, removeText, writeText } from '../browser-storage'
+import { findLeftNotes, lockNote } from '../page-notes'
 import { callQueue, fromServerQueueItem, settleQueueRequest, toServerQueueItem } from './message-queue-api'
 import { applyServerSession, hideUnsent, showUnsent, type UnsentMessage } from './message-queue-copy'
 
@@ -10,7 +11,6 @@ import { applyServerSession, hideUnsent, showUnsent, type UnsentMessage } from '
 // back, too: then they wait in this browser, also over a reload, until the server takes them.
 
 const storagePrefix = 'morvalen.returnedMessage.'
-const takeLockPrefix = 'morvalen.queueTake.'
 const retryPause = 5_000
 
 const storedReturn = queueAddition.extend({
@@ -33,26 +33,17 @@ export async function keepUntilQueued(entries: readonly UnsentMessage[]): Promis
 }
 
 /** Should the page close or crash before the take is answered, the next one puts the messages back. Answers how to end that. */
-export async function guardTake(requestId: string, entries: readonly UnsentMessage[]): Promise<() => void> {
+export async function guardTake(entries: readonly UnsentMessage[]): Promise<() => void> {
   const writeDown = await prepareWritingDown(entries)
-  // The lock tells other windows that this one is still at it. Without one they would put the messages back too early.
-  const unlock = await takeLock(takeLockPrefix + requestId)
-  if (unlock) writeDown()
+  const unlocks = await Promise.all(entries.map(({ message }) => lockNote(storagePrefix + message.id)))
+  // Without locks other windows would put the messages back too early.
+  if (unlocks.every((unlock) => unlock !== null)) writeDown()
   else globalThis.window?.addEventListener('pagehide', writeDown)
   return () => {
     globalThis.window?.removeEventListener('pagehide', writeDown)
     for (const { message } of entries) if (!waiting.has(message.id)) removeText(storagePrefix + message.id)
-    unlock?.()
+    for (const unlock of unlocks) unlock?.()
   }
-}
-
-/** Answers how to let go; null where the browser has no locks, as on a page without https. */
-function takeLock(name: string): Promise<(() => void) | null> {
-  const locks = globalThis.navigator?.locks
-  return new Promise((resolve) => {
-    if (locks) locks.request(name, () => new Promise<void>((unlock) => resolve(unlock))).catch(() => resolve(null))
-    else resolve(null)
-  })
 }
 
 /** The answered function leaves the messages to the next page, at once: it can be called while this one goes away. */
@@ -98,16 +89,11 @@ async function putBack({ target, message, position, unansweredTake: take }: Unse
 }
 
 async function readStoredReturns(): Promise<void> {
-  const keys = storedKeys(storagePrefix)
-  const locks = keys.length > 0 ? await globalThis.navigator?.locks?.query().catch(() => null) : null
-  const isBeingTaken = ({ unansweredTake: take }: UnsentMessage) => {
-    return take && locks?.held?.some(({ name }) => name === takeLockPrefix + take.requestId)
-  }
-  for (const key of keys) {
+  for (const key of await findLeftNotes(storagePrefix)) {
     const id = key.slice(storagePrefix.length)
     const entry = waiting.get(id) ?? parseReturn(id, readJson(key))
-    if (!entry) removeText(key)
-    else if (!isBeingTaken(entry)) wait(entry)
+    if (entry) wait(entry)
+    else removeText(key)
   }
 }
 

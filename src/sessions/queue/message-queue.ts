@@ -107,7 +107,7 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
     position: ids.indexOf(message.id),
     unansweredTake: { requestId, itemId: message.id },
   }))
-  const endGuard = await guardTake(requestId, returns)
+  const endGuard = await guardTake(returns)
   try {
     const answer = await (typeof wish === 'string'
       ? callQueue(target, 'POST', `${itemPath(wish)}/take`, takenItem, { requestId })

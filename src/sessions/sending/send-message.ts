@@ -1,7 +1,7 @@
 import { createMessageId } from '../../lib/message-id'
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { isTransientNetworkError, NotSentError } from '../../runtime/opencode/errors'
+import { isTransientNetworkError, isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { definedOnly } from '../../runtime/opencode/defined-only'
@@ -48,12 +48,12 @@ type SentMessage = { message: MessageRecord; parts: PartRecord[] }
 export async function sendPromptOptimistic(request: OptimisticSendRequest): Promise<void> {
   const { sessionId, ready } = request
   const runtimeKey = request.runtimeKey ?? getRuntimeKey()
-  const loader = getMessageLoader()
-  if (!loader) throw new Error('Optimistic refs not set — is useSync() mounted?')
   // It is awaited late, and may have failed long before.
   ready?.catch(() => {})
   assertRuntimeUnchanged(runtimeKey)
   await awaitOpenCodeConnection()
+  const loader = getMessageLoader()
+  if (!loader) throw new Error('Optimistic refs not set — is useSync() mounted?')
   request.beforeOptimisticInsert?.()
   assertRuntimeUnchanged(runtimeKey)
   request.appendSubmissions?.()
@@ -77,10 +77,12 @@ export async function sendPromptOptimistic(request: OptimisticSendRequest): Prom
     await request.send(messageID, context)
   } catch (error) {
     const ids = messages.map(({ message }) => message.id)
-    const isAmbiguous = isTransientNetworkError(error)
-    if (isAmbiguous && (await adoptDeliveredMessages({ ...target, runtimeKey, store, loader }, ids))) return
-
+    const isAmbiguous = isUnconfirmed(error)
     const status = statusOf(error)
+    // OpenCode's own answer ends a request. One that only the way there has given up may still arrive.
+    const neededAnswers = isTransientNetworkError(error) || status === 502 ? 3 : 1
+    if (isAmbiguous && (await adoptDeliveredMessages({ ...target, runtimeKey, store, loader }, ids, neededAnswers))) return
+
     const reason = error instanceof Error ? error.message : String(error)
     const checks = { ambiguous: isAmbiguous, confirmationChecked: isAmbiguous }
     const report = { sessionId, messageId: messageID, directory, ...(status && { status }), ...checks, reason }
@@ -176,14 +178,15 @@ function restoreRevertedMessages(store: ChildStore, sessionId: string, { revert,
 
 /** The connection may be back, or OpenCode done with the request, only a moment later. */
 const deliveryChecks = [0, 700, 2_000, 4_000, 8_000]
-/** So often OpenCode must say that it lacks the prompt. One that is taken back although it arrived would be sent twice. */
-const neededAnswers = 3
 const checkedMessages = 30
 
 type SendTarget = { directory: string; sessionID: string; runtimeKey: string; store: ChildStore; loader: MessageLoader }
 
-/** Answers whether OpenCode has the prompt, the last of the ids, and then takes over what it has of them. */
-async function adoptDeliveredMessages(target: SendTarget, ids: string[]): Promise<boolean> {
+/**
+ * Answers whether OpenCode has the prompt, the last of the ids, and then takes over what it has of them. So often it must say that
+ * it lacks it: a prompt that is taken back although it arrived would be sent twice.
+ */
+async function adoptDeliveredMessages(target: SendTarget, ids: string[], neededAnswers: number): Promise<boolean> {
   const { directory, sessionID, runtimeKey, store, loader } = target
   let answers = 0
   for (const delay of deliveryChecks) {

@@ -6,8 +6,8 @@ afterEach(() => vi.unstubAllGlobals())
 const identity = { runtimeKey: 'local', directory: '/work', sessionId: 'a' }
 const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' }, inputKey: null }
 
-async function openPage(browser = createTestBrowser()) {
-  await browser.openWindow()
+async function openPage(browser = createTestBrowser(), tab = new Map<string, string>()) {
+  await browser.openWindow(tab)
   vi.stubGlobal('BroadcastChannel', class extends EventTarget { postMessage() {} })
   const texts = await import('./composer-texts')
   const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } = await import('../../../sessions/drafts/prompt-history-store')
@@ -21,7 +21,7 @@ async function openPage(browser = createTestBrowser()) {
     shown: () => texts.getComposerText(identity),
     reload() {
       texts.saveComposerTexts()
-      return openPage(browser)
+      return openPage(browser, tab)
     },
   }
 }
@@ -74,4 +74,56 @@ test('a message that fails after the window has left its server waits there, wit
   page.giveBackContent(left, { ...page.noContent, text: 'for the other one', drafts: [quote] })
   expect([page.shown().text, page.getComposerText(left.identity).text]).toEqual(['', 'for the other one'])
   expect(useContextDraftsStore.getState().drafts).toEqual({ [contextDraftsKey('the other server', '/work', 'a')]: [quote] })
+})
+
+test('two windows that write at the same moment keep a text each, over a reload too', async () => {
+  vi.useFakeTimers()
+  const browser = createTestBrowser()
+  const [one, other] = [await openPage(browser), await openPage(browser)]
+  const texts = () => [one.shown().text, other.shown().text]
+  for (const length of [3, 8, 14]) {
+    one.type('the first text'.slice(0, length))
+    other.type('something else'.slice(0, length))
+    await vi.advanceTimersByTimeAsync(300)
+    browser.tellStorage()
+    expect(texts()).toEqual(['the first text'.slice(0, length), 'something else'.slice(0, length)])
+  }
+  expect([(await other.reload()).shown().text, (await openPage(browser)).shown().text]).toEqual(['something else', 'the first text'])
+
+  // Whoever only looks on sees what the other writes.
+  await vi.advanceTimersByTimeAsync(2_000)
+  const third = await openPage(browser)
+  third.type('the first text, longer')
+  await vi.advanceTimersByTimeAsync(300)
+  browser.tellStorage()
+  expect(texts()).toEqual(['the first text, longer', 'something else'])
+  vi.useRealTimers()
+})
+
+test('two new sessions that are begun in two windows stay two', async () => {
+  vi.useFakeTimers()
+  const browser = createTestBrowser()
+  const pages = [await openPage(browser), await openPage(browser)] as const
+  const next = { ...identity, sessionId: null }
+  const texts = () => pages.map((page) => page.getComposerText(next).text)
+  expect(texts()).toEqual(['', ''])
+  for (const [index, text] of ['one task', 'another'].entries()) {
+    pages[index]!.changeComposerText(next, { text })
+    await vi.advanceTimersByTimeAsync(3_000)
+    browser.tellStorage()
+    expect(texts()).toEqual(['one task', index === 0 ? '' : 'another'])
+  }
+  vi.useRealTimers()
+})
+
+test('what is written or comes back for a deleted session is in the next one of its folder', async () => {
+  const page = await openPage()
+  const { getRuntimeKey, setRuntimeEndpoint } = await import('../../../runtime/endpoint')
+  setRuntimeEndpoint({ apiBaseUrl: 'http://one.test' })
+  const { forgetDeletedSession } = await import('../../../sync/forget-session')
+  const gone = { runtimeKey: getRuntimeKey(), directory: '/work', sessionId: 'gone' }
+  page.changeComposerText(gone, { text: 'half a thought' })
+  forgetDeletedSession(gone)
+  page.giveBackContent(page.sessionContentPlace(gone, null), { ...page.noContent, text: 'refused' })
+  expect(page.getComposerText({ ...gone, sessionId: null }).text).toBe('half a thought\n\nrefused')
 })

@@ -1,11 +1,21 @@
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
-import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
+import { chatsProjectId, isInChatDirectory } from '../../../sessions/directories/chat-directories'
+import { type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
+import { openNewSessionDraft } from '../../../sessions/drafts/session-draft'
+import { notify } from '../../../sessions/notify'
+import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
+import { isForgottenSession } from '../../../sync/forget-session'
+import { contextDraftFromPayload } from '../../context/context-drafts'
+import { readContextPayload } from '../../context/context-payload'
 import type { InputMode } from '../../sending/send-types'
-import { changeComposerText, getComposerText, moveComposerText, restoreComposerText, saveComposerTexts } from './composer-texts'
-import { selectAttachments } from './stored-attachments'
+import {
+  changeComposerText, getComposerText, moveComposerText, readWrittenText, restoreComposerText, saveComposerTexts, writtenText,
+} from './composer-texts'
+import { restoreAttachments, selectAttachments } from './stored-attachments'
 
 /** Where the parts of one composer's next message are kept. */
 export type ContentPlace = {
@@ -73,10 +83,12 @@ export function takeContent(place: ContentPlace, presetText?: string): ComposerC
 }
 
 /** Beside whatever the composer has got since; also when the window shows another chat or another server by now. */
-export function giveBackContent({ identity, contextTarget, inputKey }: ContentPlace, content: ComposerContent): void {
+export function giveBackContent(origin: ContentPlace, content: ComposerContent): void {
+  const isGone = origin.identity.sessionId !== null && isForgottenSession(origin.identity.sessionId)
+  const { identity, contextTarget, inputKey } = isGone ? placeAfterDeletion(origin.identity) : origin
   restoreComposerText(identity, content.text, content.mentions, content.inputMode)
   const input = useComposerInputStore.getState()
-  input.restoreAttachedFiles(content.attachments, identity)
+  restoreAttachments(content.attachments, identity)
   if (content.syntheticParts.length > 0) {
     input.setPendingSyntheticParts([...content.syntheticParts, ...(input.getPendingSyntheticParts(inputKey) ?? [])], inputKey)
   }
@@ -87,6 +99,38 @@ export function giveBackContent({ identity, contextTarget, inputKey }: ContentPl
     return { drafts: { ...drafts, [key]: [...content.drafts, ...since] }, touchedAt: { ...touchedAt, [key]: Date.now() } }
   })
 }
+
+/** A queued message is to be edited: its words and its context come back beside what the composer holds. */
+export function ingestQueuedMessage({ identity, contextTarget, inputKey }: ContentPlace, { content, context = [] }: QueuedMessage): void {
+  restoreComposerText(identity, content)
+  const input = useComposerInputStore.getState()
+  for (const entry of context) {
+    const payload = entry.kind === 'context' ? readContextPayload(entry) : null
+    const draft = payload && contextDraftFromPayload(payload)
+    if (draft) useContextDraftsStore.getState().addDraft(contextTarget, draft)
+    else if (entry.kind !== 'instruction') {
+      input.setPendingSyntheticParts([...(input.getPendingSyntheticParts(inputKey) ?? []), { text: entry.text, synthetic: true }], inputKey)
+    }
+  }
+}
+
+/** What was meant for a deleted session goes into the message of the next one in its folder. */
+function placeAfterDeletion({ runtimeKey, directory }: DraftIdentity): ContentPlace {
+  const identity = { runtimeKey, directory: isInChatDirectory(directory) ? chatsProjectId : directory, sessionId: null }
+  return { identity, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
+}
+
+registerDraftRescue((identity) => {
+  const written = readWrittenText(identity)
+  const text = writtenText(written)
+  if (!text.trim()) return
+  const { identity: next } = placeAfterDeletion(identity)
+  const isShown = useSessionUiStore.getState().currentSessionId === identity.sessionId
+  if (isShown) openNewSessionDraft(next.directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: next.directory })
+  useComposerInputStore.getState().moveAttachedFiles(identity, next)
+  restoreComposerText(next, text, written.mentions, written.inputMode)
+  notify('info', 'chat.toast.sessionGoneTextKept')
+})
 
 /** Between two composers of the window's server. */
 export function moveContent(from: ContentPlace, to: ContentPlace): void {

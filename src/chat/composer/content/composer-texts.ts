@@ -3,6 +3,7 @@ import { registerPageHideFlush } from '../../../runtime/storage'
 import { type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import type { InputMode } from '../../sending/send-types'
+import { readText, removeText, writeText } from '../../../sessions/browser-storage'
 import { changeRecords, deleteRecords, readRecords } from './draft-database'
 
 // The text of every composer that this window has shown. It lives here and not in a view, so that a send that fails can give
@@ -17,8 +18,18 @@ export type ComposerText = {
   recall: { index: number; shown: string; setAside: string } | null
 }
 
-/** `stored`: the stored text as this window last read or wrote it. */
-type Slot = { identity: DraftIdentity; value: ComposerText; stored: string; isChanged: boolean }
+type Slot = {
+  identity: DraftIdentity
+  value: ComposerText
+  /** The stored text as this window last read or wrote it. */
+  stored: string
+  isChanged: boolean
+  changedAt: number
+  /** Another window writes a text of its own here: neither takes over the other's, and this one is kept for the tab alone. */
+  isApart: boolean
+  /** What another window has emptied. */
+  emptied: { value: ComposerText; at: number } | null
+}
 
 const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null }
 
@@ -30,21 +41,28 @@ const longTextSaveDelay = 1_500
 const longestStoredText = 100_000
 /** Stands before a stored shell command. Nobody types it: a prompt such as "![logo](…)" must never come back as a command. */
 const shellMark = '\0'
+/** Whoever pauses for so many milliseconds sees what another window has written meanwhile. */
+const typingPause = 1_000
+/** So long after another window has emptied a composer it may turn out that it deleted the session. */
+const emptyingMemory = 10_000
 
 const slots = new Map<string, Slot>()
 const listeners = new Set<() => void>()
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
 const isKeeping = () => useUIStore.getState().persistDraftMessages
+const ownTextKey = (identity: DraftIdentity) => `morvalen.tabDraft.${draftKey(identity)}`
 const longTextOwner = (identity: DraftIdentity) => `text:${draftKey(identity)}`
 
 function slotOf(identity: DraftIdentity): Slot {
   const key = draftKey(identity)
   let slot = slots.get(key)
   if (!slot) {
-    slot = { identity, value: emptyComposerText, stored: '', isChanged: false }
+    slot = { identity, value: emptyComposerText, stored: '', isChanged: false, changedAt: 0, isApart: false, emptied: null }
     slots.set(key, slot)
-    adoptStored(slot)
+    const own = readText(ownTextKey(identity), 'sessionStorage')
+    if (own) Object.assign(slot, { value: toValue(own, new Set()), stored: readDraft(identity).text, isApart: true })
+    else adoptStored(slot)
   }
   return slot
 }
@@ -70,6 +88,7 @@ export function changeComposerText(identity: DraftIdentity, change: Partial<Comp
   const slot = slotOf(identity)
   slot.value = { ...slot.value, ...change }
   slot.isChanged = true
+  slot.changedAt = Date.now()
   // Only a long text waits for a pause: whoever types a usual one without any is saved, too.
   if (slot.value.text.length < longestStoredText) saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
   else {
@@ -122,6 +141,12 @@ export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode)
 }
 
+/** What was being written there, also when another window has just emptied it. */
+export function readWrittenText(identity: DraftIdentity): ComposerText {
+  const { value, emptied } = slotOf(identity)
+  return !writtenText(value) && emptied && Date.now() - emptied.at < emptyingMemory ? emptied.value : value
+}
+
 // ---- the browser's storage
 
 export function saveComposerTexts(): void {
@@ -135,23 +160,48 @@ function save(slot: Slot): void {
   slot.isChanged = false
   const written = isKeeping() ? writtenText(value) : ''
   const text = written && value.inputMode === 'shell' ? shellMark + written : written
+  if (keepApart(slot, text)) return
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
   else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
   slot.stored = text.slice(0, longestStoredText)
   writeDraft(identity, slot.stored, [...value.mentions].filter((name) => text.includes(`@${name}`)))
 }
 
+/** Answers whether the shared text is another window's, which must not be written over. */
+function keepApart(slot: Slot, text: string): boolean {
+  const { text: shared } = readDraft(slot.identity)
+  const isOthers = shared !== '' && shared !== slot.stored && shared !== text.slice(0, longestStoredText)
+  const wasApart = slot.isApart
+  slot.isApart = text !== '' && (wasApart || isOthers)
+  if (!wasApart && !isOthers) return false
+  slot.stored = shared
+  if (text) writeText(ownTextKey(slot.identity), text, 'sessionStorage')
+  else removeText(ownTextKey(slot.identity), 'sessionStorage')
+  return true
+}
+
+function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
+  const isShell = text.startsWith(shellMark)
+  return { text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal', recall: null }
+}
+
 /** Takes over what an earlier page or another window stored, unless this window has something newer. */
 function adoptStored(slot: Slot): void {
   const { identity } = slot
-  if (slot.isChanged) return
+  if (slot.isChanged || slot.isApart) return
   if (!isKeeping()) return writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions } = readDraft(identity)
   if (stored === slot.stored) return
-  const show = (text: string) => {
-    const isShell = text.startsWith(shellMark)
-    slot.value = { text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal', recall: null }
+  if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
+    slot.isApart = true
+    slot.isChanged = true
+    saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
+    return
   }
+  const show = (text: string) => {
+    slot.value = toValue(text, mentions)
+  }
+  if (!stored) slot.emptied = { value: slot.value, at: Date.now() }
   slot.stored = stored
   show(stored)
   if (stored.length !== longestStoredText) return
@@ -166,8 +216,9 @@ function adoptStored(slot: Slot): void {
 registerPageHideFlush(saveComposerTexts)
 
 // Two windows on one chat show one draft: what is sent from one of them is gone from the other.
+// But two new sessions that are begun side by side are two.
 globalThis.window?.addEventListener('storage', () => {
-  slots.forEach(adoptStored)
+  for (const slot of slots.values()) if (slot.identity.sessionId !== null || slot.value.text) adoptStored(slot)
   notify()
 })
 

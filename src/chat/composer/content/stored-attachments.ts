@@ -1,12 +1,15 @@
+import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
+import { reportRefusedFiles } from '../../attachments/attach-files'
 import { changeRecords, deleteRecords, readRecords } from './draft-database'
 
 // The attachments of a draft outlive the page as its text does, and every window shows the same ones.
 
-export type StoredAttachment = Omit<AttachedFile, 'file'> & { order: number }
+/** With its file only while that is all there is of it. */
+export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number }
 
 type InputState = ReturnType<typeof useComposerInputStore.getState>
 type Notice = { key: string; removedIds: string[] }
@@ -20,13 +23,15 @@ const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel
 const ownerOf = (key: string) => `attachments:${key}`
 
 export function toStoredAttachments(files: readonly AttachedFile[]): StoredAttachment[] {
-  return files.map(({ file: _file, ...fields }, index) => ({ ...fields, order: Date.now() + index / 1000 }))
+  return files.map(({ file, ...fields }, index) => {
+    return { ...fields, ...(fields.isConverting && { file }), order: Date.now() + index / 1000 }
+  })
 }
 
 export function fromStoredAttachments(records: readonly StoredAttachment[]): AttachedFile[] {
   return records
     .toSorted((one, other) => one.order - other.order)
-    .map(({ order: _order, ...fields }) => ({ ...fields, file: new File([], fields.filename, { type: fields.mimeType }) }))
+    .map(({ order: _order, file, ...fields }) => ({ ...fields, file: file ?? new File([], fields.filename, { type: fields.mimeType }) }))
 }
 
 function listsOf({ attachmentDrafts, attachmentDraftKey, attachedFiles }: InputState): ReadonlyMap<string, AttachedFile[]> {
@@ -48,7 +53,16 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
   const records = await readRecords<StoredAttachment>(ownerOf(key))
   if (removals !== removalsBefore) return loadStoredAttachments(identity)
   storedIds.set(key, new Set([...(storedIds.get(key) ?? []), ...records.map(({ id }) => id)]))
-  useComposerInputStore.getState().restoreAttachedFiles(fromStoredAttachments(records), identity)
+  restoreAttachments(fromStoredAttachments(records), identity)
+}
+
+/** Adds those that the draft does not have. */
+export function restoreAttachments(files: AttachedFile[], identity: DraftIdentity): void {
+  useComposerInputStore.getState().restoreAttachedFiles(files, identity)
+  const chips = files.filter(({ isConverting }) => isConverting)
+  void finishChips(chips).then((outcomes) => {
+    reportRefusedFiles(chips.filter((_chip, index) => outcomes[index] === 'refused').map(({ filename }) => filename))
+  })
 }
 
 function store(key: string, files: readonly AttachedFile[]): void {

@@ -3,7 +3,6 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { acceptedAttachmentTypes } from '../../../sessions/attachments/attachment-types'
 import { Icon } from '../../../ui/icons/icon'
 import { attachPickedFiles } from '../../attachments/attach-files'
-import { trackReading } from '../intake/attach-pasted'
 import { FooterButton } from './footer-button'
 
 export function AttachButton() {
@@ -21,7 +20,7 @@ export function AttachButton() {
         hidden
         accept={acceptedAttachmentTypes.join(',')}
         onChange={({ currentTarget: input }) => {
-          void trackReading(attachPickedFiles([...(input.files ?? [])]))
+          void attachPickedFiles([...(input.files ?? [])])
           // The same file can be chosen again.
           input.value = ''
         }}

@@ -2,10 +2,11 @@ import { memo } from 'react'
 import { useSendGateStore } from '../../../config/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
+import { LinkButton } from '../../../ui/link-button'
 import { ModelControls } from '../../pickers/model-controls'
 import type { ComposerSelection } from '../../pickers/use-session-selection'
 import type { Composer } from '../composer-types'
-import { useStartingMessage } from '../submit/starting-drafts'
+import { takeBackMessage, useStartingMessage } from '../../outbox/outbox'
 import { AttachButton } from './attach-button'
 import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
 import { PermissionModeButton } from './permission-mode-button'
@@ -42,13 +43,19 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
 function WaitingHint({ draftId }: { draftId: number | null }) {
   const { t } = useI18n()
   const isWaiting = useSendGateStore((state) => state.waitingSends > 0)
-  const words = useStartingMessage(draftId)?.slice(0, 500)
+  const message = useStartingMessage(draftId)
+  const words = message?.content.text.slice(0, 500)
   if (!isWaiting && words === undefined) return null
   const hint = isWaiting ? t('chat.chatInput.waitingForOpenCodeHint') : words
   return (
-    <span role="status" title={hint} className="min-w-12 flex-1 truncate px-2 text-meta text-muted-foreground">
-      {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
-      {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
-    </span>
+    <>
+      <span role="status" title={hint} className="min-w-12 flex-1 truncate px-2 text-meta text-muted-foreground">
+        {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
+        {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
+      </span>
+      {message?.state === 'waiting' && (
+        <LinkButton className="shrink-0 text-meta" onClick={() => takeBackMessage(message.id)}>{t('chat.outbox.takeBack')}</LinkButton>
+      )}
+    </>
   )
 }

@@ -8,7 +8,7 @@ import { Spinner } from '../../../ui/spinner'
 import type { Composer } from '../composer-types'
 import { useComposerText } from '../content/composer-texts'
 import { useHasContent } from '../content/use-has-content'
-import { useStartingMessage } from '../submit/starting-drafts'
+import { useStartingMessage } from '../../outbox/outbox'
 import { queueComposerMessage, submitComposer } from '../submit/submit-composer'
 import { FooterButton } from './footer-button'
 

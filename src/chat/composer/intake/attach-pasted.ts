@@ -1,33 +1,19 @@
 import { translateNow } from '../../../i18n/translate-now'
-import { addAttachedFile } from '../../../sessions/attachments/add-attached-file'
+import { attachFiles } from '../../../sessions/attachments/add-attached-file'
+import { nameOnceConverted } from '../../../sessions/attachments/attachment-records'
+import { identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { toast } from '../../../ui/toast'
 import { admitFiles, reportRefusedFiles } from '../../attachments/attach-files'
 import type { ComposerEditorHandle, EditorSelection } from '../../editor/editor-types'
 import { attachmentReferenceText, combinePastedText, fileWithName, fitInsertion, uniqueAttachmentNames } from '../../editor/paste-text'
-
-/** The names of files that are still being read: a second paste must not choose them again. */
-const reservedNames = new Set<string>()
-
-const readings = new Set<Promise<unknown>>()
-
-/** Settles when what was pasted, dropped or picked is attached; null when nothing is being read. */
-export function whenFilesAreAttached(): Promise<unknown> | null {
-  return readings.size > 0 ? Promise.allSettled(readings) : null
-}
-
-/** A send waits for it. */
-export function trackReading<Result>(reading: Promise<Result>): Promise<Result> {
-  readings.add(reading)
-  return reading.finally(() => readings.delete(reading))
-}
+import { changeComposerText, getComposerText } from '../content/composer-texts'
 
 const selectedDraft = () => useComposerInputStore.getState().attachmentDraftKey
 
-function reserveNames(files: readonly File[]): File[] {
+function nameApart(files: readonly File[]): File[] {
   const attached = useComposerInputStore.getState().attachedFiles.map(({ filename }) => filename)
-  const names = uniqueAttachmentNames(files, [...attached, ...reservedNames])
-  for (const name of names) reservedNames.add(name)
+  const names = uniqueAttachmentNames(files, attached)
   return files.map((file, index) => fileWithName(file, names[index]!))
 }
 
@@ -37,50 +23,49 @@ export function insertFitted(editor: ComposerEditorHandle, text: string, { start
   if (text) editor.replaceRange(start, end, fitInsertion(text, value.slice(0, start), value.slice(end)))
 }
 
-export function removeReference(editor: ComposerEditorHandle, filename: string): void {
+function findReference(text: string, filename: string): EditorSelection | null {
   const reference = attachmentReferenceText([filename])
-  const value = editor.getValue()
-  const start = value.indexOf(reference)
+  const start = text.indexOf(reference)
   const end = start + reference.length
-  if (start >= 0 && value[end] !== '(') editor.replaceRange(start, value[end] === ' ' ? end + 1 : end, '')
+  return start < 0 || text[end] === '(' ? null : { start, end: text[end] === ' ' ? end + 1 : end }
 }
 
-/** Images are cited at once, other files when they are attached. It stops when the user goes to another chat. */
-export function attachPastedFiles(editor: ComposerEditorHandle, files: File[], text = ''): Promise<void> {
-  return trackReading(attachAndCite(editor, files, text))
+export function removeReference(editor: ComposerEditorHandle, filename: string): void {
+  const place = findReference(editor.getValue(), filename)
+  if (place) editor.replaceRange(place.start, place.end, '')
 }
 
-async function attachAndCite(editor: ComposerEditorHandle, given: File[], text: string): Promise<void> {
+/** The files are cited at once. A citation whose file turns out to be none that can be read goes again. */
+async function attachAndCite(editor: ComposerEditorHandle, files: File[], text = ''): Promise<string[]> {
   const draft = selectedDraft()
-  const files = reserveNames(admitFiles(given))
-  const isImage = ({ type }: File) => type.startsWith('image/')
-  const cite = (cited: File[]) => attachmentReferenceText(cited.map(({ name }) => name))
-  insertFitted(editor, combinePastedText(text, cite(files.filter(isImage))))
-  const refused: File[] = []
-  try {
-    for (const file of files) {
-      if (!(await addAttachedFile(file))) refused.push(file)
-      if (selectedDraft() !== draft) return
-    }
-  } finally {
-    for (const { name } of files) reservedNames.delete(name)
+  insertFitted(editor, combinePastedText(text, attachmentReferenceText(files.map(nameOnceConverted))))
+  const outcomes = await attachFiles(files)
+  const refused = files.filter((_file, index) => outcomes[index] === 'refused').map(nameOnceConverted)
+  for (const name of refused) {
+    if (selectedDraft() === draft || draft === null) removeReference(editor, name)
+    else removeStoredReference(draft, name)
   }
-  for (const { name } of refused.filter(isImage)) removeReference(editor, name)
-  insertFitted(editor, cite(files.filter((file) => !isImage(file) && !refused.includes(file))))
-  if (refused.length > 0) reportRefusedFiles(refused.map(({ name }) => name))
+  return refused
+}
+
+/** The editor shows another message by now. */
+function removeStoredReference(draft: string, filename: string): void {
+  const identity = identityOfDraftKey(draft)
+  const { text } = getComposerText(identity)
+  const place = findReference(text, filename)
+  if (place) changeComposerText(identity, { text: text.slice(0, place.start) + text.slice(place.end) })
+}
+
+export async function attachPastedFiles(editor: ComposerEditorHandle, files: File[], text = ''): Promise<void> {
+  reportRefusedFiles(await attachAndCite(editor, nameApart(admitFiles(files)), text))
 }
 
 /** Answers how to cite it; null when it was not attached. */
 export async function attachPastedText(text: string, citeAtOnce?: ComposerEditorHandle): Promise<string | null> {
-  const draft = selectedDraft()
-  const [file] = reserveNames(admitFiles([new File([text], 'pasted-text.txt', { type: 'text/plain' })]))
-  if (!file) return null
-  const reference = attachmentReferenceText([file.name])
-  if (citeAtOnce) insertFitted(citeAtOnce, reference)
-  const isAttached = await trackReading(addAttachedFile(file))
-  reservedNames.delete(file.name)
-  if (isAttached) return reference
-  if (citeAtOnce && selectedDraft() === draft) removeReference(citeAtOnce, file.name)
+  const files = nameApart(admitFiles([new File([text], 'pasted-text.txt', { type: 'text/plain' })]))
+  if (files.length === 0) return null
+  const isRefused = citeAtOnce ? (await attachAndCite(citeAtOnce, files)).length > 0 : (await attachFiles(files))[0] === 'refused'
+  if (!isRefused) return attachmentReferenceText(files.map(({ name }) => name))
   toast.error(translateNow('chat.chatInput.toast.clipboardTextAttachFailed'))
   return null
 }

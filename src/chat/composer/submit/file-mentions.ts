@@ -1,19 +1,12 @@
 import { isPathWithin, normalizePath, parentDirectory, pathBaseName, resolvePath, toFileUrl } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeFetch } from '../../../runtime/request'
+import { UnattachedFileError } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { createAttachmentRecords } from '../../../sessions/attachments/attachment-records'
 import { isOfficeDocumentName } from '../../../sessions/attachments/attachment-types'
 import { newAttachmentId } from '../../../sessions/drafts/composer-input-store'
 import { classifyAtMentions } from '../../editor/mentions'
-
-export class UnreadableMentionError extends Error {
-  override name = 'UnreadableMentionError'
-
-  constructor(readonly filename: string, cause: unknown) {
-    super(`The mentioned file ${filename} could not be attached`, { cause })
-  }
-}
 
 /** `isConfirmed`: the user picked it. The others only look like paths. */
 export type FileMention = { attachment: AttachedFile; isConfirmed: boolean }
@@ -55,7 +48,7 @@ export async function convertMentionedDocuments(attachments: readonly AttachedFi
       if (!records) throw new Error('The document has no readable content')
       converted.push(...records)
     } catch (error) {
-      throw new UnreadableMentionError(filename, error)
+      throw new UnattachedFileError(filename, error)
     }
   }
   return converted

@@ -19,7 +19,7 @@ import type { PreparedMessage } from './merge-queued'
 
 export const trimLineBreaks = (text: string) => text.replace(/^\n+/, '').replace(/(?<!\n)\n+$/, '')
 
-/** Turns what the user wrote into what the agent gets. Rejects with `UnreadableMentionError`, and after a change of server. */
+/** Turns what the user wrote into what the agent gets. Rejects with `UnattachedFileError`, and after a change of server. */
 export async function prepareMessage(content: ComposerContent, target: ComposerTarget): Promise<PreparedMessage> {
   if (content.inputMode === 'shell') return { text: content.text.trim(), attachments: [], context: [], skillNames: [] }
   const { directory, mentionDirectory, runtimeKey } = target

@@ -4,13 +4,13 @@ import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
 import { toast } from '../../../ui/toast'
+import { postMessage } from '../../outbox/deliver'
+import { toSessionTarget } from '../../outbox/outbox'
 import { forkSessionCommand, NothingToForkError } from '../../sending/fork'
 import { showActionFailure } from '../../sending/send-failure'
-import { sendMessage } from '../../sending/send-message'
-import type { SendChoice } from '../../sending/send-types'
 import { handleSlashRedo, handleSlashUndo } from '../../sending/undo-redo'
 import type { Composer } from '../composer-types'
-import { clearText } from '../content/composer-content'
+import { clearText, noContent } from '../content/composer-content'
 import { getComposerText, restoreComposerText } from '../content/composer-texts'
 import type { ActionCommand } from './composer-commands'
 
@@ -23,14 +23,14 @@ const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKe
 
 /** Attachments and quotes stay in the composer. The text comes back when the action fails. */
 export async function runAction(composer: Composer, sessionId: string, { name, argument }: ActionCommand): Promise<void> {
-  const { identity, directory, runtimeKey } = composer.target
+  const { identity, directory } = composer.target
   const { text, mentions } = getComposerText(identity)
   clearText(identity)
   if (name === 'timeline') return composer.openTimeline()
   try {
     if (name === 'undo') await handleSlashUndo(sessionId)
     else if (name === 'redo') await handleSlashRedo(sessionId)
-    else if (name === 'fork') await runForkCommand(runtimeKey, sessionId, argument, composer.readChoice())
+    else if (name === 'fork') await runForkCommand(composer, sessionId, argument)
     else {
       await awaitOpenCodeConnection()
       await opencodeClient.compactSession(sessionId, directory)
@@ -43,19 +43,13 @@ export async function runAction(composer: Composer, sessionId: string, { name, a
   }
 }
 
-/** The words behind the command are the fork's first message, or wait in its composer. */
-async function runForkCommand(runtimeKey: string, sourceId: string, text: string, choice: SendChoice | null): Promise<void> {
+/** The words behind the command are the fork's first message. */
+async function runForkCommand({ target, readChoice }: Composer, sourceId: string, text: string): Promise<void> {
   const fork = await forkSessionCommand(sourceId)
   if (!fork) throw new Error('Runtime changed')
   if (!text) return
-  const target = { runtimeKey, sessionId: fork.id, directory: normalizePath(fork.directory) }
-  const keepText = () => restoreComposerText(target, text)
-  if (!choice) return keepText()
-  try {
-    await sendMessage(text, choice.providerID, choice.modelID, choice.agent, [], undefined, [], choice.variant, 'normal', { target })
-  } catch (error) {
-    console.error('Failed to send the /fork message:', error)
-    keepText()
-    showActionFailure('chat.chatInput.toast.forkSendFailed', error)
-  }
+  void postMessage({
+    road: 'agent', target: toSessionTarget(target, normalizePath(fork.directory), fork.id), content: { ...noContent, text },
+    choice: readChoice(), draft: null, command: null, answersRequests: false, wantsQueued: null,
+  })
 }

@@ -2,14 +2,14 @@ import { getRuntimeKey } from '../../../runtime/endpoint'
 import { getBtwPanelState, useBtwPanelStore } from '../../../sessions/btw-panel-store'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { skillInstructionText } from '../../sending/agent-notes'
-import { showActionFailure } from '../../sending/send-failure'
+import type { OutboxEntry } from '../../outbox/outbox'
+import type { SendChoice } from '../../sending/send-types'
 import { claimBtwSend, createBtwSession } from '../../side/side-conversation'
 import type { ComposerTarget } from '../composer-types'
 import { clearText, moveContent, sessionContentPlace } from '../content/composer-content'
 import { restoreComposerText } from '../content/composer-texts'
 import { mergeQueuedSend } from './merge-queued'
 import { prepareMessage } from './prepare-message'
-import type { TakenMessage } from './taken-message'
 
 /** Turns the composer to the session's side conversation, and takes the question and the attachments along. */
 export function openSideConversation({ sessionId, side, identity }: ComposerTarget, question?: string): void {
@@ -32,28 +32,27 @@ export function leaveSideConversation({ sessionId, side }: ComposerTarget): void
 }
 
 /** The first question makes the side conversation. */
-export async function askFirstSideQuestion({ target, content, unsent, choice }: TakenMessage, parentSessionId: string): Promise<void> {
+export async function askFirstSideQuestion({ message: { target, content } }: OutboxEntry, choice: SendChoice): Promise<void> {
   const { runtimeKey, directory } = target
+  const parentSessionId = target.sessionId!
   const { setPanelState, clearPanelState } = useBtwPanelStore.getState()
   const preparing = prepareMessage(content, target)
   try {
     const [token, prepared] = await Promise.all([claimBtwSend(parentSessionId, runtimeKey, () => preparing), preparing])
-    if (!token) return unsent.giveBack()
+    if (!token) throw new Error('There is a side conversation by now')
     const { text: question, attachments, additionalParts, skillNames: names } = mergeQueuedSend([], prepared)
     const session = await createBtwSession({
       parentSessionId, expectedRuntimeKey: runtimeKey, question, directory, ...choice, attachments, additionalParts,
       skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
       permissionMode: getBtwPanelState(parentSessionId).pendingPermissionMode,
     })
-    unsent.release()
     if (runtimeKey !== getRuntimeKey()) return clearPanelState(parentSessionId)
     const identity = { runtimeKey, directory: session.directory || directory, sessionId: session.id }
     moveContent(target, sessionContentPlace(identity, target.inputKey))
     setPanelState(parentSessionId, { pending: false, creating: false, pendingSend: undefined })
   } catch (error) {
-    unsent.giveBack()
     if (runtimeKey !== getRuntimeKey()) clearPanelState(parentSessionId)
     else setPanelState(parentSessionId, { pending: true, creating: false, collapsed: false, pendingSend: undefined })
-    showActionFailure('chat.btw.toast.createFailed', error)
+    throw error
   }
 }

@@ -9,12 +9,12 @@ import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/mes
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
 import { toast } from '../../../ui/toast'
+import { recoverMessages } from '../../outbox/deliver'
 import { reportLateArrivals } from '../../sending/failed-sends'
 import { installTrouble, noTrouble, offline, setTrouble } from '../../sending/test-trouble'
 import type { Composer } from '../composer-types'
 import { sessionContentPlace } from '../content/composer-content'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
-import { recoverUnsentMessages } from '../content/unsent-messages'
 import { queueComposerMessage, submitComposer } from './submit-composer'
 
 const stored = vi.hoisted(() => new Map<string, string>())
@@ -134,7 +134,7 @@ test.each([true, false])('queued messages go out once when the page closed durin
   // The next page finds what this one had written down, and no server.
   for (const [key, note] of notes) stored.set(`${key}.left`, note)
   setTrouble(offline)
-  await recoverUnsentMessages()
+  await recoverMessages()
   await vi.waitFor(() => expect([written(), shownQueue()]).toEqual(['second', ['first']]))
   setTrouble(noTrouble)
   await offerReturnedMessages()
@@ -205,4 +205,43 @@ test.each([
   uploads[0]!()
   await Promise.all([slow, quick])
   expect(await whereabouts()).toMatchObject(expected)
+})
+
+test.each(['send', 'queue'] as const)('what was written behind a message that is refused comes back with it ("%s")', async (road) => {
+  let refuse!: () => void
+  const refusal = new Promise<void>((resolve) => (refuse = resolve)).then(() => Response.json({ message: 'No' }, { status: 400 }))
+  setTrouble((path, pass) => (path.endsWith('/prompt') ? refusal : pass()))
+  const sending = [enter('send', 'write the migration'), enter(road, 'then run it')]
+  await vi.waitFor(async () => expect((await whereabouts()).queued).toEqual(['then run it']))
+  refuse()
+  await Promise.all(sending)
+  expect(await whereabouts()).toEqual({ sent: [], queued: [], written: 'write the migration\n\nthen run it' })
+})
+
+test.each([
+  [true, { sent: ['first', 'second'], queued: [], written: 'first' }],
+  [false, { sent: [], queued: [], written: 'first\n\nsecond' }],
+])('behind an unconfirmed message the next one waits for the truth (it arrived: %s)', async (hasArrived, result) => {
+  const away = () => new Promise<Response>((_resolve, reject) => setTimeout(reject, 5, new TypeError('fetch failed')))
+  let breakOff!: () => void
+  const broken = new Promise<void>((resolve) => (breakOff = resolve))
+  setTrouble(async (path, pass) => {
+    if (!path.endsWith('/prompt')) return pass()
+    await broken
+    if (hasArrived) await pass()
+    setTrouble(away)
+    return away()
+  })
+  const first = enter('send', 'first')
+  const second = enter('send', 'second')
+  breakOff()
+  await first
+  expect(written()).toBe('first')
+  expect(shownQueue()).toEqual(['second'])
+  setTrouble(noTrouble)
+  await second
+  expect(await whereabouts()).toEqual(result)
+  await enter('send')
+  const texts = (await whereabouts()).sent
+  expect(texts).toEqual(hasArrived ? ['first', 'second'] : ['first\n\nsecond'])
 })

@@ -1,26 +1,21 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
+import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
 import { splitSlashInput } from '../../../lib/slash-input'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
 import { getBtwPanelState } from '../../../sessions/btw-panel-store'
 import { chooseQueued } from '../../../sessions/queue/choose-queued'
 import { isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
-import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../../sessions/sending/open-requests'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
-import type { SendChoice } from '../../sending/send-types'
+import { postMessage } from '../../outbox/deliver'
+import { isSessionStarting, type NewMessage } from '../../outbox/outbox'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
-import { holdUnsentMessage } from '../content/unsent-messages'
-import { whenFilesAreAttached } from '../intake/attach-pasted'
 import { parseComposerCommand } from './composer-commands'
-import { queueTakenMessage } from './queue-message'
 import { runAction } from './run-action'
-import { sendTakenMessage } from './send-taken'
-import { askFirstSideQuestion, openSideConversation } from './side-question'
-import { isDraftStarting, setStartingMessage } from './starting-drafts'
-import type { TakenMessage } from './taken-message'
+import { openSideConversation } from './side-question'
 
 /**
  * What Enter and the send button do. The checks leave the composer as it is; then, without a wait in between, the message
@@ -31,8 +26,6 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   const { sessionId, queueTarget } = target
   const { queuedOnly, queuedMessageId, presetText } = request
   const isSide = target.side?.isActive ?? false
-  const reading = whenFilesAreAttached()
-  if (reading) await reading
   if (isSendRefused(target)) return
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
@@ -54,55 +47,57 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   if (command?.kind === 'side-question') return openSideConversation(target, command.argument)
   if (!isSignedIn()) return
   if (command?.kind === 'action') return runAction(composer, sessionId!, command)
-  const choice = requireChoice(composer, queuedOnly ? queued[0] : undefined)
-  if (!choice) return
+  if (!hasModel(composer, queuedOnly ? queued : [])) return
 
-  const message = takeMessage(composer, choice, request)
-  if (queueTarget && isPlain && !queuedOnly) {
-    if (isHeld) return queueTakenMessage(message, queueTarget)
-    // The agent goes on by itself once its questions are dismissed: the message follows that turn.
-    const dismissed = await Promise.all([dismissOpenPermissionsOnSend(queueTarget.sessionId), cancelOpenFormsOnSend(queueTarget.sessionId)])
-    if (dismissed.includes(true) && !delivery) return isFilled ? queueTakenMessage(message, queueTarget) : message.unsent.release()
-  }
-  if (sessionId && isSide && !target.side?.sessionId) return askFirstSideQuestion(message, sessionId)
-
-  const draft = target.draftId === null ? null : useSessionUiStore.getState().newSessionDraft
+  const isFirstOnTheSide = isSide && !target.side?.sessionId
+  const isForQueue = queueTarget !== null && isHeld && isPlain && !queuedOnly
   // Behind other words a command would be none.
   const takesQueue = isPrompt && !isHeld && !command && !isAgentCommand
-  if (draft) setStartingMessage(draft.draftId, content.text)
-  await sendTakenMessage(message, { draft, command, delivery, queued: takesQueue ? { messageId: queuedMessageId } : null })
-  if (draft) setStartingMessage(draft.draftId, undefined)
+  await post(composer, request, {
+    road: isFirstOnTheSide ? 'side' : isForQueue ? 'queue' : 'agent',
+    choice: (queuedOnly && queued[0]?.sendConfig) || composer.readChoice(),
+    command,
+    delivery,
+    answersRequests: isPlain && !queuedOnly,
+    wantsQueued: takesQueue ? { messageId: queuedMessageId } : null,
+  })
 }
 
 /** The message waits until the agent has ended its turn. What can't wait in a queue is carried out at once. */
 export async function queueComposerMessage(composer: Composer): Promise<void> {
   const { target } = composer
-  const reading = whenFilesAreAttached()
-  if (reading) await reading
   const content = readContent(target)
   if (!hasContent(content)) return
   const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true) !== null
   if (!target.queueTarget || isCommand) return submitComposer(composer)
-  const choice = isSignedIn() && requireChoice(composer)
-  if (choice) await queueTakenMessage(takeMessage(composer, choice, {}), target.queueTarget)
+  if (!isSignedIn() || !hasModel(composer)) return
+  const choice = composer.readChoice()
+  await post(composer, {}, { road: 'queue', choice, command: null, answersRequests: false, wantsQueued: null })
 }
 
 export function isSessionWorking(sessionId: string | null): boolean {
   return sessionId !== null && (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
 }
 
-function takeMessage({ target, onSent }: Composer, choice: SendChoice, { queuedOnly, presetText }: ComposerSendRequest): TakenMessage {
-  const content = queuedOnly ? noContent : takeContent(target, presetText)
-  const unsent = holdUnsentMessage(target, content)
+/** What the message means, and for whom it is, is what shows now: nothing is awaited before it is taken. */
+function post(
+  { target, onSent }: Composer,
+  { queuedOnly, presetText }: ComposerSendRequest,
+  plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
+): Promise<void> {
+  const draft = target.draftId === null ? null : useSessionUiStore.getState().newSessionDraft
+  const posting = postMessage({ ...plan, target, draft, content: queuedOnly ? noContent : takeContent(target, presetText) })
   onSent()
-  return { target, content, unsent, choice }
+  return posting
 }
 
 // ---- checks
 
 /** There is nobody to write to, or the session that this message would make is being made already. */
-function isSendRefused({ sessionId, draftId, side }: ComposerTarget): boolean {
-  if (!sessionId) return draftId === null || isDraftStarting(draftId)
+function isSendRefused(target: ComposerTarget): boolean {
+  const { sessionId, draftId, side } = target
+  if (isSessionStarting(target)) return true
+  if (!sessionId) return draftId === null
   const { creating, pendingSend } = getBtwPanelState(sessionId)
   return Boolean(side?.isActive && (creating || pendingSend))
 }
@@ -118,11 +113,11 @@ function isSignedIn(): boolean {
   return isValid
 }
 
-/** A queued message goes out with what was chosen when it was written. */
-function requireChoice(composer: Composer, queued?: QueuedMessage): SendChoice | null {
-  const choice = queued?.sendConfig ?? composer.readChoice()
-  if (choice) return choice
+/** Before OpenCode has told its models there is none to choose: then the message waits for them. */
+function hasModel(composer: Composer, queued: readonly QueuedMessage[] = []): boolean {
+  const { providersLoaded } = useConfigStore.getState()
+  if (!providersLoaded || queued.length > 0 || composer.readChoice()) return true
   console.warn('Cannot send message: provider or model not selected')
   toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
-  return null
+  return false
 }

@@ -10,6 +10,7 @@ import { Button } from '../../../ui/button'
 import { OverlayScrollbar } from '../../../ui/scrolling/overlay-scrollbar'
 import { Spinner } from '../../../ui/spinner'
 import { ChatEmptyState } from '../../messages/chat-empty-state'
+import { WaitingMessages } from '../../outbox/waiting-messages'
 import { ChatCommentMarkLayer } from '../../quotes/comment-mark-layer'
 import { useContextMarkPublisher } from '../../quotes/context-marks'
 import { ChatSelectionLayer } from '../../quotes/selection-layer'
@@ -86,6 +87,7 @@ export function ChatViewBody(props: ChatViewBodyProps) {
   const header = useMemo(() => <HistoryHeader pager={pager} canLoadEarlier={canLoadEarlier} />, [pager, canLoadEarlier])
   const footer = useMemo(() => (
     <>
+      <WaitingMessages sessionId={sessionId} />
       <SessionErrorCard sessionId={sessionId} directory={directory} />
       {!hasComposer && <RequestCards sessionId={sessionId} directory={directory} />}
       <div aria-hidden="true" className="mv-transcript-tail" />

@@ -14,6 +14,10 @@ export const composer = {
   'chat.chatInput.waitingForOpenCode': 'Waiting for OpenCode…',
   'chat.chatInput.waitingForOpenCodeHint': 'Your message goes out as soon as OpenCode answers.',
 
+  'chat.outbox.waiting': 'Waiting',
+  'chat.outbox.waitingForFiles': 'Waiting for {names}',
+  'chat.outbox.takeBack': 'Take back',
+
   'chat.chatInput.actions.attachFiles': 'Attach files',
   'chat.chatInput.actions.sendMessageAria': 'Send',
   'chat.chatInput.actions.queueMessageAria': 'Add to queue',
@@ -46,7 +50,6 @@ export const composer = {
   'chat.chatInput.toast.forked': 'Forked from {title}',
   'chat.chatInput.toast.forkFailed': 'Failed to fork session',
   'chat.chatInput.toast.forkNothingToFork': 'There is nothing to fork yet.',
-  'chat.chatInput.toast.forkSendFailed': 'The session was forked, but the message was not sent. It waits in the fork’s composer.',
   'chat.revert.toast.undo': 'Took back “{preview}”',
   'chat.revert.toast.redo': 'Brought the prompt back',
   'chat.revert.toast.noText': '[No text]',

@@ -33,6 +33,7 @@ export const editor = {
   'chat.fileMentionAutocomplete.searchMoreAgents': 'Type to search files and more agents',
 
   'chat.fileAttachment.list': 'Attachments',
+  'chat.fileAttachment.converting': 'Converting',
   'chat.fileAttachment.namesAndMore': '{names} and {count} more',
   'chat.fileAttachment.unreadable': '{model} cannot read {kinds}. Choose another model or remove them.',
   'chat.fileAttachment.modality.image': 'images',

@@ -7,6 +7,7 @@ export const notices = {
   'chat.appLink.confirm.open': 'Open',
 
   'chat.toast.sessionGone': 'That session no longer exists',
+  'chat.toast.sessionGoneTextKept': 'The session you were writing in was deleted. Your text waits in a new one.',
   'chat.toast.opencodeRestartInterrupted.title': 'OpenCode was restarted',
   'chat.toast.opencodeRestartInterrupted.description': 'The agent was at work and has stopped. Tell it to go on when you are ready.',
   'chat.toast.opencodeRestartInterrupted.openSession': 'Open session',

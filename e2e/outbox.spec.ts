@@ -1,0 +1,87 @@
+import type { Page } from '@playwright/test'
+import { chatOf, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import { expect, openWindow, test } from './workspace'
+
+// A worker would fetch behind the back of what is held up here.
+test.use({ serviceWorkers: 'block' })
+test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
+
+const health = '**/api/opencode/health*'
+
+/** Converting waits until the answered function is called. */
+async function holdConversions(page: Page): Promise<() => void> {
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route(/text-attachments/, (route) => held.then(() => route.continue()))
+  return release
+}
+
+function attachCapture(page: Page, name: string): Promise<void> {
+  const capture = { name, mimeType: 'application/json', buffer: Buffer.from('{"log":{"entries":[]}}') }
+  return chatOf(page).card.locator('input[type="file"]').setInputFiles(capture)
+}
+
+test('a file belongs to the message it was chosen for, whatever the window shows when it is ready', async ({ page, workspace: { agent } }) => {
+  const [elsewhere, later] = [await agent.createSession({ title: 'Elsewhere' }), await agent.createSession({ title: 'Later' })]
+  const release = await holdConversions(page)
+  const chat = await openChat(page)
+  await attachCapture(page, 'trip.har')
+  await expect(chat.attachments).toHaveText([/trip\.har.*Converting/])
+  await chat.send('What went wrong here?')
+  await chat.expectEmpty()
+
+  // Neither this one waits for it, nor does it get what was meant for the new session.
+  await page.getByText('Elsewhere').first().click()
+  await chat.send('Quite another matter')
+  await expect.poll(() => readPromptTexts(agent, elsewhere)).toEqual(['Quite another matter'])
+  await page.getByText('Later').first().click()
+  await attachCapture(page, 'draft.har')
+  await page.getByText('Elsewhere').first().click()
+  await expect(chat.attachments).toHaveCount(0)
+  release()
+
+  const made = page.getByText('What went wrong here?')
+  await made.first().click()
+  const session = await shownSession(page, elsewhere)
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ text: 'What went wrong here?', files: [{ name: 'trip.har' }] }])
+  expect(await readPromptTexts(agent, elsewhere)).toEqual(['Quite another matter'])
+  await page.getByText('Later').first().click()
+  await expect(chat.attachments).toHaveText([/draft\.har(?!.*Converting)/])
+  expect(await readPrompts(agent, later)).toEqual([])
+})
+
+test('a message waits for OpenCode in sight and over a reload, and goes out once', async ({ page, expectedErrors, workspace: { agent } }) => {
+  expectedErrors.push(/status of 503/, /ERR_INTERNET_DISCONNECTED/, /WebSocket/)
+  const chat = chatOf(page)
+  await page.route(health, (route) => route.fulfill({ status: 503, json: { healthy: false } }))
+  await page.goto('/')
+  await chat.send('Are you there?')
+  await chat.expectEmpty()
+  await expect(page.getByText('Waiting for OpenCode')).toBeVisible()
+  await page.reload()
+  await expect(page.getByRole('status').getByText('Are you there?')).toBeVisible()
+  await page.unroute(health)
+  const session = await shownSession(page)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Are you there?'])
+  await chat.expectEmpty()
+  await openWindow(page, session)
+  await chat.ready()
+
+  await page.context().setOffline(true)
+  await chat.send('Still there?')
+  await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('Still there?')
+  await page.context().setOffline(false)
+  await expect(chat.prompts).toHaveCount(2)
+  await expect(page.getByRole('article', { name: 'Waiting' })).toBeHidden()
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Are you there?', 'Still there?'])
+})
+
+test('what is written for a session goes on in a new one when somebody else deletes it', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ title: 'Short-lived' })
+  const chat = await openChat(page, session)
+  await chat.field.fill('Half a thought')
+  await agent.client.session.remove({ sessionID: session })
+  await expect(page.getByText('The session you were writing in was deleted')).toBeVisible()
+  await expect(chat.field).toHaveText('Half a thought')
+  expect(new URL(page.url()).searchParams.get('session')).toBeNull()
+})

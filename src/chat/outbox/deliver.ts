@@ -1,0 +1,260 @@
+import { useConfigStore } from '../../config/config-store'
+import { longestQueue } from '../../contract/message-queue'
+import { translateNow } from '../../i18n/translate-now'
+import { pause } from '../../lib/pause'
+import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
+import { UnattachedFileError, whenConverted } from '../../sessions/attachments/add-attached-file'
+import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
+import { chooseQueued } from '../../sessions/queue/choose-queued'
+import { addToQueue, createLocalId, takeForSend } from '../../sessions/queue/message-queue'
+import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
+import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
+import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
+import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
+import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
+import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
+import { toast } from '../../ui/toast'
+import { hasContent } from '../composer/content/composer-content'
+import { renderPromptCommand } from '../composer/submit/composer-commands'
+import { mergeQueuedSend } from '../composer/submit/merge-queued'
+import { fingerprintOfPrepared, keepExisting, prepareMessage, trimLineBreaks } from '../composer/submit/prepare-message'
+import { askFirstSideQuestion } from '../composer/submit/side-question'
+import { skillInstructionText, wrapSystemNote } from '../sending/agent-notes'
+import { reportEarlierArrival } from '../sending/dispatch-input'
+import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
+import { readWindowChoice } from '../sending/remember-choice'
+import { showActionFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
+import { sendMessage } from '../sending/send-message'
+import type { SendChoice } from '../sending/send-types'
+import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
+
+/** Between two questions whether a message has arrived. */
+const confirmationPause = 1_000
+
+class LeftBehindError extends Error {}
+class NoModelError extends Error {}
+class QueueNotTakenError extends Error {}
+
+/** Takes a message over from its composer, at once. Settles when it has arrived, or everything is back where it was. Never rejects. */
+export function postMessage(message: NewMessage): Promise<void> {
+  return deliver(putIntoOutbox(message))
+}
+
+async function deliver(entry: OutboxEntry): Promise<void> {
+  const { road } = entry.message
+  try {
+    if (road === 'queue') await queue(entry)
+    else {
+      await awaitTurn(entry)
+      await awaitFiles(entry)
+      await whenOpenCodeAnswers(entry.message.target.runtimeKey)
+      const choice = await awaitChoice(entry)
+      if (entry.isOver) return
+      entry.change({ state: 'leaving' })
+      await (road === 'side' ? askFirstSideQuestion(entry, choice) : send(entry, choice))
+    }
+    entry.release()
+  } catch (error) {
+    if (entry.isOver) return
+    const { attempt, road: failedRoad } = entry.message
+    const isDoubtful = attempt !== undefined && (attempt.isQueued ? !isQueueRefusal(error) : isUnconfirmed(error))
+    const returning = entry.giveBack(isDoubtful ? 'unconfirmed' : 'refused')
+    showFailure(error, failedRoad)
+    await returning
+  }
+}
+
+function showFailure(error: unknown, road: NewMessage['road']): void {
+  // Who waited behind a message that failed comes back with it, and that one has been told of.
+  if (error instanceof LeftBehindError) return
+  // A file that can't be converted tells so itself, once it is back in the composer.
+  if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
+  if (error instanceof NoModelError) return void toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
+  if (error instanceof QueueNotTakenError) {
+    console.warn('[queue] failed to take queued messages for sending:', error.cause)
+    return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause)
+  }
+  if (road === 'queue') {
+    console.warn('[queue] failed to queue message:', error)
+    return showActionFailure('chat.queuedMessage.toast.queueFailed', error)
+  }
+  if (road === 'side') return showActionFailure('chat.btw.toast.createFailed', error)
+  console.error('Message send failed:', error)
+  showSendFailure(error)
+}
+
+// ---- what a message waits for
+
+/** A few words must not overtake an upload that was sent before them, nor go out alone when that has failed. */
+async function awaitTurn(entry: OutboxEntry): Promise<void> {
+  if (entry.before.length === 0) return
+  const hide = showInQueue(entry)
+  const areOutOfTheWay = await Promise.all(entry.before.map(isOutOfTheWay)).finally(hide)
+  if (areOutOfTheWay.includes(false)) throw new LeftBehindError()
+  entry.change({ state: 'waiting' })
+}
+
+async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
+  const outcome = await entry.ended
+  const { attempt, target: { identity: { runtimeKey, sessionId, directory } } } = entry.message
+  while (outcome === 'unconfirmed' && attempt && sessionId) {
+    await whenOpenCodeAnswers(runtimeKey)
+    try {
+      return await hasArrived({ runtimeKey, sessionId, directory }, { ...attempt, isDoubtful: true })
+    } catch {
+      await pause(confirmationPause)
+    }
+  }
+  return outcome === 'arrived' || outcome === 'withdrawn'
+}
+
+/** Answers how to take it away again. */
+function showInQueue({ message: { target, content, choice } }: OutboxEntry): () => void {
+  if (!target.queueTarget || !hasContent(content)) return () => {}
+  const { text, attachments } = content
+  const message = { id: createLocalId(), createdAt: Date.now(), content: text, text, attachments, sendConfig: choice ?? noChoice }
+  const row = { target: target.queueTarget, message }
+  showUnsent(row)
+  return () => hideUnsent(row)
+}
+
+const noChoice = { providerID: '', modelID: '' }
+
+async function awaitFiles(entry: OutboxEntry): Promise<void> {
+  const { attachments } = entry.message.content
+  if (!attachments.some(({ isConverting }) => isConverting)) return
+  const converted = await whenConverted(attachments)
+  entry.change({ content: { ...entry.message.content, attachments: converted } })
+}
+
+/** Whoever writes before OpenCode has ever answered can't have chosen a model. */
+async function awaitChoice({ message: { choice } }: OutboxEntry): Promise<SendChoice> {
+  if (choice) return choice
+  const isKnown = () => {
+    const { providersLoaded, agentsLoaded } = useConfigStore.getState()
+    return providersLoaded && agentsLoaded
+  }
+  if (!isKnown()) {
+    await new Promise<void>((resolve) => {
+      const stop = useConfigStore.subscribe(() => {
+        if (!isKnown()) return
+        stop()
+        resolve()
+      })
+    })
+  }
+  const chosen = readWindowChoice()
+  if (!chosen) throw new NoModelError()
+  return chosen
+}
+
+// ---- to the agent
+
+async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
+  const { target, content, draft, command, delivery, wantsQueued, answersRequests } = entry.message
+  const { identity: { runtimeKey, directory, sessionId }, queueTarget } = target
+  const isFilled = hasContent(content)
+  if (queueTarget && answersRequests) {
+    // The agent goes on by itself once its questions are dismissed: the message follows that turn.
+    const dismissed = await Promise.all([dismissOpenPermissionsOnSend(queueTarget.sessionId), cancelOpenFormsOnSend(queueTarget.sessionId)])
+    if (dismissed.includes(true) && !delivery) {
+      entry.change({ road: 'queue' })
+      return isFilled ? queue(entry) : undefined
+    }
+  }
+
+  const own = isFilled ? await prepareMessage(command ? { ...content, text: command.argument } : content, target) : null
+  let fingerprint: string | undefined
+  const wanted = wantsQueued ? chooseQueued(queueTarget, { ...wantsQueued, isAccompanied: own !== null }) : []
+  if (queueTarget && wanted.length > 0) {
+    // After a failure the queued messages return to their queue, and a second try is only the composer's part.
+    fingerprint = own ? fingerprintOfPrepared(own) : undefined
+    if (fingerprint && (await hasArrivedEarlier(queueTarget, fingerprint))) return reportEarlierArrival(queueTarget.sessionId)
+    const taken = await takeForSend(queueTarget, wantsQueued?.messageId ?? wanted.map(({ id }) => id)).catch((cause: unknown) => {
+      throw new QueueNotTakenError('The queued messages could not be taken', { cause })
+    })
+    entry.change({ taken })
+  }
+  const queued = await Promise.all(entry.message.taken.map(async (item) => {
+    return { ...item, attachments: await keepExisting(item.attachments ?? []) }
+  }))
+  const { text, attachments, agentMention, additionalParts, skillNames: names } = mergeQueuedSend(queued, own)
+  const prompt = command && (await renderPromptCommand(command.name, text))
+  const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
+  if (!text && attachments.length === 0 && parts.length === 0) return
+  // Without one of them it would go to whatever the window shows by now.
+  if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
+
+  const { providerID, modelID, agent, variant } = choice
+  await sendMessage(prompt?.visible ?? text, providerID, modelID, agent, attachments, agentMention, parts, variant, content.inputMode, {
+    ...(draft ? { draftSnapshot: draft } : { target: { runtimeKey, directory, sessionId: sessionId! } }),
+    delivery,
+    retry: { fingerprint, precedesRetry: !own || entry.before.length > 0 },
+    skills: names.length > 0 ? { names, instructionFor: skillInstructionText } : undefined,
+    historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
+    onProgress: entry.noteProgress,
+  })
+}
+
+// ---- into the queue, which goes out when the agent has ended its turn
+
+async function queue(entry: OutboxEntry): Promise<void> {
+  const { queueTarget } = entry.message.target
+  if (!queueTarget) throw new NotSentError('Message was not queued because no session is open.')
+  await awaitTurn(entry)
+  const hide = showInQueue(entry)
+  try {
+    await awaitFiles(entry)
+    const choice = await awaitChoice(entry)
+    const { target, content } = entry.message
+    const prepared = await prepareMessage(content, target)
+    const { skillNames, context: given, ...message } = prepared
+    // The agent may be busy with this very message, whose first try got no answer.
+    const fingerprint = fingerprintOfPrepared(prepared)
+    const context = await reconcileWithFailedSends(queueTarget, fingerprint, given, entry.before.length > 0)
+    if (context === 'arrived') return reportEarlierArrival(queueTarget.sessionId)
+    const instruction = skillNames.length > 0 ? [{ kind: 'instruction' as const, text: skillInstructionText(skillNames) }] : []
+    const item = { ...message, content: trimLineBreaks(content.text), context: [...context, ...instruction], sendConfig: choice }
+    const attempt = { fingerprint, messageId: createLocalId(), isQueued: true, context: [] }
+    entry.noteProgress({ ...queueTarget, attempt })
+    hide()
+    const pushesOut = getQueueForTarget(queueTarget).length >= longestQueue
+    await addToQueue(queueTarget, item, attempt.messageId).catch(async (error: unknown) => {
+      if (!(await settleFailedSend(queueTarget, attempt, !isQueueRefusal(error)))) throw error
+    })
+    if (pushesOut) toast.warning(translateNow('chat.queuedMessage.toast.full', { limit: longestQueue }))
+  } finally {
+    hide()
+  }
+}
+
+// ---- after a reload or a crash
+
+/** What had not left goes on from here. What had may have arrived; if not, it is back where it was written. */
+export async function recoverMessages(): Promise<void> {
+  const left = await openLeftMessages()
+  await Promise.all(left.map(async ({ entry, canGoOn }) => {
+    const { attempt, draft, road, state, taken, target } = entry.message
+    const isLeftBehind = state === 'lined-up' && entry.before.length === 0
+    if (!attempt && !isLeftBehind && canGoOn && road !== 'side' && taken.length === 0 && !draft?.pendingWorktreeRequestId) {
+      if (draft) entry.change({ draft: { ...draft, draftId: findSameDraft(draft) } })
+      return deliver(entry)
+    }
+    const { runtimeKey, sessionId, directory } = target.identity
+    if (sessionId && attempt) {
+      // Where the window goes to another server meanwhile, it stays unconfirmed.
+      await whenOpenCodeAnswers(runtimeKey).catch(() => {})
+      if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) return entry.release()
+    }
+    const hasWords = hasContent(entry.message.content)
+    const returning = entry.giveBack('refused')
+    if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'))
+    await returning
+  }))
+}
+
+/** Each page counts its drafts anew. Where the window shows another one by now, the session is made out of sight. */
+function findSameDraft({ target, directoryOverride }: NewSessionDraft): number {
+  const { newSessionDraft: shown } = useSessionUiStore.getState()
+  return shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
+}

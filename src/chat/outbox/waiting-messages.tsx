@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useChatActions } from '../../sessions/chat-scope'
+import { mergeClassNames } from '../../ui/class-names'
+import { LinkButton } from '../../ui/link-button'
+import { renderAttachmentReferences } from '../messages/user/mention-chips'
+import { type OutgoingMessage, takeBackMessage, useOutbox } from './outbox'
+
+/** Most messages are in the transcript sooner. */
+const noticeDelay = 300
+
+/** Prompts that have left the composer of this session and are not in its transcript yet. */
+export function WaitingMessages({ sessionId }: { sessionId: string }) {
+  const messages = useOutbox(useShallow((state) => state.messages.filter(({ road, state: step, target }) => {
+    return road === 'agent' && (step === 'waiting' || step === 'leaving') && target.identity.sessionId === sessionId
+  })))
+  return messages.map((message) => <WaitingMessage key={message.id} message={message} />)
+}
+
+function WaitingMessage({ message: { id, state, content } }: { message: OutgoingMessage }) {
+  const { t } = useI18n()
+  const { focusInput } = useChatActions()
+  const [isDue, setDue] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setDue(true), noticeDelay)
+    return () => clearTimeout(timer)
+  }, [])
+  if (!isDue) return null
+  const names = content.attachments.map(({ filename }) => filename)
+  const converting = content.attachments.filter(({ isConverting }) => isConverting).map(({ filename }) => filename)
+  const takeBack = () => {
+    takeBackMessage(id)
+    focusInput()
+  }
+  return (
+    <div role="article" aria-label={t('chat.outbox.waiting')} className="chat-message-column flex flex-col items-end pt-2 pb-4">
+      <p
+        dir="auto"
+        className={mergeClassNames(
+          'line-clamp-6 max-w-[85%] rounded-[14px] rounded-ee-sm bg-chat-user-message px-3.5 py-2.5 opacity-60',
+          'text-markdown wrap-anywhere whitespace-pre-wrap',
+        )}
+      >
+        {content.text.trim() ? renderAttachmentReferences(content.text.slice(0, 2000), names, id) : names.join(', ')}
+      </p>
+      <span role="status" className="mt-1 flex gap-2 text-meta text-muted-foreground">
+        {converting.length > 0 ? t('chat.outbox.waitingForFiles', { names: converting.join(', ') }) : t('chat.outbox.waiting')}
+        {state === 'waiting' && <LinkButton onClick={takeBack}>{t('chat.outbox.takeBack')}</LinkButton>}
+      </span>
+    </div>
+  )
+}
