@@ -127,6 +127,26 @@ test('a toast takes the place of the one with its id, and its action is reached 
   await expect(toasts.filter({ hasText: 'Restored' })).toBeVisible()
 })
 
+test('a toast stays while it has the focus, and gives it back', async ({ page, openGallery }) => {
+  await page.clock.install()
+  await openGallery({ page: 'notices' })
+  const opener = page.getByRole('button', { name: 'Message' })
+  const undo = page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Undo' })
+  await opener.press('Enter')
+  await undo.focus()
+  await page.clock.runFor(60_000)
+  await expect(undo).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(opener).toBeFocused()
+  await page.clock.runFor(60_000)
+  await expect(undo).toBeHidden()
+
+  await opener.press('Enter')
+  await undo.press('Enter')
+  await page.clock.runFor(1_000)
+  await expect(opener).toBeFocused()
+})
+
 test('a toast can be answered while a dialog is open, which stays', async ({ page, openGallery }) => {
   await openGallery({ page: 'dialogs' })
   await page.getByRole('button', { name: 'Choose folders' }).click()

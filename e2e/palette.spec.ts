@@ -82,6 +82,33 @@ test('a search of messages looks again while the server still reads the history'
   await expect(notice).toBeHidden()
 })
 
+test('what is typed while something opens is meant for it, and Escape calls it off', async ({ page, workspace }) => {
+  const session = await workspace.agent.createSession({ title: 'Retry failed uploads' })
+  let letGo = () => {}
+  const isHeld = new Promise<void>((resolve) => (letGo = resolve))
+  await page.route('**/assets/command-palette*', (route) => isHeld.then(() => route.continue()))
+  const sent: string[] = []
+  page.on('request', (request) => request.method() === 'POST' && sent.push(request.url()))
+  await openWindow(page)
+  const field = page.getByRole('textbox', { name: 'Message', exact: true })
+  await field.focus()
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('never mind')
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('A note')
+  await expect(field).toHaveText('A note')
+
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('retry faix')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('status').filter({ hasText: 'Opening' })).toBeVisible()
+  letGo()
+  await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(session)
+  await expect(palette(page)).toBeHidden()
+  expect(sent.filter((address) => /\/(session|prompt|queue)/.test(address))).toEqual([])
+})
+
 gallery.describe('files and messages', () => {
   gallery.beforeEach(async ({ page, openGallery }) => {
     await page.route('**/api/fs/find*', async (route) => {

@@ -88,7 +88,7 @@ test('assistive technology finds its way through the whole window', async ({ pag
   await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
   await railButton(page, 'Terminal').click()
   await expect(field(page)).toHaveCount(2)
-  expect(await findBarriers(page, (axe) => axe.disableRules('meta-viewport'))).toEqual([])
+  expect(await findBarriers(page)).toEqual([])
 })
 
 test('a reload shows the layout as it was, and windows follow one another only in where panels are docked', async ({ page, context }) => {

@@ -81,7 +81,7 @@ test('one press answers one request, and never one that was not read', async ({ 
   await test.step('by keyboard alone; a held Enter does not go on into the composer', async () => {
     await expectReady(page, 'run e')
     await expectNoBarriers(dockOf(page))
-    await expect(dockOf(page).getByRole('alert')).toHaveText('The agent asks for permission: Run a command?')
+    await expect(dockOf(page).getByRole('alert')).toHaveText('The agent asks for permission: Run a command? run e')
     await dockOf(page).getByRole('tab', { selected: true }).press('ArrowLeft')
     await expectReady(page, 'run d')
     await page.keyboard.press('Alt+Shift+Enter')

@@ -49,6 +49,8 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
   await expectNoBarriers(dock)
   await keyboard.press('ArrowDown')
   await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
+  await expect(dock).toContainText('Write your own answer')
   await keyboard.type('spelt')
 
   await test.step('another session and a reload of the data cost nothing', async () => {
@@ -61,6 +63,18 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
     await reread
     await expect(dock.getByRole('textbox')).toHaveValue('spelt')
     await expect(dock.getByRole('textbox')).toBeFocused()
+  })
+
+  await test.step('nor does a reload, and the way back keeps the focus', async () => {
+    await page.reload()
+    await expect(dock.getByRole('textbox')).toHaveValue('spelt')
+    for (const name of ['Where to send the list', 'Name of the bakery']) {
+      await dock.getByRole('button', { name: 'Back' }).press('Enter')
+      await expect(dock.getByRole('textbox', { name })).toBeFocused()
+    }
+    await keyboard.press('Enter')
+    await keyboard.press('Enter')
+    await dock.getByRole('textbox').focus()
   })
 
   await keyboard.press('Enter')

@@ -96,8 +96,10 @@ test('what is typed and pressed before the late files have arrived is not lost',
     const button = await page.getByRole('button', { name: /^Agent/ }).elementHandle()
     const place = await prompt.boundingBox()
     await button!.click()
+    await page.keyboard.type('pl')
     release()
-    await expect(page.getByRole('menuitemradio', { name: /Plan/ })).toBeVisible()
+    await expect(page.getByRole('menuitemradio', { name: /Plan/ })).toBeFocused()
+    await expect(prompt.locator('.cm-placeholder')).toBeVisible()
     expect(await button!.getAttribute('aria-expanded')).toBe('true')
     await page.keyboard.press('Escape')
     await expect(prompt).toHaveAttribute('contenteditable', 'true')
@@ -184,19 +186,23 @@ test('the window says that its server is away, and goes on by itself when that i
 const serverCalls = /\/(api|auth|health)(\/|\?|$)/
 
 /** Moves the page's clock on until it has tried long enough. */
-async function expectRecoveryScreen(page: Page, title: string): Promise<void> {
+async function expectFailure(page: Page, title: string): Promise<void> {
   const heading = page.getByRole('heading', { name: title })
   while (!(await heading.isVisible())) await page.clock.fastForward(4_000)
 }
 
-test('a window without a server says so, and starts when the server is there', async ({ page }) => {
+test('a window without a server says so beside what is written, and starts when the server is there', async ({ page }) => {
   await page.clock.install()
   await page.route(serverCalls, (route) => route.abort())
   await page.goto('/')
-  await expectRecoveryScreen(page, 'Morvalen could not start')
+  const field = page.getByRole('textbox', { name: 'Message', exact: true })
+  await field.fill('Half a thought')
+  await expectFailure(page, 'Morvalen could not start')
   await expect(page.getByText('The server does not answer.')).toBeVisible()
+  await expect(field).toHaveText('Half a thought')
+  await expect(field).toBeFocused()
 
-  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Try again' }).click()
   await expect(page.getByRole('button', { name: 'Trying…' })).toBeDisabled()
   await page.unroute(serverCalls)
   await page.clock.resume()
@@ -212,7 +218,13 @@ test('a start that fails names what is wrong with OpenCode', async ({ page }) =>
     return route.fulfill({ json: { isOpenCodeReady: false, lastOpenCodeError: 'Port 4096 is taken', lastOpenCodeLaunchDiagnostics } })
   })
   await page.goto('/')
-  await expectRecoveryScreen(page, 'Morvalen could not start')
+  // Long before that it says why.
+  const notice = page.getByRole('region', { name: /Notices/ }).getByText('Port 4096 is taken')
+  await expect(async () => {
+    await page.clock.fastForward(500)
+    await expect(notice).toBeVisible({ timeout: 100 })
+  }).toPass()
+  await expectFailure(page, 'Morvalen could not start')
   await expect(page.getByRole('definition')).toHaveText(['/opt/opencode/bin/opencode', 'Port 4096 is taken'])
 })
 
@@ -221,8 +233,19 @@ test('a start that fails names a server that is too old', async ({ page }) => {
   await page.route('**/api/opencode/health*', (route) => route.fulfill({ status: 503, json: { healthy: false } }))
   await page.route('**/api/version', (route) => route.fulfill({ json: { version: '0.0.9', compatibility: { capabilities: [] } } }))
   await page.goto('/')
-  await expectRecoveryScreen(page, 'The server is too old')
+  await expectFailure(page, 'The server is too old')
   await expect(page.getByText('Morvalen 0.0.9')).toBeVisible()
+})
+
+test('files that the server could not read are named until somebody has seen it', async ({ page }) => {
+  const damagedFiles = [{ file: 'settings.json', keptAs: 'settings.damaged-1.json', restoredFrom: 'copy' }]
+  await page.route('**/api/system/damaged-files', (route) => route.fulfill({ json: { damagedFiles } }))
+  await page.clock.install()
+  await page.goto('/')
+  const notice = page.getByRole('region', { name: /Notices/ }).getByRole('listitem')
+  await expect(notice).toContainText(/settings.json was damaged.*last good copy.*settings.damaged-1.json/s)
+  await page.clock.fastForward('10:00')
+  await expect(notice).toBeVisible()
 })
 
 // ---- inside the desktop shell
@@ -293,6 +316,8 @@ const themes = [
   { system: 'light', stored: {}, shown: light },
   { system: 'light', stored: { themeMode: 'dark', useSystemTheme: 'true' }, shown: dark },
   { system: 'dark', stored: { useSystemTheme: 'false', selectedThemeVariant: 'light' }, shown: light },
+  { system: 'light', stored: { useSystemTheme: 'false', selectedThemeId: 'plain-dark' }, shown: dark },
+  { system: 'light', stored: { selectedThemeVariant: 'dark' }, shown: dark },
   { system: 'dark', stored: { themeMode: 'system', selectedThemeVariant: 'light', splashBgDark: '#102030' }, shown: ownDark },
 ] as const
 
@@ -323,6 +348,20 @@ test('the whole window follows the system from dark to light', async ({ page }) 
   await expect.poll(background).toBe('rgb(23, 21, 21)')
   await page.emulateMedia({ colorScheme: 'light' })
   await expect.poll(background).toBe('rgb(255, 253, 244)')
+})
+
+test('a theme that was chosen on another device shows here, too', async ({ page }) => {
+  const choose = (data: object) => page.request.put('/api/config/settings', { data })
+  await page.emulateMedia({ colorScheme: 'light' })
+  await page.goto('/')
+  await expectReady(page)
+  await choose({ useSystemTheme: false, themeVariant: 'dark' })
+  try {
+    await page.reload()
+    await expect(page.locator('body')).toHaveCSS('background-color', dark.background)
+  } finally {
+    await choose({ useSystemTheme: true })
+  }
 })
 
 test.describe('on a touch screen', () => {

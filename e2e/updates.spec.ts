@@ -34,8 +34,14 @@ test('a failed update says why, and the next one brings server and page back', a
   await expect(dialog.getByText('cat downloaded')).toBeVisible()
 
   await writeFile(join(workspace.home, 'downloaded'), '')
-  const reloaded = page.waitForEvent('load')
+  const { agent } = workspace
+  await agent.show(await agent.createSession({ title: 'Count the gulls', model: 'steady' }), 'stream seconds=120')
+  await agent.createSession({ title: 'At rest' })
+  await expect(page.getByText('Count the gulls').first()).toBeVisible()
   await dialog.getByRole('button', { name: 'Update now' }).click()
+  await expect(dialog.getByRole('alert').last().getByRole('listitem')).toHaveText(['Count the gulls'])
+  const reloaded = page.waitForEvent('load')
+  await dialog.getByRole('button', { name: 'Stop them and update' }).click()
   await expect(dialog.getByRole('status')).toContainText('reloads by itself')
   await page.keyboard.press('Escape')
   await expect(dialog).toBeVisible()

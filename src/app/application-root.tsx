@@ -14,7 +14,7 @@ import { toast, ToastHost } from '../ui/toast'
 import { WindowEffects } from './effects/window-effects'
 import { useBootScreen } from './start-up/boot-screen'
 import { BusyOverlay } from './start-up/busy-overlay'
-import { InitRecoveryScreen } from './start-up/init-recovery-screen'
+import { ConnectionNotice } from './start-up/connection-notice'
 import { ReadySignal } from './start-up/ready-signal'
 import { useRestoredSessionCheck } from './start-up/restore-session'
 import { fadeSplash } from './start-up/splash'
@@ -44,10 +44,11 @@ export function App({ apis }: { apis: RuntimeApis }) {
       <ErrorBoundary>
         {bootScreen && loadBootScreen ? (
           <LateView load={loadBootScreen} props={{ screen: bootScreen, onCliAvailable: startAnew }} />
-        ) : start.hasFailed ? (
-          <InitRecoveryScreen key={generation} onRetry={start.retry} isRetrying={start.isRetrying} />
         ) : (
-          <Workspace key={generation} />
+          <>
+            <Workspace key={generation} />
+            <ConnectionNotice hasFailed={start.hasFailed} />
+          </>
         )}
         <WindowEffects runtimeGeneration={generation} />
       </ErrorBoundary>

@@ -7,6 +7,7 @@ import { installRuntimeSwitchReset } from '../runtime/switch-reset'
 import '../sessions/follow-server'
 import '../sessions/register'
 import { initializeSharedPreferences } from '../shell/shared-preferences'
+import '../theme/theme-sources'
 
 /** Starts the stores and asks the server, before there are any views. */
 export function begin(apis: RuntimeApis): void {

@@ -4,7 +4,7 @@ import { invokeDesktopCommand } from '../runtime/desktop-bridge'
 import { isDesktopShell } from '../runtime/platform'
 import { initialTexts, useI18nStore } from './i18n-store'
 import { languageLabelKeys, supportedLocales, textDirectionForLocale, type Locale, type TextDirection } from './locales'
-import { translate, type Translate } from './translate'
+import { languageOf, translate, type Translate } from './translate'
 
 export type LocaleContextValue = {
   locale: Locale
@@ -31,9 +31,9 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
 
   // Before anything measures itself.
   useInsertionEffect(() => {
-    document.documentElement.lang = locale
+    document.documentElement.lang = languageOf(dictionary, locale)
     document.documentElement.dir = direction
-  }, [locale, direction])
+  }, [dictionary, locale, direction])
 
   useEffect(() => {
     // Only the desktop shell has menus of its own to translate.

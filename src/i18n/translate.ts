@@ -1,4 +1,5 @@
 import { english } from './en'
+import type { Locale } from './locales'
 
 export type TranslationKey = keyof typeof english
 
@@ -6,6 +7,13 @@ export type TranslationParams = Record<string, string | number>
 
 /** The texts of one language. What a language lacks shows in English. */
 export type Dictionary = Partial<Record<TranslationKey, string>>
+
+/** What a screen reader reads the page as. A language in which most texts are still missing would be read in its sounds. */
+export function languageOf(dictionary: Dictionary, locale: Locale): Locale {
+  const keys = Object.keys(english) as TranslationKey[]
+  const translated = keys.filter((key) => dictionary[key] && !dictionary[key].startsWith(english[key]))
+  return translated.length > keys.length / 2 ? locale : 'en'
+}
 
 /** Translates a key; `{name}` in the text is replaced by the parameter of that name. */
 export type Translate = (key: TranslationKey, params?: TranslationParams) => string

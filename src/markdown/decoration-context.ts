@@ -19,6 +19,8 @@ export type MarkdownLabels = {
   zoomInDiagram: string
   zoomOutDiagram: string
   resetDiagramView: string
+  /** Of the box before a task, which is ticked or not. */
+  taskDone: string
   previewLabel: string
   previewTitle: string
 }

@@ -49,6 +49,7 @@ function useMarkdownLabels(): MarkdownLabels {
       disableCodeWrap: t('markdownRenderer.code.actions.disableWrapTitle'),
       enableTableWrap: t('markdownRenderer.table.actions.enableWrapTitle'),
       disableTableWrap: t('markdownRenderer.table.actions.disableWrapTitle'),
+      taskDone: t('markdownRenderer.taskDone'),
       copyTable: t('markdownRenderer.table.actions.copyTitle'),
       downloadTable: t('markdownRenderer.table.actions.downloadTitle'),
       copyDiagram: t('markdownRenderer.mermaid.actions.copySourceTitle'),

@@ -4,7 +4,7 @@ import { getLocalStorage } from '../runtime/storage'
 export type MobileKeyboardMode = 'native' | 'resize-content'
 
 const storageKey = 'morvalen.mobileKeyboardMode'
-const viewport = 'width=device-width, initial-scale=1.0, maximum-scale=1.0, user-scalable=no, viewport-fit=cover'
+const viewport = 'width=device-width, initial-scale=1, viewport-fit=cover'
 
 export function normalizeMobileKeyboardMode(value: unknown, fallback: MobileKeyboardMode = 'resize-content'): MobileKeyboardMode {
   return value === 'native' || value === 'resize-content' ? value : fallback

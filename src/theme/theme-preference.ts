@@ -46,7 +46,7 @@ export function readStoredThemePreference(): ThemePreference {
   }
 }
 
-/** Older versions kept one chosen theme in place of a mode and two preferred ones. */
+/** Older versions kept one chosen theme in place of a mode and two preferred ones. The first script of the page knows them, too. */
 function readStoredMode(read: (key: string) => string | null): ThemePreference {
   const initial: ThemePreference = {
     themeMode: 'system',
@@ -56,11 +56,9 @@ function readStoredMode(read: (key: string) => string | null): ThemePreference {
   const mode = read('themeMode')
   if (isMode(mode)) return { ...initial, themeMode: mode }
 
-  const followsSystem = read('useSystemTheme')
-  if (followsSystem !== null) {
-    const selected = followsSystem === 'true' ? undefined : builtInThemes.find(({ metadata }) => metadata.id === read('selectedThemeId'))
-    return selected ? preferTheme({ ...initial, themeMode: selected.metadata.variant }, selected) : initial
-  }
+  if (read('useSystemTheme') === 'true') return initial
+  const selected = builtInThemes.find(({ metadata }) => metadata.id === read('selectedThemeId'))
+  if (selected) return preferTheme({ ...initial, themeMode: selected.metadata.variant }, selected)
   const variant = read('selectedThemeVariant')
   return isVariant(variant) ? { ...initial, themeMode: variant } : initial
 }

@@ -8,7 +8,10 @@ import { readChosenThemes } from './remembered-themes'
 import { adoptSyncedThemeSettings, readPreferenceOfRuntime, runtimePreferenceKey } from './theme-preference'
 import { darkSchemeQuery, doesSystemPreferDark, useThemeStore } from './theme-store'
 
-/** Keeps the theme up to date with everything outside that has a say in it, until the answered function is called. */
+// The settings are asked for before there are any views, and tell of themselves only once.
+if (typeof window !== 'undefined') listen('morvalen:settings-synced', adoptSettings)
+
+/** Keeps the theme up to date with everything else outside that has a say in it, until the answered function is called. */
 export function followThemeSources(): () => void {
   followSystemScheme()
   void reloadCustomThemes()
@@ -17,7 +20,6 @@ export function followThemeSources(): () => void {
     onRuntimeEndpointChanged(({ runtimeKey, previousRuntimeKey }) => {
       if (runtimeKey !== previousRuntimeKey) moveToServer(runtimeKey)
     }),
-    listen('morvalen:settings-synced', adoptSettings),
     listen('morvalen:vscode-theme', adoptEditorTheme),
     listen('morvalen:theme-hmr', adoptHotTheme),
     listen('storage', adoptStoredPreference),

@@ -23,7 +23,8 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
     try {
       module = await importModule()
     } catch (error) {
-      console.warn('A part of the window could not be loaded:', error)
+      // A page that is left breaks off its requests. It is gone before this is said.
+      setTimeout(() => console.warn('A part of the window could not be loaded:', error), 500)
       loading = null
       if (!waiting.includes(late)) waiting.push(late)
       return null

@@ -1,7 +1,9 @@
 import { createElement, useEffect, useEffectEvent, useState, type ComponentType } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { Button } from './button'
+import { useKeysAhead } from './keys-ahead'
 import { lateModule, useLateModule, type LateModule } from './late-module'
+import { Spinner } from './spinner'
 import { toast } from './toast'
 
 // Views in files of their own. None of them suspends: one whose file is there is drawn in the same picture as what is around it.
@@ -54,14 +56,41 @@ export function LateView<Props extends object>({ load, props, onFailure }: LateV
   return hasFailed && <LoadFailure onTryAgain={() => setFailed(null)} />
 }
 
-/** A dialog that can't be fetched says so in a toast. `onFailure` takes it off the page, so that the next opening tries again. */
-export function LateDialog<Props extends object>({ load, props, onFailure }: Required<LateViewProps<Props>>) {
+type LateDialogProps<Props> = Required<LateViewProps<Props>> & {
+  /** For one that stays on the page while it is closed. */
+  isOpen?: boolean
+}
+
+/**
+ * A dialog that can't be fetched says so in a toast. `onFailure` takes it off the page, so that the next opening tries again.
+ * What is typed meanwhile waits for it.
+ */
+export function LateDialog<Props extends object>({ load, props, onFailure, isOpen = true }: LateDialogProps<Props>) {
   const { t } = useI18n()
+  const isFetched = useLateModule(moduleOf(load)) !== null
+  const isOpening = isOpen && !isFetched
+  useKeysAhead(isOpening, onFailure)
   const giveUp = () => {
     onFailure()
     toast.error(t('layout.view.loadFailed'))
   }
-  return <LateView load={load} props={props} onFailure={giveUp} />
+  return (
+    <>
+      <LateView load={load} props={props} onFailure={giveUp} />
+      {isOpening && <Opening />}
+    </>
+  )
+}
+
+/** Shows only when it takes long (widgets.css). */
+function Opening() {
+  const { t } = useI18n()
+  return (
+    <div role="status" className="mv-opening fixed inset-x-0 top-[min(12vh,7rem)] z-50 mx-auto flex w-fit items-center gap-2 rounded-lg">
+      <Spinner />
+      {t('layout.view.opening')}
+    </div>
+  )
 }
 
 /** For `onFailure`, where nobody has to be told. */

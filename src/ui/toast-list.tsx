@@ -13,7 +13,7 @@ const classNames = {
     // Those behind are as high as the one in front: a longer text would stick out.
     'data-[expanded=false]:data-[front=false]:*:opacity-0',
   content: 'flex min-w-0 grow flex-col gap-0.5',
-  description: 'text-meta text-muted-foreground',
+  description: 'text-meta whitespace-pre-line text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
   actionButton: buttonClassNames('secondary', 'xs', '-my-0.5'),
   cancelButton: buttonClassNames('ghost', 'xs', '-my-0.5'),
@@ -42,7 +42,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   const { isMobile } = useDeviceInfo()
   const side = direction === 'rtl' ? 'left' : 'right'
   const listRef = useRef<HTMLElement>(null)
-  useEffect(() => keepOutOfTabOrder(listRef.current), [])
+  useEffect(() => manageFocus(listRef.current), [])
   useEffect(() => onReady(sonner), [onReady])
   return createPortal(
     // Dialogs lie beside the application's root, and toasts have to show above them.
@@ -64,12 +64,50 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   )
 }
 
-/** A message that comes and goes is no stop on the way through the page; its buttons are. */
-function keepOutOfTabOrder(section: HTMLElement | null): (() => void) | undefined {
+/**
+ * A message that comes and goes is no stop on the way through the page; its buttons are. While one of them has the focus no
+ * message goes, and Escape leads back to where the user was, as does the end of the message.
+ */
+function manageFocus(section: HTMLElement | null): (() => void) | undefined {
   if (!section) return undefined
+  let former: HTMLElement | null = null
+  /** The list holds its messages while the pointer is over it. */
+  const hold = (isHeld: boolean) => {
+    const event = new MouseEvent(isHeld ? 'mousemove' : 'mouseout', { bubbles: true, relatedTarget: document.body })
+    section.querySelector('ol')?.dispatchEvent(event)
+  }
+  const leave = () => {
+    former?.focus({ preventScroll: true })
+    former = null
+    hold(false)
+  }
   const observer = new MutationObserver(() => {
     for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
+    if (former && document.activeElement === document.body) leave()
   })
   observer.observe(section, { childList: true, subtree: true })
-  return () => observer.disconnect()
+
+  const listening = new AbortController()
+  const { signal } = listening
+  section.addEventListener('focusin', (event) => {
+    // The list itself would drag the focus back from wherever the user goes next.
+    event.stopPropagation()
+    const { relatedTarget } = event
+    if (relatedTarget instanceof HTMLElement && !section.contains(relatedTarget)) former = relatedTarget
+    hold(true)
+  }, { signal })
+  section.addEventListener('focusout', ({ relatedTarget }) => {
+    if (!(relatedTarget instanceof Element) || section.contains(relatedTarget)) return
+    former = null
+    hold(false)
+  }, { signal })
+  section.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape') return
+    event.stopPropagation()
+    leave()
+  }, { signal })
+  return () => {
+    observer.disconnect()
+    listening.abort()
+  }
 }

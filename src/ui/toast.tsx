@@ -63,9 +63,9 @@ export const toast = {
   message: (text: string, options?: ToastOptions): ToastId => show('message', text, options),
   /** Stays until another toast takes its place or it is dismissed. */
   loading: (text: string, options?: ToastOptions): ToastId => show('loading', text, options),
-  /** Content of its own on the same surface. */
-  custom(render: (id: ToastId) => ReactElement, options?: ToastOptions): ToastId {
-    return say('', options, (sonner, all) => sonner.custom(render, all))
+  /** Content of its own on the same surface. `text` stands for it where it can't be drawn. */
+  custom(render: (id: ToastId) => ReactElement, { text = '', ...options }: ToastOptions & { text?: string } = {}): ToastId {
+    return say(text, options, (sonner, all) => sonner.custom(render, all))
   },
   dismiss,
 }

@@ -2,7 +2,6 @@ import { useEffect } from 'react'
 import { followOtherWindows } from '../../sessions/follow-server'
 import { followMessageQueues } from '../../sessions/queue/message-queue'
 import { useGlobalShortcuts } from '../keys/use-global-shortcuts'
-import { useConnectionNotice } from '../start-up/connection-notice'
 import { BackgroundWorkHost } from './background-work-host'
 import { useMiniChatPresence } from './mini-chat-presence'
 import { useWindowControlsOverlay } from './window-controls-overlay'
@@ -12,7 +11,6 @@ export function AppEffects({ backgroundWorkEnabled }: { backgroundWorkEnabled: b
   useWindowControlsOverlay()
   useGlobalShortcuts()
   useMiniChatPresence()
-  useConnectionNotice()
   useEffect(followMessageQueues, [])
   useEffect(followOtherWindows, [])
   return <BackgroundWorkHost backgroundWorkEnabled={backgroundWorkEnabled} />

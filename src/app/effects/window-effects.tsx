@@ -11,6 +11,7 @@ import { useGlobalActions } from '../keys/use-global-actions'
 import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
 import { useIdlePrefetch } from '../start-up/idle-prefetch'
 import { usePwaInstallPrompt } from '../start-up/install-prompt'
+import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
 import { useAppActiveHeartbeat } from './active-heartbeat'
 import { useHostSessionStatusReconcile } from './follow-session-statuses'
@@ -33,9 +34,17 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useGlobalActions()
   useRootScrollLock()
   useEffect(syncContextSurfaceZonesFromStorage, [])
+  useDamagedFiles(runtimeGeneration)
   useDocumentFlags()
   useFadingSessionError()
   return null
+}
+
+function useDamagedFiles(runtimeGeneration: number): void {
+  const isStartOver = useIsStartOver()
+  useEffect(() => {
+    if (isStartOver) import('../start-up/damaged-files').then(({ tellDamagedFiles }) => tellDamagedFiles(), () => {})
+  }, [isStartOver, runtimeGeneration])
 }
 
 function useDocumentFlags(): void {

@@ -32,7 +32,7 @@ function DialogSlot({ isOpen: readOpen, close, load }: LayoutDialog) {
     setThere(false)
     close(useUIStore.getState())
   }
-  return isThere && <LateDialog load={load} props={{}} onFailure={giveUp} />
+  return isThere && <LateDialog load={load} props={{}} isOpen={isOpen} onFailure={giveUp} />
 }
 
 /** Fetched when it is first opened, and kept from then on. */
@@ -46,5 +46,5 @@ function SettingsScreen() {
     setNeeded(false)
     setOpen(false)
   }
-  return load && isNeeded && <LateDialog load={load} props={{ open: isOpen, onOpenChange: setOpen }} onFailure={giveUp} />
+  return load && isNeeded && <LateDialog load={load} props={{ open: isOpen, onOpenChange: setOpen }} isOpen={isOpen} onFailure={giveUp} />
 }

@@ -10,6 +10,7 @@ import { ProjectIconImage } from '../../sessions/projects/project-icon-image'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-commands'
+import { listShownSessionIds } from '../../sidebar/header/tab-navigation'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
@@ -42,7 +43,11 @@ export function usePaletteSections(): PaletteSections {
   const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
 
   return useMemo(() => {
-    const recent = sessions.filter(({ value }) => value !== sessionValue(currentSessionId)).slice(0, mostRecent)
+    // Enter alone goes back to where the user was, not to where some agent was last at work.
+    const shown = listShownSessionIds().map(sessionValue)
+    const placeOf = ({ value }: PaletteEntry) => (shown.includes(value) ? shown.indexOf(value) : shown.length)
+    const others = sessions.filter(({ value }) => value !== sessionValue(currentSessionId))
+    const recent = others.toSorted((one, other) => placeOf(one) - placeOf(other)).slice(0, mostRecent)
     const offered: PaletteSection[] = [
       { id: 'recentSessions', entries: recent },
       { id: 'commands', entries: commands.filter(({ isSecondary }) => !isSecondary).map(toEntry) },

@@ -7,11 +7,8 @@ import { keepStarting } from './keep-starting'
 import { recoverCatalogue } from './recover-catalogue'
 
 export type WindowStart = {
-  /** Many tries have failed. It goes on trying all the same. */
+  /** It has been tried for long. It goes on trying all the same. */
   hasFailed: boolean
-  /** The user's own try runs. */
-  isRetrying: boolean
-  retry(): void
   /** Another server: what was tried with the one before no longer counts. */
   restart(): void
 }
@@ -20,7 +17,6 @@ export type WindowStart = {
 export function useWindowStart({ isSkipped }: { isSkipped: boolean }): WindowStart {
   const isInitialized = useConfigStore((state) => state.isInitialized)
   const [hasFailed, setFailed] = useState(false)
-  const [isRetrying, setRetrying] = useState(false)
   const [round, setRound] = useState(0)
 
   useEffect(() => {
@@ -46,12 +42,6 @@ export function useWindowStart({ isSkipped }: { isSkipped: boolean }): WindowSta
     if (isConnected && directory !== null) opencodeClient.setDirectory(directory)
   }, [isConnected, directory])
 
-  const retry = async () => {
-    if (isRetrying) return
-    setRetrying(true)
-    await initializeApp()
-    setRetrying(false)
-  }
   const restart = useCallback(() => setRound((last) => last + 1), [])
-  return { hasFailed, isRetrying, retry, restart }
+  return { hasFailed, restart }
 }

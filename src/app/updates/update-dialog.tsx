@@ -3,7 +3,10 @@ import { pause } from '../../lib/pause'
 import type { UpdateCheckResult } from '../../contract/updates'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import type { UpdateState } from '../../shell/updates/update-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { openExternalLink } from '../../ui/external-link'
@@ -38,9 +41,17 @@ export function UpdateDialog(props: UpdateDialogProps) {
   const percent = progress?.total ? Math.round((progress.downloaded / progress.total) * 100) : 0
   const { releaseUrl, installBlocked } = info ?? {}
   const action = chooseAction(props, server)
+  const atWork = useAgentsAtWork()
+  const [isWarned, setWarned] = useState(false)
+  const stopsAgents = Boolean(action?.stopsAgents && action.run && atWork.length > 0)
+  const run = () => (stopsAgents && !isWarned ? setWarned(true) : action?.run?.())
+  const forget = () => {
+    server.forgetError()
+    setWarned(false)
+  }
   const offersCommand = isWeb && server.error !== null && info?.packageManager !== 'desktop-app' && installBlocked !== 'manual-install'
   return (
-    <Dialog open={open} onOpenChange={(next) => server.busy || onOpenChange(next)} onOpenChangeComplete={server.forgetError}>
+    <Dialog open={open} onOpenChange={(next) => server.busy || onOpenChange(next)} onOpenChangeComplete={forget}>
       <DialogContent>
         <DialogHeader>
           <DialogTitle className="flex items-center gap-2">
@@ -82,6 +93,14 @@ export function UpdateDialog(props: UpdateDialogProps) {
             {error}
           </p>
         )}
+        {stopsAgents && isWarned && (
+          <div role="alert" className="rounded-lg border border-warning-border bg-warning-background px-3 py-2">
+            <p>{t('updateDialog.atWork')}</p>
+            <ul className="mt-1 max-h-32 list-disc overflow-y-auto ps-5">
+              {atWork.map(({ id, title }) => <li key={id}><bdi>{title.trim() || t('sessions.sidebar.session.untitled')}</bdi></li>)}
+            </ul>
+          </div>
+        )}
         <DialogFooter>
           {releaseUrl && (
             <Button variant="ghost" className="sm:me-auto" onClick={() => void openExternalLink(releaseUrl)}>
@@ -90,9 +109,9 @@ export function UpdateDialog(props: UpdateDialogProps) {
             </Button>
           )}
           {action && (
-            <Button aria-disabled={!action.run} onClick={action.run}>
+            <Button aria-disabled={!action.run} onClick={run}>
               {action.icon ? <Icon name={action.icon} /> : <Spinner />}
-              {t(action.label)}
+              {t(stopsAgents && isWarned ? 'updateDialog.actions.stopAndUpdate' : action.label)}
             </Button>
           )}
         </DialogFooter>
@@ -102,7 +121,7 @@ export function UpdateDialog(props: UpdateDialogProps) {
 }
 
 /** Without `run` it only tells what is under way. */
-type Action = { label: TranslationKey; icon?: IconName; run?(): void }
+type Action = { label: TranslationKey; icon?: IconName; stopsAgents?: boolean; run?(): void }
 
 function chooseAction(props: UpdateDialogProps, server: ReturnType<typeof useServerUpdate>): Action | null {
   const { runtimeType, info, downloading, downloaded, installing, onDownload, onRestart } = props
@@ -113,12 +132,20 @@ function chooseAction(props: UpdateDialogProps, server: ReturnType<typeof useSer
   }
   if (runtimeType === 'web') {
     if (server.busy) return { label: 'updateDialog.status.updating' }
-    return info?.installBlocked === 'desktop-host' ? null : { label: 'updateDialog.actions.updateNow', icon: 'download', run: server.start }
+    if (info?.installBlocked === 'desktop-host') return null
+    return { label: 'updateDialog.actions.updateNow', icon: 'download', stopsAgents: true, run: server.start }
   }
   if (downloading) return { label: 'updateDialog.status.downloading' }
   if (!downloaded) return { label: 'updateDialog.actions.downloadUpdate', icon: 'download', run: onDownload }
   if (installing) return { label: 'updateDialog.status.restarting' }
-  return { label: 'updateDialog.actions.restartToUpdate', icon: 'restart', run: onRestart }
+  return { label: 'updateDialog.actions.restartToUpdate', icon: 'restart', stopsAgents: true, run: onRestart }
+}
+
+/** The sessions that a server which starts anew would break off. */
+function useAgentsAtWork(): readonly SessionRecord[] {
+  const statuses = useSessionStatusStore((state) => state.statusById)
+  const sessions = useGlobalSessions((state) => state.activeSessions)
+  return sessions.filter(({ id }) => (statuses.get(id)?.status.type ?? 'idle') !== 'idle')
 }
 
 function useServerUpdate(info: UpdateCheckResult | null) {

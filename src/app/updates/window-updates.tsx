@@ -21,7 +21,7 @@ export function WindowUpdates() {
     setOpened(false)
   }
   const props = { ...update, open: isDialogOpen, onOpenChange, onDownload: downloadUpdate, onRestart: restartToUpdate }
-  return wasOpened && <LateDialog load={loadDialog} props={props} onFailure={giveUp} />
+  return wasOpened && <LateDialog load={loadDialog} props={props} isOpen={isDialogOpen} onFailure={giveUp} />
 }
 
 const firstDelay = 3_000

@@ -2,6 +2,7 @@ import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 're
 import { useExpandedInput } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { useAvailablePopoverHeight } from '../../ui/popups/popover-sizing'
 import { PresenceTransition } from './presence-transition'
 
 type ComposerFloatingPanelProps = Omit<ComponentProps<'div'>, 'ref' | 'className' | 'aria-label'> & {
@@ -14,16 +15,29 @@ type ComposerFloatingPanelProps = Omit<ComponentProps<'div'>, 'ref' | 'className
 /** In a narrow panel the dots of its steps get a line of their own. */
 const headerClasses = 'flex shrink-0 items-center gap-x-1 px-1.5 @max-md:has-[>[role=tablist]]:flex-wrap'
 
-/** A card above the composer. It tells the chat how much room it takes, so that the transcript keeps clear of it. */
+/** In a window as low as that of a page enlarged four times, nothing fits above the composer. */
+const lowWindowClasses = '[@media(max-height:26rem)]:bottom-0'
+
+/** For what is between the panel and that in it which scrolls. */
+export const panelColumnClasses = 'flex min-h-0 flex-col [@media(max-height:26rem)]:shrink-0'
+
+/**
+ * A card above the composer, which scrolls where it finds too little room. It tells the chat how much it takes, so that the
+ * transcript keeps clear of it.
+ */
 export function ComposerFloatingPanel({ header, compact = false, ariaLabel, children, ...props }: ComposerFloatingPanelProps) {
   const ref = useRef<HTMLDivElement>(null)
   const floats = usePanelFloats()
   useLayoutEffect(() => (ref.current && floats ? reserveRoom(ref.current) : undefined), [floats])
-  const place = floats ? 'absolute inset-x-0 bottom-full z-20' : 'shrink-0'
+  const maxHeight = useAvailablePopoverHeight(ref, floats, Infinity)
+  const place = floats ? `absolute inset-x-0 bottom-full z-20 ${compact ? '' : lowWindowClasses}` : 'shrink-0'
   return (
     <div ref={ref} aria-label={ariaLabel} data-composer-panel="" className={`${place} mb-2 rounded-xl outline-none`} {...props}>
       <PresenceTransition className="origin-bottom">
-        <div className="@container flex flex-col overflow-hidden rounded-xl border border-border-strong bg-elevated text-elevated-foreground">
+        <div
+          style={{ maxHeight }}
+          className="@container flex flex-col overflow-x-hidden overflow-y-auto overscroll-contain rounded-xl border border-border-strong bg-elevated text-elevated-foreground"
+        >
           <div className={mergeClassNames(headerClasses, compact ? 'min-h-8' : 'py-1.5')}>{header}</div>
           {children}
         </div>

@@ -1,7 +1,8 @@
 import { AnimatePresence } from 'motion/react'
-import { memo, useMemo, useState } from 'react'
+import { memo, useEffect, useMemo, useState } from 'react'
 import type { FormRequest } from '../../runtime/opencode/records'
 import { globalFormSessionId } from '../../sync/events/event-directory'
+import { hideAnnouncement } from '../../sync/requests/request-toasts'
 import { useSessionForms, useSessionPermissions } from '../../sync/sync-hooks'
 import { FormDock } from './forms/form-dock'
 import { PermissionDock } from './permissions/permission-dock'
@@ -30,6 +31,11 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
   const [shownFormId, setShownFormId] = useState<string>()
   const form = permissions.length === 0 || forms[0]?.id === shownFormId ? forms[0] : undefined
   if (form?.id !== shownFormId) setShownFormId(form?.id)
+
+  useEffect(() => {
+    forms.forEach((request) => hideAnnouncement('form', request))
+    permissions.forEach((request) => hideAnnouncement('permission', request))
+  }, [forms, permissions])
 
   return (
     <AnimatePresence key={sessionId}>

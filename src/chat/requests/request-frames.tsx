@@ -7,8 +7,7 @@ import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
-import { useAvailablePopoverHeight } from '../../ui/popups/popover-sizing'
-import { ComposerFloatingPanel, usePanelFloats } from './floating-panel'
+import { ComposerFloatingPanel, panelColumnClasses } from './floating-panel'
 
 // What permission requests and forms have around them, in the dock and in the transcript.
 
@@ -68,7 +67,7 @@ export function DockPanel(props: ComponentProps<typeof ComposerFloatingPanel>) {
 }
 
 /** What belongs to one request. When it goes, the focus stays in the panel but on no button of the next request. */
-export function RequestContent(props: ComponentProps<'div'>) {
+export function RequestContent(props: Omit<ComponentProps<'div'>, 'className'>) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const content = ref.current
@@ -76,7 +75,7 @@ export function RequestContent(props: ComponentProps<'div'>) {
       if (content?.contains(document.activeElement)) content.closest<HTMLElement>('[data-request-dock]')?.focus()
     }
   }, [])
-  return <div ref={ref} {...props} />
+  return <div ref={ref} className={panelColumnClasses} {...props} />
 }
 
 type DockToggleProps = { collapsed: boolean; label: string; onToggle(): void; children: ReactNode }
@@ -141,24 +140,14 @@ export function StepDots({ steps, current, onSelect }: StepDotsProps) {
   )
 }
 
-const wantedHeight = 320
-const frameHeight = 96
-const leastBodyHeight = 120
-
-/** Scrolls where the room above the composer is too small for it. */
+/** Scrolls where the room above the composer is too small for it. In a low window the whole panel does. */
 export function DockBody({ label, children }: { label: string; children: ReactNode }) {
-  const ref = useRef<HTMLDivElement>(null)
-  // On a low window half of its height is more than there is.
-  const available = useAvailablePopoverHeight(ref, usePanelFloats(), Math.max(wantedHeight, innerHeight / 2 + frameHeight))
-  const maxHeight = available === undefined ? '50vh' : Math.max(leastBodyHeight, available - frameHeight)
   return (
     <div
-      ref={ref}
       role="group"
       aria-label={label}
       tabIndex={0}
-      style={{ maxHeight }}
-      className="overflow-y-auto overscroll-contain px-3 -outline-offset-2"
+      className="max-h-[50vh] min-h-16 overflow-y-auto px-3 -outline-offset-2 [@media(max-height:26rem)]:max-h-none [@media(max-height:26rem)]:shrink-0"
     >
       {children}
     </div>

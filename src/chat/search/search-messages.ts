@@ -42,6 +42,18 @@ export function parseMessageSearchSnippet(snippet: string): { text: string; matc
   return pieces.map((text, position) => ({ text, match: position % 2 === 1 })).filter(({ text }) => text)
 }
 
+const { start, end } = matchMarks
+
+/** A few words of a message can't be drawn as Markdown, and its signs would only be in the way. */
+export function removeMarkdownSigns(snippet: string): string {
+  return snippet
+    .replace(/^\s*(?:#{1,6}|>|[-*+])\s+/gm, '')
+    .replace(/`+/g, '')
+    .replace(/!?\[([^\]\n]*)\]\([^)\s]*\)/g, '$1')
+    .replace(new RegExp(`(^|[\\s("'${start}])(?:[*_]{1,3}|~~)(?=[^\\s*_])`, 'g'), '$1')
+    .replace(new RegExp(`(?<=[\\p{L}\\p{N}.,:;!?)"'${end}])(?:[*_]{1,3}|~~)(?=$|[\\s.,:;!?)"'${end}${start}])`, 'gu'), '')
+}
+
 /** Brings the words that were found into view; without `terms`, those that the hit's snippet marks. */
 export function revealHit({ sessionId, id, role, snippet }: MessageHit, terms?: readonly string[]): void {
   terms ??= [...new Set(parseMessageSearchSnippet(snippet).flatMap(({ text, match }) => (match ? text.toLowerCase() : [])))]
@@ -51,6 +63,6 @@ export function revealHit({ sessionId, id, role, snippet }: MessageHit, terms?: 
 export const messageSearch: MessageSearch = {
   search: searchMessages,
   isSearchable: isSearchableMessageQuery,
-  splitSnippet: parseMessageSearchSnippet,
+  splitSnippet: (snippet) => parseMessageSearchSnippet(removeMarkdownSigns(snippet)),
   reveal: revealHit,
 }

@@ -3,6 +3,6 @@ export const layout = {
   'layout.mainTab.terminal': 'Terminal',
   'layout.rightSidebar.git': 'Git',
   'layout.view.loadFailed': 'This part of Morvalen could not be loaded.',
+  'layout.view.opening': 'Opening…',
   'layout.view.tryAgain': 'Try again',
-
 } as const

@@ -3,6 +3,7 @@ export const markdownRenderer = {
   'markdownRenderer.code.actions.copiedTitle': 'Copied',
   'markdownRenderer.code.actions.enableWrapTitle': 'Wrap long lines',
   'markdownRenderer.code.actions.disableWrapTitle': 'Don’t wrap long lines',
+  'markdownRenderer.taskDone': 'Done',
   'markdownRenderer.table.actions.enableWrapTitle': 'Wrap cells',
   'markdownRenderer.table.actions.disableWrapTitle': 'Don’t wrap cells',
   'markdownRenderer.table.actions.copyTitle': 'Copy table',

@@ -18,6 +18,11 @@ export const startup = {
 
   'startup.overlay.slow': 'Still starting. This takes longer than usual.',
 
+  'startup.damagedFile.title': '{file} was damaged',
+  'startup.damagedFile.restored': 'The last good copy has taken its place. What changed after it is missing.',
+  'startup.damagedFile.begunAnew': 'There was no copy of it, so it was begun anew.',
+  'startup.damagedFile.keptAs': 'The damaged file is kept as {name}.',
+
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
   'startup.connection.description': 'Morvalen keeps trying.',

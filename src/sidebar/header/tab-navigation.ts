@@ -84,6 +84,11 @@ export function noteShownSession(sessionId: string): void {
   history = { ids, place: ids.length - 1 }
 }
 
+/** The session shown last comes first. */
+export function listShownSessionIds(): string[] {
+  return [...new Set(history.ids.toReversed())]
+}
+
 /** Passes over sessions that are gone. */
 export function stepSessionHistory(delta: 1 | -1): boolean {
   const { entityById } = useGlobalSessions.getState()

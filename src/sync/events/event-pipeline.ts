@@ -218,7 +218,8 @@ class Pipeline implements EventPipeline {
 
   #noteFailure(error: unknown): number {
     this.#failures += 1
-    if (!this.#hasLoggedFailure) console.warn('[event-pipeline] stream failed', error)
+    // A page that is left breaks off its stream. It is gone before this is said.
+    if (!this.#hasLoggedFailure) setTimeout(() => console.warn('[event-pipeline] stream failed', error), 500)
     this.#hasLoggedFailure = true
     const text = error instanceof Error && error.message ? error.message.slice(0, 80) : 'unknown'
     this.#reportOutage(error instanceof StreamFailure ? error.reason : `${this.#transport}_error:${text}`)

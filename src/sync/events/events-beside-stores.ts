@@ -87,6 +87,17 @@ function readRequestsOfRestored(directory: string, events: readonly OpenCodeEven
   if (store) void resyncPendingRequests(directory, store, restored)
 }
 
+/** Notices of requests stay. One whose session is gone, or that was answered while this window was cut off, is settled by no event. */
+usePendingRequestsStore.subscribe(({ bySession }, before) => {
+  if (bySession === before.bySession) return
+  for (const [sessionId, { permissions, forms, pages }] of before.bySession) {
+    const held = bySession.get(sessionId)
+    const isGone = ({ id }: { id: string }) => ![held?.permissions, held?.forms, held?.pages].some((list) => list?.some((one) => one.id === id))
+    for (const { id } of permissions.filter(isGone)) withdrawAnnouncement('permission', sessionId, id)
+    for (const { id } of [...forms, ...pages].filter(isGone)) withdrawAnnouncement('form', sessionId, id)
+  }
+})
+
 followSessionActivity({
   observe({ sessions, turns }) {
     applySidebarLifecycleObservations(sessions)

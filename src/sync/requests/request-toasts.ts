@@ -2,7 +2,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import type { PermissionRequest } from '../../runtime/opencode/records'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { RecentKeys } from '../recent-keys'
-import { listAncestors } from '../session-family'
+import { findSession, listAncestors } from '../session-family'
 import { dismissToast, openSession, showInfo, type ShowToast, text } from '../toasts'
 import { isSessionViewed } from '../activity/viewed-sessions'
 
@@ -20,6 +20,8 @@ function requestKey(sessionId: string, requestId: string): string | null {
   return sessionId && requestId ? `${sessionId}:${requestId}` : null
 }
 
+const longestExcerpt = 160
+
 type Announcement = {
   directory: string
   isViewed: boolean
@@ -31,8 +33,9 @@ type Announcement = {
 
 /** Answers whether a toast was shown. */
 export function showPermissionToast({ permission, ...announcement }: Announcement & { permission: PermissionRequest }): boolean {
-  const { id, sessionID, message, action } = permission
-  const description = message?.trim() || action?.trim() || text('chat.toast.permission.description')
+  const { id, sessionID, message, action, resources } = permission
+  const asked = [action.trim(), resources.join(', ').slice(0, longestExcerpt)].filter(Boolean).join(': ')
+  const description = message?.trim() || asked || text('chat.toast.permission.description')
   const title = text('chat.toast.permission.title')
   return showRequestToast({ ...announcement, kind: 'permission', id, sessionID, title, description })
 }
@@ -43,12 +46,19 @@ function showRequestToast(request: RequestToast): boolean {
   const { kind, id, sessionID, title, description, directory, isViewed, pendingIds, show } = request
   const key = requestKey(sessionID, id)
   if (isViewed || !key || !pendingIds.add(key)) return false
+  // It stays until somebody has answered, or has come to the session. With several agents at work, who asks matters most.
   show(title, {
     id: `${kind}-${key}`,
-    description,
+    description: [nameAsker(sessionID), description].filter(Boolean).join('\n'),
+    duration: Infinity,
     action: { label: text('chat.toast.openSession'), onClick: () => request.openSession(sessionID, directory) },
   })
   return true
+}
+
+/** The session that the user knows: a subagent asks for the one it works for. */
+function nameAsker(sessionId: string): string | undefined {
+  return findSession([...listAncestors(sessionId)].at(-1) ?? sessionId)?.title.trim()
 }
 
 /** What a subagent asks shows in the chat of the session that it works for. */
@@ -77,6 +87,11 @@ export function announceForm(directory: string, { id, sessionID, title }: { id: 
   showRequestToast({
     ...announcementFor(directory, sessionID, announcedForms), kind: 'form', id, sessionID, title: title || description, description,
   })
+}
+
+/** The request is on the screen now. */
+export function hideAnnouncement(kind: 'permission' | 'form', { sessionID, id }: { sessionID: string; id: string }): void {
+  dismissToast(`${kind}-${requestKey(sessionID, id)}`)
 }
 
 /** The request is settled: nobody needs to be told any more. */

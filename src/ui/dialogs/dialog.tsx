@@ -5,6 +5,7 @@ import { Button } from '../button'
 import { childElement } from '../as-child'
 import { mergeClassNames, type WithClassName } from '../class-names'
 import { Icon } from '../icons/icon'
+import { useKeysAhead } from '../keys-ahead'
 import { useLateModule } from '../late-module'
 import { MutedSurfaceContext } from '../muted-surface'
 import { usePopupActions, usePopupOpenState } from '../popups/popup-open-state'
@@ -16,6 +17,7 @@ export type DialogProps = Omit<BaseDialog.Root.Props, 'actionsRef'>
 export function Dialog({ open, defaultOpen, onOpenChange, ...props }: DialogProps) {
   const state = usePopupOpenState({ open, defaultOpen, onOpenChange })
   const actionsRef = usePopupActions(state.isOpen)
+  useKeysAhead(state.isOpen)
   // Without `open` it has a trigger of its own, which is only drawn with the library.
   const BaseDialog = useLateModule(latePopups, open !== false)?.Dialog
   if (!BaseDialog) return null

@@ -7,6 +7,23 @@ import { isImeComposing } from '../ime-composing'
 import { forwardListKeys } from '../list-keys'
 import { ScrollableOverlay, type ScrollableOverlayOptions } from '../scrolling/scroll-area'
 
+/**
+ * The library names the highlighted item to assistive technology only once an arrow key was pressed. But Enter runs it from the
+ * start.
+ */
+function nameHighlighted(command: HTMLElement | null): (() => void) | undefined {
+  if (!command) return undefined
+  const name = () => {
+    const id = command.querySelector('[cmdk-item][aria-selected="true"]')?.id
+    const field = command.querySelector('[cmdk-input]')
+    if (id && field?.getAttribute('aria-activedescendant') !== id) field?.setAttribute('aria-activedescendant', id)
+  }
+  const observer = new MutationObserver(name)
+  observer.observe(command, { subtree: true, childList: true, attributeFilter: ['aria-selected', 'aria-activedescendant'] })
+  name()
+  return () => observer.disconnect()
+}
+
 /** The item that is highlighted when the list opens. Callers scroll to it, so it must be there. */
 const StartValueContext = createContext<string | undefined>(undefined)
 
@@ -15,6 +32,7 @@ export function Command({ className, style, ...props }: ComponentProps<typeof Ba
   return (
     <StartValueContext value={props.value ?? props.defaultValue}>
       <BaseCommand
+        ref={nameHighlighted}
         data-slot="command"
         // The keys of lists are the same everywhere (list-keys.ts); K and J belong to shortcuts and text fields.
         vimBindings={false}

@@ -3,6 +3,7 @@ import {
   type KeyboardEvent, type ReactElement, type ReactNode, type Ref, type SyntheticEvent,
 } from 'react'
 import { createStore, useStore } from 'zustand'
+import { keepKeysAhead } from '../keys-ahead'
 import { mergeProps } from '../merge-props'
 import { useSharedRef } from '../shared-ref'
 import { latePopups, type PopupLibrary } from './late-library'
@@ -38,7 +39,7 @@ type Handler = ((event: SyntheticEvent) => void) | undefined
 /** A trigger that is drawn before the library has arrived. What would have opened its popup meanwhile does so then. */
 export function EarlyTrigger({ kind, popup, props }: { kind: PopupKind; popup: EarlyPopup; props: TriggerProps }) {
   const lent = useStore(popup, (state) => state.lent)
-  const missed = useRef<{ name: string; event: SyntheticEvent } | null>(null)
+  const missed = useRef<{ name: string; event: SyntheticEvent; letKeysGo?: () => void } | null>(null)
   useLayoutEffect(() => {
     const { ref: _ref, render: _render, children: _children, ...asked } = props
     popup.setState({ asked })
@@ -47,17 +48,19 @@ export function EarlyTrigger({ kind, popup, props }: { kind: PopupKind; popup: E
   useEffect(() => {
     const { element } = popup.getState()
     if (!lent || !missed.current || !element) return
-    const { name, event } = missed.current
+    const { name, event, letKeysGo } = missed.current
     missed.current = null
-    playAgain(event, element, lent[name] as Handler)
+    if (!playAgain(event, element, lent[name] as Handler)) letKeysGo?.()
   }, [popup, lent])
+  useEffect(() => () => missed.current?.letKeysGo?.(), [])
 
   const keep = (name: string) => (event: SyntheticEvent) => {
     const isOtherKey = event.type === 'keydown' && !/^Arrow(Up|Down)$/.test((event as KeyboardEvent).key)
     if (isOtherKey) return (props[name] as Handler)?.(Object.assign(event, { preventBaseUIHandler() {} }))
     if (event.type === 'contextmenu') event.preventDefault()
-    missed.current = { name, event }
-    void latePopups.load()
+    missed.current?.letKeysGo?.()
+    missed.current = { name, event, letKeysGo: kind === 'Tooltip' ? undefined : keepKeysAhead(() => (missed.current = null)) }
+    void latePopups.load().then((library) => library || missed.current?.letKeysGo?.())
   }
   const { render, children, delay: _delay, closeDelay: _closeDelay, closeOnClick: _closes, nativeButton: _native, ...own } = props
   const { attributes, opensBy } = beginnings[kind]
@@ -70,11 +73,13 @@ export function EarlyTrigger({ kind, popup, props }: { kind: PopupKind; popup: E
   return cloneElement(element, { ...mergeProps(element.props, given), ref, children: element.props.children ?? children })
 }
 
-function playAgain(event: SyntheticEvent, element: HTMLElement, handler: Handler): void {
+/** Answers whether it still means something. */
+function playAgain(event: SyntheticEvent, element: HTMLElement, handler: Handler): boolean {
   if (event.type === 'mousemove') {
-    if (!element.matches(':hover')) return
+    if (!element.matches(':hover')) return false
     element.dispatchEvent(new MouseEvent('mouseenter'))
   }
-  if ((event.type === 'focus' || event.type === 'keydown') && !element.contains(document.activeElement)) return
+  if ((event.type === 'focus' || event.type === 'keydown') && !element.contains(document.activeElement)) return false
   handler?.(Object.assign(event, { currentTarget: element }))
+  return true
 }

@@ -19,6 +19,15 @@ export function TooltipProvider({ delay, closeDelay, delayDuration, skipDelayDur
   return <BaseTooltip.Provider delay={delay ?? delayDuration ?? 0} closeDelay={closeDelay ?? skipDelayDuration} {...props} />
 }
 
+let lastKey = ''
+globalThis.window?.addEventListener('keydown', ({ key }) => (lastKey = key), { capture: true })
+
+/** A hint belongs neither beside the menu that its element has opened, nor on an element that got the focus back from one. */
+function isInTheWay({ reason, trigger }: BaseTooltip.Root.ChangeEventDetails): boolean {
+  if (trigger?.getAttribute('aria-expanded') === 'true') return true
+  return reason === 'trigger-focus' && ['Escape', 'Enter', ' '].includes(lastKey)
+}
+
 const LongPressContext = createContext<LongPressHandlers | null>(null)
 
 type TooltipProps = BaseTooltip.Root.Props & { delayDuration?: number }
@@ -31,6 +40,7 @@ export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration
     () => setOpenByItself(false),
   )
   const followOpenChange: TooltipProps['onOpenChange'] = (nextOpen, details) => {
+    if (nextOpen && isInTheWay(details)) return details.cancel()
     onOpenChange?.(nextOpen, details)
     if (!details.isCanceled) setOpenByItself(nextOpen)
   }

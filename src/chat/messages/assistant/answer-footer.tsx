@@ -46,6 +46,7 @@ export function AnswerFooter(props: AnswerFooterProps) {
         <LateDialog
           load={loadDialog}
           props={{ open: isDialogOpen, onOpenChange: setDialogOpen, sessionId: info.sessionID, text: answerText }}
+          isOpen={isDialogOpen}
           onFailure={() => setDialogOpen(null)}
         />
       )}

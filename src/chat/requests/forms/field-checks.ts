@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { TranslationKey } from '../../../i18n/translate'
-import { finiteNumber, type FormField, formFieldAnswer, type FormFieldStates } from './form-fields'
+import { finiteNumber, type FormField, formFieldAnswer, type FormFieldStates, stateOf } from './form-fields'
 
 /** What is wrong with an answer, as a text for the user. */
 export type FieldProblem = { key: TranslationKey; limit?: number }
@@ -14,6 +14,8 @@ const formats = {
 
 export function findFieldProblem(field: FormField, states: FormFieldStates): FieldProblem | null {
   if (field.type === 'external' || field.type === 'boolean') return null
+  const own = stateOf(states, field.key)
+  if (own.custom && !own.text.trim()) return { key: 'chat.formCard.check.own' }
   const answer = formFieldAnswer(field, states)
   if (answer === undefined) return field.required ? { key: 'chat.formCard.check.required' } : null
   if (field.type === 'multiselect') {

@@ -1,14 +1,14 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { readWebSearchChoiceForm } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { FormRequest } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import { useNewRequestEffect } from '../../../sync/sync-hooks'
 import { Button } from '../../../ui/button'
-import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { AnswerButton } from '../answer-button'
+import { panelColumnClasses } from '../floating-panel'
 import { Announcement, DockBody, DockPanel, DockProgress, DockToggle, RequestContent, RequestTitle, StepDots } from '../request-frames'
 import { FormCopyButtons } from './copy-buttons'
 import { findFieldProblem } from './field-checks'
@@ -67,8 +67,9 @@ function FormDockPanel({ form, forms, others }: FormDockProps) {
   }, [field?.key])
 
   function goOn(): void {
-    // An answer that can't be right is best mended at once. One that is still missing may come later.
-    if (field && formFieldAnswer(field, values) !== undefined && findFieldProblem(field, values)) goTo(step, true)
+    // An answer that can't be right is best mended at once, as is one that was begun. One that is still missing may come later.
+    const hasBegun = field && (formFieldAnswer(field, values) !== undefined || stateOf(values, field.key).custom)
+    if (hasBegun && findFieldProblem(field, values)) goTo(step, true)
     else if (step < shown.length - 1) goTo(step + 1, false)
     else submit()
   }
@@ -109,7 +110,7 @@ function FormDockPanel({ form, forms, others }: FormDockProps) {
       onKeyDown={(event) => collapsed || handleFormKey(event, { goOn, submit })}
     >
       <Announcement>{t('chat.formCard.announcement', { title })}</Announcement>
-      <div ref={ref} hidden={collapsed}>
+      <div ref={ref} hidden={collapsed} className={panelColumnClasses}>
         <RequestContent key={field?.key}>
           <DockBody label={title}>
             {field && <FormFieldInput field={field} control={control} />}
@@ -127,21 +128,20 @@ function Footer({ control, onNext }: { control: FormControl; onNext(): void }) {
   const { shown, step, showsErrors, isComplete, isReady, isSending, goTo, submit, dismiss } = control
   const size = useUIStore((state) => (state.isMobile ? 'touch' : 'sm'))
   const isLast = step >= shown.length - 1
+  // At the first field the button goes away, and would take the focus with it.
+  const goBack = ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    currentTarget.closest<HTMLElement>('[data-request-dock]')?.focus()
+    goTo(step - 1)
+  }
   return (
     <div className="flex flex-wrap items-center justify-end gap-2 px-3 pt-2 pb-3">
       <AnswerButton variant="ghost" isReady={isReady} className="me-auto" onPress={dismiss}>{t('chat.questionCard.dismiss')}</AnswerButton>
-      {!isComplete && (showsErrors || isLast) && (
-        <span className={mergeClassNames('text-meta', showsErrors ? 'text-error' : 'text-muted-foreground')}>
-          {t('chat.formCard.missingRequired')}
-        </span>
-      )}
-      {step > 0 && (
-        <Button variant="secondary" size={size} disabled={isSending} onClick={() => goTo(step - 1)}>{t('chat.formDock.back')}</Button>
-      )}
+      {!isComplete && showsErrors && <span className="text-meta text-error">{t('chat.formCard.missingRequired')}</span>}
+      {step > 0 && <Button variant="secondary" size={size} disabled={isSending} onClick={goBack}>{t('chat.formDock.back')}</Button>}
       {/* One button for both, so that it keeps the focus on the way to the last step. */}
       <AnswerButton
         data-form-submit=""
-        isReady={isLast ? isReady && isComplete : !isSending}
+        isReady={isLast ? isReady : !isSending}
         isStep={!isLast}
         onPress={isLast ? submit : onNext}
       >

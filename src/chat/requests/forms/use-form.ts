@@ -1,6 +1,7 @@
 import type { FormAnswer } from '@opencode-ai/client'
 import { type KeyboardEvent, type RefObject, useMemo } from 'react'
 import { create } from 'zustand'
+import { createJSONStorage, persist } from 'zustand/middleware'
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
 import type { FormRequest } from '../../../runtime/opencode/records'
@@ -15,8 +16,15 @@ import { createFormFieldStates, fieldsSignature, type FormFieldState, type FormF
 
 type Progress = { signature: string; values: FormFieldStates; step: number; showsErrors: boolean }
 
-/** By form, for as long as the window lives: a look at another session costs no answer. */
-const useFormProgress = create<Readonly<Record<string, Progress | undefined>>>()(() => ({}))
+type Forms = Readonly<Record<string, Progress | undefined>>
+
+/** Of forms that were withdrawn nobody hears again. */
+const mostKept = 20
+
+/** By form, for as long as the tab lives: neither a look at another session nor a reload costs an answer. */
+const useFormProgress = create<Forms>()(
+  persist((): Forms => ({}), { name: 'form-answers', storage: createJSONStorage(() => sessionStorage) }),
+)
 
 /** How a form is answered or dismissed. `ref`: what shows it. */
 export function useFormReply({ id, sessionID }: FormRequest, ref: RefObject<HTMLElement | null>) {
@@ -52,7 +60,10 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
   const current = (saved: Progress | undefined) => (saved?.signature === signature ? saved : initial)
   const { values, step, showsErrors } = useFormProgress((saved) => current(saved[form.id]))
   const change = (patch: (progress: Progress) => Partial<Progress>) => {
-    useFormProgress.setState((saved) => ({ [form.id]: { ...current(saved[form.id]), ...patch(current(saved[form.id])) } }))
+    useFormProgress.setState(({ [form.id]: saved, ...others }) => {
+      const kept = Object.fromEntries(Object.entries(others).slice(1 - mostKept))
+      return { ...kept, [form.id]: { ...current(saved), ...patch(current(saved)) } }
+    }, true)
   }
   const { shown, answers } = readForm(form.fields, values)
   const firstProblem = shown.findIndex((field) => findFieldProblem(field, values))

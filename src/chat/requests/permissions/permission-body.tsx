@@ -10,17 +10,32 @@ import { StatusBadge } from '../../../ui/badges'
 import { Icon } from '../../../ui/icons/icon'
 import { Announcement } from '../request-frames'
 import { PermissionDiffPreview, PermissionNewFilePreview } from './code-previews'
-import { type Code, listTargets, type PermissionDetails, readPermissionDetails } from './permission-details'
+import { type Code, describeRequest, listTargets, type PermissionDetails, readPermissionDetails } from './permission-details'
 import { actionOf, revealHiddenCharacters, summarizePermission } from './permission-summary'
 
 function summaryOf(permission: PermissionRequest) {
   return summarizePermission(actionOf(permission), permission.resources, permission.metadata ?? {})
 }
 
+/** Nobody listens to more at once. */
+const longestAnnouncement = 600
+
+/** Whoever hears it can answer by keys at once, so it says what exactly is asked. */
 export function PermissionAnnouncement({ permission }: { permission: PermissionRequest }) {
   const { t } = useI18n()
-  const { titleKey, tool = '' } = summaryOf(permission)
-  return <Announcement>{t('chat.permissionCard.announcement', { summary: t(titleKey, { tool }) })}</Announcement>
+  const displayPath = useDisplayPath()
+  const summary = summaryOf(permission)
+  const request = revealHiddenCharacters(describeRequest(permission, summary, displayPath))
+  const isCut = request.length > longestAnnouncement
+  return (
+    <Announcement>
+      {[
+        t('chat.permissionCard.announcement', { summary: t(summary.titleKey, { tool: summary.tool ?? '' }) }),
+        isCut && t('chat.permissionCard.announcementCut'),
+        request.slice(0, longestAnnouncement),
+      ].filter(Boolean).join(' ')}
+    </Announcement>
+  )
 }
 
 function useDisplayPath(): (path: string) => string {

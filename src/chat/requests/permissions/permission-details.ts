@@ -55,6 +55,30 @@ export function readPermissionDetails(permission: PermissionRequest, summary: Pe
   return description || action || raw ? { kind: 'other', description, action, raw } : null
 }
 
+/** All that is asked in one text, for those who hear it. */
+export function describeRequest(permission: PermissionRequest, summary: PermissionSummary, displayPath: (path: string) => string): string {
+  const details = readPermissionDetails(permission, summary)
+  const targets = listTargets(permission, summary, details).map(({ value, isPath, file }) => {
+    return [isPath ? displayPath(value) : value, file].filter(Boolean).join('/')
+  })
+  return [permission.message, ...targets, ...(details ? describeDetails(details, displayPath) : [])].filter(Boolean).join('\n')
+}
+
+function describeDetails(details: PermissionDetails, displayPath: (path: string) => string): (string | undefined)[] {
+  switch (details.kind) {
+    case 'command':
+      return [details.command, details.directory && displayPath(details.directory)]
+    case 'web':
+      return [`${details.method} ${details.url}`, details.headers?.code, details.body?.code]
+    case 'changes':
+      return details.files.map(({ path }) => path && displayPath(path))
+    case 'new-file':
+      return [details.path && displayPath(details.path)]
+    case 'other':
+      return [details.description, details.action, details.raw]
+  }
+}
+
 function asCode(value: unknown): Code | undefined {
   if (value === undefined || value === null || value === '') return undefined
   return typeof value === 'object' ? { code: JSON.stringify(value, null, 2), language: 'json' } : { code: String(value), language: 'text' }

@@ -12,6 +12,7 @@ import { Spinner } from '../../../ui/spinner'
 import { getToolDisplayInfo } from '../../tools/tool-registry'
 import { AnswerButton } from '../answer-button'
 import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
+import { panelColumnClasses } from '../floating-panel'
 import { useIsArmed, useWasSeen } from '../deliberate-press'
 import { PermissionRequestBody } from './permission-body'
 import { replyBindings, usePermissionKeys } from './permission-keys'
@@ -48,7 +49,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
   })
 
   return (
-    <div ref={root}>
+    <div ref={root} className={panelColumnClasses}>
       {frame(<><PermissionRequestBody permission={permission} /><div ref={end} className="-mt-2 h-2 scroll-mb-2" /></>)}
       {state === 'failed' && <p role="alert" className="px-3 pt-2 text-error">{t('chat.permissionCard.replyFailed')}</p>}
       <div className="@container flex flex-wrap items-center justify-end gap-2 p-3">
@@ -69,7 +70,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
           </Button>
         )}
         {offersAlways && <AlwaysButton permission={permission} isReady={canAllow} onPress={() => respond('always')} />}
-        <AnswerButton isReady={canAllow} aria-keyshortcuts="Alt+Enter" onPress={() => respond('once')}>
+        <AnswerButton isReady={canAllow} aria-keyshortcuts="Alt+Enter" className="@max-sm:order-first @max-sm:w-full" onPress={() => respond('once')}>
           {state === 'sending' ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />}
           {t('chat.permissionCard.allowOnce')}
           <KeyHint reply="once" />

@@ -3,6 +3,7 @@ export const requests = {
 
   'chat.permissionCard.title': 'Permission needed',
   'chat.permissionCard.announcement': 'The agent asks for permission: {summary}',
+  'chat.permissionCard.announcementCut': 'The request is long. Read all of it before you answer. It begins:',
   'chat.permissionCard.summary.externalDirectory': 'Use a folder outside the project?',
   'chat.permissionCard.summary.read': 'Read files?',
   'chat.permissionCard.summary.edit': 'Change files?',
@@ -62,6 +63,7 @@ export const requests = {
   'chat.formCard.submitFailed': 'Your answers could not be sent',
   'chat.formCard.cancelFailed': 'The question could not be dismissed',
   'chat.formCard.tryAgain': 'Check the connection and try again.',
+  'chat.formCard.check.own': 'Write your own answer, or choose one of the others.',
   'chat.formCard.check.required': 'This needs an answer.',
   'chat.formCard.check.integer': 'Enter a whole number.',
   'chat.formCard.check.minimum': 'Enter {limit} or more.',

@@ -1,47 +1,42 @@
 import { useEffect, useState } from 'react'
 import { type InitFailure, useConfigStore } from '../../config/config-store'
+import { initializeApp } from '../../config/initialize-app'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { AnimatedLogo } from '../../ui/icons/animated-logo'
 import { Button } from '../../ui/button'
+import { OutdatedServer } from './outdated-server'
 import { findOutdatedServer } from './server-outdated'
-import { ServerOutdatedScreen } from './server-outdated-screen'
 import { fetchStartupDiagnostics, type StartupDiagnostics } from './startup-diagnostics'
 
 const longestProbe = 5000
 
-type Props = { onRetry(): void; isRetrying: boolean }
-
-/** The window has tried long enough: says what is wrong, and goes on as soon as the server does. */
-export function InitRecoveryScreen({ onRetry, isRetrying }: Props) {
+/** The window has tried to start long enough: says what is wrong. It goes away as soon as the start has worked. */
+export function StartFailure() {
   const { t } = useI18n()
   const failure = useConfigStore((state) => state.lastInitFailure)
   const diagnostics = useProbe(fetchStartupDiagnostics)
   const outdatedVersion = useProbe(findOutdatedServer)
-  const retry = (
-    <Button variant={outdatedVersion ? 'outline' : 'default'} className="mt-3" disabled={isRetrying} onClick={onRetry}>
-      {t(isRetrying ? 'startup.initRecovery.retrying' : 'startup.initRecovery.retry')}
-    </Button>
-  )
+  const [isRetrying, setRetrying] = useState(false)
+  const retry = async () => {
+    setRetrying(true)
+    await initializeApp()
+    setRetrying(false)
+  }
   return (
-    <div className="h-dvh overflow-y-auto bg-background">
-      <main className="mx-auto flex min-h-full max-w-116 flex-col items-start justify-center gap-2 px-6 pt-8 pb-[12vh] wrap-anywhere">
-        <AnimatedLogo width={40} height={40} className="mb-2 -ms-1.5" />
-        {outdatedVersion ? (
-          <>
-            <ServerOutdatedScreen version={outdatedVersion} />
-            {retry}
-          </>
-        ) : (
-          <>
-            <h1 className="text-title font-semibold tracking-tight">{t('startup.initRecovery.title')}</h1>
-            <p className="text-muted-foreground">{t(describeFailure(diagnostics, failure))}</p>
-            {retry}
-            <FailureDetails diagnostics={diagnostics} failure={failure} />
-          </>
-        )}
-      </main>
+    <div className="flex max-h-[70dvh] min-w-0 grow flex-col items-start gap-2 overflow-y-auto wrap-anywhere">
+      {outdatedVersion ? (
+        <OutdatedServer version={outdatedVersion} />
+      ) : (
+        <>
+          <h2 className="font-semibold">{t('startup.initRecovery.title')}</h2>
+          <p className="text-muted-foreground">{t(describeFailure(diagnostics, failure))}</p>
+          <FailureDetails diagnostics={diagnostics} failure={failure} />
+        </>
+      )}
+      <Button variant="secondary" size="sm" disabled={isRetrying} onClick={retry}>
+        {t(isRetrying ? 'startup.initRecovery.retrying' : 'startup.initRecovery.retry')}
+      </Button>
     </div>
   )
 }
@@ -63,12 +58,12 @@ function FailureDetails({ diagnostics, failure }: { diagnostics: StartupDiagnost
   const shown = facts.filter(({ value }) => value)
   if (shown.length === 0) return null
   return (
-    <dl aria-live="polite" className="mt-5 w-full divide-y rounded-xl border bg-muted">
+    <dl aria-live="polite" className="w-full divide-y rounded-lg border bg-muted">
       {shown.map(({ name, value, isError }) => (
-        <div key={name} className="px-3.5 py-2.5">
+        <div key={name} className="px-2.5 py-1.5">
           <dt className="text-meta text-muted-foreground">{name}</dt>
           <dd className={isError ? 'text-error' : undefined}>
-            <pre dir="ltr" className="mt-0.5 max-h-60 overflow-y-auto font-mono text-code whitespace-pre-wrap">{value}</pre>
+            <pre dir="ltr" className="mt-0.5 max-h-40 overflow-y-auto font-mono text-code whitespace-pre-wrap">{value}</pre>
           </dd>
         </div>
       ))}

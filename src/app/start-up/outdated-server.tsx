@@ -4,11 +4,11 @@ import { LateView } from '../../ui/late-view'
 const loadOffer = () => import('../updates/server-update-offer').then((module) => module.ServerUpdateOffer)
 
 /** The server is older than this application can work with. */
-export function ServerOutdatedScreen({ version }: { version: string }) {
+export function OutdatedServer({ version }: { version: string }) {
   const { t } = useI18n()
   return (
     <>
-      <h1 className="text-title font-semibold tracking-tight">{t('startup.serverOutdated.title')}</h1>
+      <h2 className="font-semibold">{t('startup.serverOutdated.title')}</h2>
       <p className="text-muted-foreground">{t('startup.serverOutdated.description', { version })}</p>
       <LateView load={loadOffer} props={{}} />
     </>

@@ -1,0 +1,110 @@
+import { useEffectEvent, useLayoutEffect } from 'react'
+import { isTextEntryTarget } from './text-entry'
+
+// What opens doesn't always stand there at once: its file is still fetched, or it takes the focus a frame after it was drawn.
+// From the press that opened it on, keys belong to it all the same, and not to the field that still has the focus. They wait
+// here, and are played again in what has opened.
+
+const layers = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]'
+const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
+
+type Opening = { since: number; giveUp?: () => void }
+
+/** What can be seen and has not taken the focus by then never will. */
+const longestWaitForFocus = 5_000
+
+const openings = new Set<Opening>()
+let keys: KeyboardEvent[] = []
+let isPlaying = false
+/** What the focus was in when the first of them began to open. */
+let layerBefore: Element | null = null
+
+/**
+ * Keeps the keys for something that opens, until it has the focus or the answered function is called.
+ * `giveUp`: for what can't be seen yet. Escape, or a press on the page, calls it off.
+ */
+export function keepKeysAhead(giveUp?: () => void): () => void {
+  if (openings.size === 0) layerBefore = layerOf(document.activeElement)
+  const opening = { since: performance.now(), giveUp }
+  openings.add(opening)
+  return () => {
+    openings.delete(opening)
+    // What was in the fetched file opens in this same moment, and goes on keeping them.
+    queueMicrotask(() => openings.size === 0 && !isPlaying && forget())
+  }
+}
+
+export function useKeysAhead(isOpening: boolean, giveUp?: () => void): void {
+  const callOff = useEffectEvent(() => giveUp?.())
+  const canBeCalledOff = giveUp !== undefined
+  useLayoutEffect(() => {
+    return isOpening ? keepKeysAhead(canBeCalledOff ? () => callOff() : undefined) : undefined
+  }, [isOpening, canBeCalledOff])
+}
+
+function layerOf(element: EventTarget | null): Element | null {
+  return element instanceof Element ? element.closest(layers) : null
+}
+
+function isWaiting(): boolean {
+  if (isPlaying) return true
+  const layer = layerOf(document.activeElement)
+  const hasFocus = layer !== null && layer !== layerBefore
+  const latest = performance.now() - longestWaitForFocus
+  return !hasFocus && [...openings].some(({ since, giveUp }) => giveUp || since > latest)
+}
+
+function forget(): void {
+  openings.clear()
+  keys = []
+}
+
+/** Answers whether there was something that could be called off. */
+function callOff(): boolean {
+  const unseen = [...openings].filter(({ giveUp }) => giveUp)
+  if (unseen.length === 0) return false
+  forget()
+  unseen.forEach(({ giveUp }) => giveUp?.())
+  return true
+}
+
+function keep(event: KeyboardEvent): void {
+  if ((openings.size === 0 && !isPlaying) || !event.isTrusted || modifiers.has(event.key)) return
+  if (!isWaiting()) return forget()
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  // An input method writes where the focus is, whatever becomes of the key.
+  if (event.isComposing || event.key === 'Process') return (document.activeElement as HTMLElement | null)?.blur()
+  if (event.key !== 'Escape' || !callOff()) keys.push(event)
+}
+
+async function playWhereFocusArrived({ target }: FocusEvent): Promise<void> {
+  const layer = layerOf(target)
+  if (openings.size === 0 || isPlaying || !layer || layer === layerBefore) return
+  openings.clear()
+  isPlaying = true
+  // Between two keys the page draws what the first has changed, as it does when somebody types.
+  const breath = () => new Promise((resolve) => setTimeout(resolve))
+  for (await breath(); keys.length > 0; await breath()) play(keys.shift()!)
+  isPlaying = false
+}
+
+function play(key: KeyboardEvent): void {
+  const target = document.activeElement ?? document.body
+  const isLeft = target.dispatchEvent(new KeyboardEvent('keydown', key))
+  if (!isLeft || key.ctrlKey || key.metaKey || !isTextEntryTarget(target)) return
+  // Only so the field takes it for typing, and can undo it.
+  if (key.key === 'Backspace') document.execCommand('delete')
+  else if ([...key.key].length === 1) document.execCommand('insertText', false, key.key)
+}
+
+function noteMousePress({ detail }: MouseEvent): void {
+  // The second press of a double click means what the first one did.
+  if (openings.size > 0 && detail < 2 && !callOff()) forget()
+}
+
+if (typeof window !== 'undefined') {
+  window.addEventListener('keydown', keep, { capture: true })
+  window.addEventListener('mousedown', noteMousePress, { capture: true })
+  window.addEventListener('focusin', playWhereFocusArrived, { capture: true })
+}
