@@ -12,6 +12,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   composer: () => import('./composer'),
   transcript: () => import('./transcript'),
   everything: () => import('./everything'),
+  year: () => import('./year'),
   day: () => import('./day'),
 }
 

@@ -1,7 +1,6 @@
 import { accessRoom, entranceRoom } from './access/routes'
 import { agentToolsRoom, pageAnswersRoom } from './agent-tools/routes'
 import { configRoom } from './config/routes'
-import { eventsRoom } from './events/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
 import type { RoomTable } from './http/app'
@@ -21,7 +20,7 @@ export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
-    accessRoom, settingsRoom, filesRoom, sessionsRoom, eventsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
+    accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
     updatesRoom, projectListRoom, projectSetupRoom, routingRoom, pageAnswersRoom, openCodeRoom,
   ],
 }

@@ -151,7 +151,7 @@ export type MessageStream = {
   publish(payload: { type: string; properties: Record<string, unknown> }, directory?: string): void
 }
 
-/** The application's own events, GET /api/morvalen/events (events/). */
+/** The application's own notices, which go to every window over the message stream. */
 export type NoticeHub = {
   publish(type: string, properties: Record<string, unknown>): void
 }

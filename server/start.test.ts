@@ -100,7 +100,7 @@ describe('the server itself', () => {
   })
 
   it('closes at once although streams are open', async () => {
-    const stream = await fetch(`${server.address}/api/morvalen/events`)
+    const stream = await fetch(`${server.address}/api/event`)
     expect(stream.status).toBe(200)
     const begin = performance.now()
     await server.close()

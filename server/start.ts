@@ -3,7 +3,6 @@ import { isIP } from 'node:net'
 import { createAuthority } from './access/authority'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
-import { createNoticeHub } from './events/notice-hub'
 import { createWorkspace } from './files/workspace'
 import { createApp } from './http/app'
 import { listen } from './http/listener'
@@ -15,7 +14,7 @@ import { createOpenCodeLink } from './opencode/link'
 import { createMessageStream } from './opencode/message-stream'
 import { rooms } from './rooms'
 import { openRouting } from './routing/routing'
-import type { Environment, Log, Services, SettingsFile } from './services'
+import type { Environment, Log, NoticeHub, Services, SettingsFile } from './services'
 import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
 import { StartFailure } from './start-failure'
@@ -90,7 +89,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
-    const notices = createNoticeHub()
+    const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
     const services: Services = {
       environment,
       serverId,

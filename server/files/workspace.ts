@@ -15,12 +15,19 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
   const chatsRoot = join(services.environment.dataDirectory, 'chats')
   let currentDirectory = services.environment.workingDirectory
   let known: { since: number; folders: Promise<ReadonlySet<string>> } | null = null
+  /** Most paths lie in one of these, and they are known without a question to git. */
+  let projects: { since: number; folders: Promise<ReadonlySet<string>> } | null = null
+
+  function projectFolders(): Promise<ReadonlySet<string>> {
+    const now = performance.now()
+    if (!projects || now - projects.since > knownFor) projects = { since: now, folders: resolveAll(registeredProjects(services.settings)) }
+    return projects.folders
+  }
 
   async function findKnownFolders(): Promise<ReadonlySet<string>> {
     const projects = await listProjectFolders(services.settings)
     const folders = new Set([...projects, ...services.sessions.knownDirectories(), chatsRoot, legacyChatsRoot(), currentDirectory])
-    const resolved = await Promise.all([...folders].filter(isAbsolute).map((folder) => resolveLinks(folder).catch(() => null)))
-    return new Set(resolved.filter((folder) => folder !== null))
+    return resolveAll(folders)
   }
 
   function knownFolders(maxAge: number): Promise<ReadonlySet<string>> {
@@ -30,7 +37,7 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
   }
 
   services.settings.onChange((keys) => {
-    if (keys.has('projects')) known = null
+    if (keys.has('projects')) known = projects = null
   })
 
   return {
@@ -43,6 +50,7 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
     async contains(path) {
       const place = await resolveLinks(path).catch(() => null)
       if (place === null) return false
+      if (isInOneOf(place, await projectFolders())) return true
       return isInOneOf(place, await knownFolders(knownFor)) || isInOneOf(place, await knownFolders(unknownFor))
     },
     async mayChange(path) {
@@ -58,11 +66,23 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
   }
 }
 
+async function resolveAll(folders: Iterable<string>): Promise<ReadonlySet<string>> {
+  const resolved = await Promise.all([...folders].filter(isAbsolute).map((folder) => resolveLinks(folder).catch(() => null)))
+  return new Set(resolved.filter((folder) => folder !== null))
+}
+
+/** Starting a process holds up everybody else, and people have hundreds of projects. */
+const projectsAtOnce = 4
+
 /** Registered projects, and every worktree of their repositories. */
 export async function listProjectFolders(settings: SettingsFile): Promise<string[]> {
   const projects = registeredProjects(settings)
-  const worktrees = await Promise.all(projects.map(listWorktrees))
-  return [...projects, ...worktrees.flat()]
+  const folders = [...projects]
+  const waiting = projects.values()
+  await Promise.all(Array.from({ length: projectsAtOnce }, async () => {
+    for (const project of waiting) folders.push(...(await listWorktrees(project)))
+  }))
+  return folders
 }
 
 /** Where chats without a project lay before they moved to the data folder. */

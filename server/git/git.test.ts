@@ -76,10 +76,11 @@ test('one folder that fails does not fail the others', async () => {
   room.put({ 'data/chats/note.txt': '' })
   const directories = [`${room.project}/`, join(room.disk, 'data/chats'), room.outside]
   const { body } = await room.call<{ projects: ProjectRepository[] }>(
-    'POST', '/api/git/project-repositories', {}, { field: 'status', directories },
+    'POST', '/api/git/project-repositories', {}, { directories },
   )
   expect(body.projects).toMatchObject([
-    { directory: directories[0], status: { isClean: true } }, { isGitRepository: false }, { error: 'This path lies outside the workspace.' },
+    { directory: directories[0], repository: { branch: 'main', worktrees: [{ path: room.project, branch: 'main' }] } },
+    { directory: directories[1] }, { error: 'This path lies outside the workspace.' },
   ])
 })
 

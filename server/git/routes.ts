@@ -1,7 +1,7 @@
 import type { Context, Hono } from 'hono'
 import {
-  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, type ProjectRepository,
-  type ProjectRepositoryField,
+  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, type GitLocation,
+  type ProjectRepository, type WorktreeEntry,
 } from '../../src/contract/git'
 import { cloneRequestSchema, networkOperationTargetSchema } from '../../src/contract/git-network'
 import { findInWorkspace } from '../files/access'
@@ -12,7 +12,7 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readBranches } from './branches'
-import { findCheckout, requireCheckout } from './checkout'
+import { type Checkout, findCheckout, requireCheckout } from './checkout'
 import { NetworkOperations } from './network-operations'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
@@ -59,40 +59,18 @@ function enterReadingCalls(http: Hono, findFolder: FindFolder): void {
     return answerJson(await remember(checkout, `branches ${onlyLocal}`, () => readBranches(checkout.root, { onlyLocal })))
   })
 
-  http.get('/api/git/location', async (context) => {
-    const checkout = await checkoutOf(context)
-    const { root } = checkout
-    const worktrees = await rememberWorktrees(checkout)
-    const [main] = worktrees
-    const own = worktrees.find(({ path }) => path === root)
-    const branch = own ? own.branch || 'HEAD' : await readCurrentBranch(root)
-    // For a submodule git names the folder of its data as the main checkout.
-    const projectDirectory = main && !/[/\\]\.git[/\\]modules[/\\]/.test(main.path) ? main.path : root
-    return answerJson({ projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch })
-  })
-
-  http.post('/api/git/project-repositories', async (context) => {
-    const { field, directories } = await readBody(context.req.raw, projectRepositoriesRequestSchema)
-    const projects: ProjectRepository[] = []
-    const waiting = directories.entries()
-    await Promise.all(Array.from({ length: 4 }, async () => {
-      for (const [position, directory] of waiting) {
-        projects[position] = await describeProject(directory, findFolder(context.req.raw, directory), field)
-      }
-    }))
-    return answerJson({ projects })
-  })
+  http.get('/api/git/location', async (context) => answerJson(await readLocation(await checkoutOf(context))))
 }
 
-async function describeProject(directory: string, folder: Promise<string>, field: ProjectRepositoryField): Promise<ProjectRepository> {
-  try {
-    const checkout = await findCheckout(await folder)
-    if (!checkout || field === 'repo') return { directory, isGitRepository: checkout !== null }
-    const status = await readStatus(checkout, 'full').catch(() => null)
-    return { directory, isGitRepository: true, ...(status ? { status } : { errors: ['status'] }) }
-  } catch (error) {
-    return { directory, error: (error as Error).message }
-  }
+async function readLocation(checkout: Checkout): Promise<GitLocation> {
+  const { root } = checkout
+  const worktrees = await rememberWorktrees(checkout)
+  const [main] = worktrees
+  const own = worktrees.find(({ path }) => path === root)
+  const branch = own ? own.branch || 'HEAD' : await readCurrentBranch(root)
+  // For a submodule git names the folder of its data as the main checkout.
+  const projectDirectory = main && !/[/\\]\.git[/\\]modules[/\\]/.test(main.path) ? main.path : root
+  return { projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch }
 }
 
 function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFolder): void {
@@ -103,11 +81,33 @@ function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFold
   const checkoutOf = checkoutFinder(findFolder)
   const ownCheckoutOf = async (context: Context) => requireCheckout(await findInWorkspace(services.workspace, directoryOf(context)))
 
-  http.get('/api/git/worktrees', async (context) => {
-    const checkout = await checkoutOf(context)
+  async function readWorktrees(checkout: Checkout): Promise<WorktreeEntry[]> {
     const worktrees = await (await opening).list(checkout)
     watch(checkout.sharedData, worktrees[0]?.path ?? checkout.root)
-    return answerJson({ worktrees })
+    return worktrees
+  }
+  async function describeProject(directory: string, folder: Promise<string>): Promise<ProjectRepository> {
+    try {
+      const checkout = await findCheckout(await folder)
+      if (!checkout) return { directory }
+      const [location, worktrees] = await Promise.all([readLocation(checkout), readWorktrees(checkout)])
+      return { directory, repository: { ...location, worktrees } }
+    } catch (error) {
+      return { directory, error: (error as Error).message }
+    }
+  }
+
+  http.get('/api/git/worktrees', async (context) => answerJson({ worktrees: await readWorktrees(await checkoutOf(context)) }))
+
+  http.post('/api/git/project-repositories', async (context) => {
+    const { directories } = await readBody(context.req.raw, projectRepositoriesRequestSchema)
+    const projects: ProjectRepository[] = []
+    const waiting = directories.entries()
+    // Each starts some processes, and a window that opens asks about all of its projects.
+    await Promise.all(Array.from({ length: 2 }, async () => {
+      for (const [position, directory] of waiting) projects[position] = await describeProject(directory, findFolder(context.req.raw, directory))
+    }))
+    return answerJson({ projects })
   })
 
   http.get('/api/git/worktrees/bootstrap', async (context) => {

@@ -10,6 +10,11 @@ const probePause = 400
 /** So long the server may hold its answer while OpenCode starts: a start is then seen at once. */
 const serverWait = 2_000
 
+/** All tabs share the six connections that a browser opens to a server, so only the one that is looked at holds one. */
+function waitAtServer(): number {
+  return globalThis.document?.visibilityState === 'hidden' ? 0 : serverWait
+}
+
 type DisconnectReason = NonNullable<ConfigState['lastDisconnectReason']>
 
 export function markConnected(): void {
@@ -50,7 +55,7 @@ export async function checkConnection(): Promise<boolean> {
 async function probe(attempt: number): Promise<{ result: HealthProbeResult; error?: unknown }> {
   recordStartupTrace('checkConnection:attempt', { attempt })
   try {
-    const ask = () => opencodeClient.probeHealth({ waitMs: serverWait })
+    const ask = () => opencodeClient.probeHealth({ waitMs: waitAtServer() })
     return { result: await traceStartupStep('checkConnection:health', ask, { attempt }) }
   } catch (error) {
     return { result: 'unreachable', error }

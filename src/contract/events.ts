@@ -1,7 +1,7 @@
 import type { ServerQueueSession } from './message-queue'
 
-// The application's own events: GET /api/morvalen/events. Each is one `data:` line holding an AppEventMessage.
-// What happens to a session travels on the message stream instead.
+// The application's own notices. They travel on the message stream, as all that the server tells a window: a new kind
+// needs its line here and its reader in the application, and no connection of its own.
 
 /** An item of a source host as the server last read it. */
 export type TrackedEntry = {
@@ -22,9 +22,6 @@ export type RoutingDecision = {
 
 /** The properties of each event, by its type. */
 export type AppEvents = {
-  /** The first event of every connection: whoever hears it reads again what may have changed meanwhile. */
-  'morvalen:event-stream-ready': { connectionId: string }
-  'morvalen:heartbeat': Record<string, never>
   'morvalen:message-queue.updated': { session: ServerQueueSession; revision: number; spaceId?: string }
   /** The queue of this space may have changed unseen. */
   'morvalen:space-queue-stream': { spaceId: string }

@@ -29,29 +29,6 @@ export type GitStatusMode = 'full' | 'light'
 export const ignoredFilesSchema = z.object({ paths: z.array(z.string()), count: z.number() })
 export type IgnoredFiles = z.output<typeof ignoredFilesSchema>
 
-export const mostProjectRepositories = 20
-const projectFieldSchema = z.enum(['repo', 'status'])
-export type ProjectRepositoryField = z.output<typeof projectFieldSchema>
-
-/** POST /project-repositories: one question about many folders. */
-export const projectRepositoriesRequestSchema = z.object({
-  field: projectFieldSchema,
-  directories: z.array(z.string()).max(mostProjectRepositories),
-})
-
-const projectRepositorySchema = z.object({
-  /** Exactly as it was sent. */
-  directory: z.string(),
-  isGitRepository: z.boolean().optional(),
-  status: gitStatusSchema.optional(),
-  /** Nothing could be read of the folder. */
-  error: z.string().optional(),
-  /** These could not. */
-  errors: z.array(projectFieldSchema).optional(),
-})
-export type ProjectRepository = z.output<typeof projectRepositorySchema>
-export const projectRepositoriesSchema = z.object({ projects: z.array(projectRepositorySchema) })
-
 /** GET /branches. Those of remotes are called `remotes/<remote>/<branch>`. */
 export const gitBranchesSchema = z.object({
   current: z.string(),
@@ -85,6 +62,23 @@ export const worktreeListSchema = z.object({ worktrees: z.array(worktreeEntrySch
 
 /** GET /location: the main checkout of the repository, and the root of the checkout that holds the folder. */
 export const gitLocationSchema = z.object({ projectDirectory: z.string(), worktreeRoot: z.string(), branch: z.string() })
+export type GitLocation = z.output<typeof gitLocationSchema>
+
+export const mostProjectRepositories = 20
+
+/** POST /project-repositories: one question about many folders. */
+export const projectRepositoriesRequestSchema = z.object({ directories: z.array(z.string()).max(mostProjectRepositories) })
+
+const projectRepositorySchema = z.object({
+  /** Exactly as it was sent. */
+  directory: z.string(),
+  /** Missing when the folder lies in no repository. */
+  repository: gitLocationSchema.extend(worktreeListSchema.shape).optional(),
+  /** Nothing could be read of the folder. */
+  error: z.string().optional(),
+})
+export type ProjectRepository = z.output<typeof projectRepositorySchema>
+export const projectRepositoriesSchema = z.object({ projects: z.array(projectRepositorySchema) })
 
 /** How far a new worktree is. `lifecycleVersion` grows each time its path is created again. */
 export const worktreeBootstrapSchema = z.object({

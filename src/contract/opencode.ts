@@ -1,5 +1,6 @@
 import type { FileDiffInfo, V2Event } from '@opencode-ai/client'
 import { z } from 'zod'
+import type { AppEvents } from './events'
 import type { PageNotice } from './sessions'
 
 // What the server adds to OpenCode's published API, and the message stream.
@@ -142,4 +143,4 @@ export type TranslatedEvents = {
 type EventsOf<Map> = { [Type in keyof Map]: { type: Type; properties: Map[Type] } }[keyof Map]
 
 /** What travels on the stream: OpenCode's events as it sends them have `data`, all others `properties`. */
-export type StreamPayload = V2Event | EventsOf<ServerEvents> | EventsOf<TranslatedEvents>
+export type StreamPayload = V2Event | EventsOf<ServerEvents> | EventsOf<AppEvents> | EventsOf<TranslatedEvents>

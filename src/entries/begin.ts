@@ -3,6 +3,7 @@ import { initializeApp } from '../config/initialize-app'
 import '../config/register'
 import { type RuntimeApis, setActiveRuntimeApis } from '../runtime/apis'
 import { trackDevice } from '../runtime/platform'
+import { beginStart } from '../runtime/start-order'
 import { installRuntimeSwitchReset } from '../runtime/switch-reset'
 import '../sessions/follow-server'
 import '../sessions/register'
@@ -15,6 +16,7 @@ export function begin(apis: RuntimeApis): void {
   installRuntimeSwitchReset()
   trackDevice()
   initializeSharedPreferences({ logLabel: '[main]' })
+  beginStart()
   showLastSession()
   // An editor's window is started by its host.
   if (!apis.runtime.isVSCode) void initializeApp()

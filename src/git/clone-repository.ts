@@ -1,7 +1,6 @@
 import { hasOperationEnded, type NetworkOperation } from '../contract/git-network'
 import { ServerCallError } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { forgetRepositoryCheck, invalidateGitStatus } from './git-api'
 import {
   cancelNetworkOperation, executeNetworkOperation, getNetworkOperation, MalformedOperationError, planNetworkOperation,
   refreshNetworkOperation,
@@ -33,10 +32,7 @@ export async function cloneRepository(place: { remoteUrl: string; destinationPat
   networkOperationStore.assertFree(runtimeKey)
   const plan = await planNetworkOperation({ operation: 'clone', ...place, transportMode: 'system', unverifiedConfirmed: true })
   networkOperationStore.remember(runtimeKey, plan)
-  const status = await followClone(plan, watch)
-  forgetRepositoryCheck(place.destinationPath)
-  invalidateGitStatus(place.destinationPath)
-  return status
+  return followClone(plan, watch)
 }
 
 /** Runs a planned clone to its end, or joins one that runs. */

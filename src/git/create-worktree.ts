@@ -33,7 +33,7 @@ export async function createProjectWorktree(project: { path: string }, options: 
   const projectPath = normalizePath(project.path)
   const projectDirectory = normalizePath(await resolveProjectDirectory(projectPath).catch(() => projectPath))
   guard()
-  const rootStatus = await getGitStatus(projectDirectory, { mode: 'light', fresh: true }).catch(() => null)
+  const rootStatus = await getGitStatus(projectDirectory).catch(() => null)
   guard()
   const created = await createGitWorktree(projectPath, buildWorktreeCreateRequest(options, rootStatus))
   guard()

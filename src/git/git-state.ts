@@ -1,8 +1,8 @@
 import { isPathWithin, normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'
+import { readRepository } from '../sessions/worktrees/read-repository'
 import { getWorktreeBootstrapState } from '../sessions/worktrees/worktree-bootstrap'
 import { onGitRefreshHint } from '../sync/events/git-refresh'
-import { checkIsGitRepository, forgetRepositoryCheck, getGitStatus, invalidateGitStatus } from './git-api'
 import { useGitStore, type GitDirectoryState } from './git-store'
 
 // Keeps the git store up to date. Nothing here rejects: what can't be read stays as it was last known.
@@ -18,37 +18,32 @@ function beginReading(directory: string): (change: GitDirectoryState) => void {
   }
 }
 
-export async function fetchStatus(path: string): Promise<void> {
+/** Whether the folder is a repository, and its branch. */
+export async function refreshGitState(path: string): Promise<void> {
   const directory = normalizePath(path)
-  // Half a checkout would read as thousands of deleted files.
   if (!directory || getWorktreeBootstrapState(directory)?.status === 'pending') return
   const store = beginReading(directory)
   try {
-    const isGitRepo = await checkIsGitRepository(directory)
-    store({ isGitRepo, status: isGitRepo ? await getGitStatus(directory) : undefined })
+    const { repository } = await readRepository(directory)
+    store({ isGitRepo: repository !== undefined, branch: repository?.branch })
   } catch (error) {
-    console.warn('Failed to fetch git status:', error)
+    console.warn('Failed to read the git state:', error)
   }
 }
 
 /** Null: no branch is checked out there, or that is not known. */
 export function currentBranchOf(state: GitDirectoryState | undefined): string | null {
-  const current = state?.status?.current
-  return current && current !== 'HEAD' ? current : null
+  const branch = state?.branch
+  return branch && branch !== 'HEAD' ? branch : null
 }
 
 export async function readCurrentBranchName(directory: string): Promise<string | null> {
-  await fetchStatus(directory)
+  await refreshGitState(directory)
   return currentBranchOf(useGitStore.getState().directories.get(normalizePath(directory)))
 }
 
-onGitRefreshHint(({ directory: changed }) => {
-  invalidateGitStatus(changed)
-  for (const [directory, { isGitRepo }] of useGitStore.getState().directories) {
-    if (!isPathWithin(changed, directory)) continue
-    // The agent may just have made a repository of it.
-    if (!isGitRepo) forgetRepositoryCheck(directory)
-    invalidateGitStatus(directory)
-    void fetchStatus(directory)
-  }
+onGitRefreshHint(({ directory: changed, paths }) => {
+  // An edited file changes neither.
+  if (paths) return
+  for (const directory of useGitStore.getState().directories.keys()) if (isPathWithin(changed, directory)) void refreshGitState(directory)
 })

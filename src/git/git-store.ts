@@ -1,11 +1,11 @@
 import { create } from 'zustand'
-import type { GitStatus } from '../contract/git'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 
 export type GitDirectoryState = {
   /** Missing until somebody has looked. */
   isGitRepo?: boolean
-  status?: GitStatus
+  /** "HEAD" when none is checked out. */
+  branch?: string
 }
 
 type GitState = {

@@ -1,26 +1,10 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { NetworkOperation } from '../contract/git-network'
-import { AnswerCache } from './answer-cache'
 import { buildWorktreeCreateRequest } from './create-worktree'
 import { checkNetworkOperationAnswer } from './network-operation-api'
 import { createNetworkOperationStore } from './network-operation-store'
 import { isWorktreeSafeToRemove } from './remove-worktree'
 import { sanitizeBranchName } from './worktree-names'
-
-afterEach(() => vi.useRealTimers())
-
-test('an answer is shared for its lifetime, unless it failed or a change came in between', async () => {
-  vi.useFakeTimers()
-  const cache = new AnswerCache<number>(1_000)
-  let asked = 0
-  const read = () => cache.read('/app', '', async () => (asked += 1))
-  await expect(cache.read('/app', '', () => Promise.reject(new Error('away')))).rejects.toThrow('away')
-  expect(await Promise.all([read(), read()])).toEqual([1, 1])
-  vi.advanceTimersByTime(1_001)
-  const overtaken = read()
-  cache.forget('/app/')
-  expect([await overtaken, await read(), await read()]).toEqual([2, 3, 3])
-})
 
 const root = { current: 'main', tracking: 'origin/main', ahead: 0 }
 

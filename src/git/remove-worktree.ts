@@ -23,7 +23,7 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
 export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
   // First: what is written from now on must count as a change.
   const state = await getWorktreeState(path)
-  const [status, ignored] = await Promise.all([getGitStatus(path, { mode: 'light', fresh: true }), getIgnoredFiles(path)])
+  const [status, ignored] = await Promise.all([getGitStatus(path), getIgnoredFiles(path)])
   const { current, isClean, ahead, behind, tracking } = status
   return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored, state }
 }

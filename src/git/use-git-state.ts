@@ -1,13 +1,13 @@
 import { useEffect, useMemo } from 'react'
 import { normalizePath } from '../lib/paths'
-import { currentBranchOf, fetchStatus } from './git-state'
+import { currentBranchOf, refreshGitState } from './git-state'
 import { useGitStore, type GitDirectoryState } from './git-store'
 
 /** The branch of a folder. It is read again when the user comes back to the window: they may have changed it elsewhere. */
 export function useDirectoryBranch(path: string | null | undefined): string | null {
   const directory = normalizePath(path)
   useEffect(() => {
-    const read = () => void fetchStatus(directory)
+    const read = () => void refreshGitState(directory)
     read()
     window.addEventListener('focus', read)
     return () => window.removeEventListener('focus', read)

@@ -35,22 +35,25 @@ if (typeof window !== 'undefined') {
 }
 
 followStream((change) => {
-  if (change.type !== 'connected' || !change.eventsMissed) return
-  void refreshProjects()
-  void reloadFoldersFromServer()
+  if (change.type === 'connected' && change.eventsMissed) void refreshProjects()
 })
 
 /** Follows what other windows change. Answers how to stop. */
 export function followOtherWindows(): () => void {
-  let wasConnected = false
   const readSettings = createRepeatedReading(() => syncDesktopSettings({ bootstrap: false }))
   const readFolders = createRepeatedReading(reloadFoldersFromServer)
-  return subscribeAppEvents((event) => {
-    const isBack = event.type === 'event-stream-ready' && wasConnected
-    if (event.type === 'event-stream-ready') wasConnected = true
-    if (isBack || (event.type === 'settings-changed' && event.keys.some((key) => !ownKeys.has(key)))) readSettings()
-    if (isBack || event.type === 'session-folders-changed') readFolders()
-  })
+  const stops = [
+    subscribeAppEvents((event) => {
+      if (event.type === 'settings-changed' && event.keys.some((key) => !ownKeys.has(key))) readSettings()
+      if (event.type === 'session-folders-changed') readFolders()
+    }),
+    followStream((change) => {
+      if (change.type !== 'connected' || !change.eventsMissed) return
+      readSettings()
+      readFolders()
+    }),
+  ]
+  return () => stops.forEach((stop) => stop())
 }
 
 /** Every window goes its own way in these. */

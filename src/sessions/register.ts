@@ -5,7 +5,7 @@ import { ensureChatDirectoriesLoaded, isInChatDirectory } from './directories/ch
 import './drafts/composer-drafts'
 import { adoptAuthoritativeSessionDirectory } from './current-session'
 import { useGlobalSessions } from './lists/global-sessions'
-import { reloadSessions } from './lists/load-sessions'
+import { findListedSessions, reloadSessions } from './lists/load-sessions'
 import { followMovedSession } from './operations/move-session'
 import './lists/pinned-sessions'
 import './drafts/prompt-history-store'
@@ -19,6 +19,7 @@ enterNeighbour('sessionIndex', {
   find: (sessionID) => useGlobalSessions.getState().entityById.get(sessionID),
   applySessionMutations: (mutations) => useGlobalSessions.getState().applySessionMutations(mutations),
   reload: reloadSessions,
+  findInFolder: findListedSessions,
 })
 
 enterNeighbour('currentSession', () => {

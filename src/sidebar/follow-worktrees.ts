@@ -6,6 +6,7 @@ import { captureRuntime } from '../runtime/runtime-guard'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { subscribeAppEvents } from '../sync/events/app-event-stream'
+import { followStream } from '../sync/events/event-followers'
 import { discoverAllWorktrees, findOwningProject, refreshProjectWorktrees, setDiscoveryStates } from './worktree-topology'
 
 /** Keeps the projects' worktrees current, also in windows that are too narrow for a sidebar. */
@@ -35,6 +36,9 @@ function followWorktrees(): () => void {
     useConfigStore.subscribe(({ isConnected }, previous) => {
       if (!isConnected || previous.isConnected) return
       if ([...useSessionUiStore.getState().worktreeDiscoveryByProject.values()].includes('error')) discover()
+    }),
+    followStream((change) => {
+      if (change.type === 'connected' && change.eventsMissed) discover()
     }),
     subscribeAppEvents((event) => {
       if (event.type === 'session-created') {

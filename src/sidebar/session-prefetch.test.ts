@@ -9,9 +9,10 @@ vi.mock('../sync/messages/message-loader', () => ({ getMessageLoader: () => load
 
 afterEach(() => vi.useRealTimers())
 
-test('a session that is being deleted, or was, is not loaded ahead', async () => {
+test('a session that is being deleted, or was, is not loaded ahead, nor a very long one', async () => {
   vi.useFakeTimers()
-  knowSessions(sessionRecord('goes'), sessionRecord('stays'))
+  const long = sessionRecord('long')
+  knowSessions(sessionRecord('goes'), sessionRecord('stays'), { ...long, tokens: { ...long.tokens, input: 12_000_000 } })
   let answer = () => {}
   vi.spyOn(opencodeClient, 'deleteSession').mockImplementation(() => new Promise((resolve) => (answer = () => resolve(true))))
   const point = async (id: string) => {
@@ -24,6 +25,7 @@ test('a session that is being deleted, or was, is not loaded ahead', async () =>
   answer()
   expect(await deletion).toBe(true)
   await point('goes')
+  await point('long')
   await point('stays')
   expect(loader.prefetch.mock.calls).toEqual([[{ directory: '/harbor', sessionID: 'stays' }]])
 })

@@ -1,3 +1,4 @@
+import type { SessionRecord } from '../runtime/opencode/records'
 import { isVSCodeWebView } from '../runtime/platform'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { isDeletingSessions } from '../sessions/operations/session-lifecycle'
@@ -7,12 +8,21 @@ import { getMessageLoader } from '../sync/messages/message-loader'
 import { getSessionRenderability } from '../sync/messages/session-protection'
 import { PrefetchQueue } from './model/prefetch-queue'
 
+/** About 8 MB of text. Reading a history that long costs the agent too much for a guess. */
+const mostTokens = 2_000_000
+
+/** What a session has read and written once; what it read again from the cache doesn't make it longer. */
+function isLong({ tokens: { input, output, reasoning, cache } }: SessionRecord): boolean {
+  return input + output + reasoning + cache.write > mostTokens
+}
+
 /** Loads the histories of sessions that are likely to be opened next, so that they show at once. */
 export const sessionPrefetch = new PrefetchQueue({
   isNeeded({ id, directory }) {
     if (isVSCodeWebView() || id === useSessionUiStore.getState().currentSessionId) return false
     // A row that is pointed at, or gets the focus back from a dialog, may be the one that goes.
-    if (isDeletingSessions() || !useGlobalSessions.getState().entityById.has(id)) return false
+    const session = useGlobalSessions.getState().entityById.get(id)
+    if (isDeletingSessions() || !session || isLong(session)) return false
     const state = getChildStoreRegistry()?.getState(directory)
     const held = state && getSessionRenderability(state, id)
     return !(held?.hasMessages && held.renderable)

@@ -7,7 +7,6 @@ import { worktree } from './model/test-sidebar'
 import { discoverAllWorktrees, refreshProjectWorktrees } from './worktree-topology'
 
 vi.mock('../sessions/worktrees/worktree-discovery')
-vi.mock('../git/git-api', () => ({ checkIsGitRepository: async (path: string) => path !== '/plain' }))
 
 const project = { id: 'a', path: '/a' }
 const [old, fresh] = [worktree('/trees/old', 'old'), worktree('/trees/fresh', 'fresh')]
@@ -29,7 +28,10 @@ beforeEach(() => {
 })
 
 test('a project that cannot be read keeps its worktrees, and a plain folder is ready without any', async () => {
-  list.mockRejectedValue(new Error('offline'))
+  list.mockImplementation(async ({ path }) => {
+    if (path === '/a') throw new Error('offline')
+    return []
+  })
   await discoverAllWorktrees(() => true)
   expect(published()).toEqual(['old ready'])
   expect([...useSessionUiStore.getState().worktreeDiscoveryByProject]).toEqual([['/a', 'error'], ['/plain', 'ready']])

@@ -1,10 +1,9 @@
 import { useConfigStore } from '../config/config-store'
-import { checkIsGitRepository } from '../git/git-api'
 import { currentBranchOf } from '../git/git-state'
 import { useGitStore } from '../git/git-store'
 import { normalizePath } from '../lib/paths'
-import { queueConfigRequest } from '../runtime/opencode/request-limiter'
 import { captureRuntime } from '../runtime/runtime-guard'
+import { awaitStartTurn } from '../runtime/start-order'
 import { findProjectForDirectory } from '../sessions/projects/find-project'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-store'
@@ -59,13 +58,13 @@ export async function discoverAllWorktrees(isWanted: () => boolean): Promise<voi
   const discover = async (project: Project) => {
     const path = normalizePath(project.path)
     try {
-      const isRepository = useGitStore.getState().directories.get(path)?.isGitRepo ?? (await checkIsGitRepository(path))
-      found.set(path, isRepository ? await discoverProjectWorktrees(project) : [])
+      found.set(path, await discoverProjectWorktrees(project))
     } catch {
       failed.add(path)
     }
   }
-  if (projects.length > 0) await queueConfigRequest(() => Promise.all(projects.map(discover)))
+  await awaitStartTurn()
+  await Promise.all(projects.map(discover))
   if (!isWanted() || !runtime.isCurrent()) return
   if (revision !== before.revision || readPublished() !== before.published) return discoverAllWorktrees(isWanted)
 

@@ -63,6 +63,7 @@ test('the index of all sessions gets what was told before a session was listed',
       for (const mutation of mutations) if (mutation.type === 'upsert') index.set(mutation.session.id, mutation.session)
     },
     reload() {},
+    findInFolder: async () => null,
   })
   applySessionEventsToIndex([patched({ title: 'New' }), patched({ time: { updated: 9 } })])
   vi.advanceTimersByTime(3_000)

@@ -14,6 +14,7 @@ import { isSessionWatchedIn, listWatchedSessions } from './directories/child-sto
 import { ChildStoreRegistry, getChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
 import { runDirectoryBootstrap } from './directories/directory-bootstrap'
 import { classifyDirectoryUse, createDirectoryReleasePolicy } from './directories/directory-release'
+import { dispatchAppEvent } from './events/app-event-stream'
 import { followEvent, tellSpaceFollowers, tellStreamFollowers } from './events/event-followers'
 import { createEventPipeline, type EventPipeline, type StreamTransport } from './events/event-pipeline'
 import { EventRouter } from './events/event-routing'
@@ -128,6 +129,7 @@ class ServerSync {
       onConnect: ({ eventsMissed }) => this.#noteConnected(eventsMissed),
       onDisconnect: (reason) => this.#noteDisconnected(reason),
       onSpaceEvent: tellSpaceFollowers,
+      onNotice: (notice) => this.#isCurrent() && dispatchAppEvent(notice),
     })
     loader.onBeforeCommit(() => this.#pipeline.flush())
     this.#stops = [

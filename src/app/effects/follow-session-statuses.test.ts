@@ -1,14 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { loadSessions } from '../../sessions/lists/load-sessions'
+import { loadNewestSessions, loadSessions } from '../../sessions/lists/load-sessions'
 import { tellStreamFollowers } from '../../sync/events/event-followers'
 import { followSessionStatuses } from './follow-session-statuses'
 
-vi.mock('../../sessions/lists/load-sessions', () => ({ loadSessions: vi.fn() }))
-vi.mock('../../sync/activity/session-catch-up', () => ({ catchUpWithSessions: vi.fn() }))
+vi.mock('../../sessions/lists/load-sessions', () => ({ loadSessions: vi.fn(), loadNewestSessions: vi.fn() }))
+vi.mock('../../sync/activity/session-catch-up', () => ({ catchUpWithSessions: async () => {} }))
 
 const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
 const runs = () => vi.mocked(loadSessions).mock.calls.length
+const smallRuns = () => vi.mocked(loadNewestSessions).mock.calls.length
 let isServerThere = false
 
 beforeEach(() => {
@@ -45,8 +46,11 @@ test('asks soon again until the server has answered, then now and then while som
   expect(runs()).toBe(6)
   look('visible')
   await vi.advanceTimersByTimeAsync(0)
+  expect([runs(), smallRuns()]).toEqual([6, 1])
+  await vi.advanceTimersByTimeAsync(600_000)
   expect(runs()).toBe(7)
   stop()
-  await vi.advanceTimersByTimeAsync(200_000)
-  expect(runs()).toBe(7)
+  const before = smallRuns()
+  await vi.advanceTimersByTimeAsync(900_000)
+  expect([runs(), smallRuns()]).toEqual([7, before])
 })

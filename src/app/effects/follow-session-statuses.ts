@@ -1,13 +1,16 @@
 import { useEffect } from 'react'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { endStartStep } from '../../runtime/start-order'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { loadSessions } from '../../sessions/lists/load-sessions'
+import { loadNewestSessions, loadSessions } from '../../sessions/lists/load-sessions'
 import { catchUpWithSessions } from '../../sync/activity/session-catch-up'
 import { subscribeRuntimeReady } from '../../sync/sync-reads'
 
 const firstPauses = [1000, 2000, 4000]
 const period = 45_000
+/** Events tell of every change, except for those that another program makes in OpenCode's data. */
+const listingPeriod = 10 * 60_000
 
 const areSessionsListed = () => useGlobalSessions.getState().status === 'ready'
 
@@ -22,6 +25,7 @@ export function followSessionStatuses(): () => void {
   let isRunning = false
   let hasSucceeded = false
   let runs = 0
+  let listedAt = Date.now()
   /** There is reason for another run right after the one under way, or once the page is looked at again. */
   let isOverdue = false
 
@@ -29,7 +33,10 @@ export function followSessionStatuses(): () => void {
     clearTimeout(timer)
     isOverdue = false
     isRunning = true
-    if (runs > 0 || !areSessionsListed()) await loadSessions()
+    if (!areSessionsListed() || Date.now() - listedAt > listingPeriod) {
+      await loadSessions()
+      listedAt = Date.now()
+    } else if (runs > 0) await loadNewestSessions()
     isRunning = false
     if (isStopped || !runtime.isCurrent()) return
     void catchUpWithSessions()
@@ -54,6 +61,8 @@ export function followSessionStatuses(): () => void {
     else void run()
   })
   document.addEventListener('visibilitychange', onVisibilityChange)
+  // What waits for the user is known long before all sessions are listed.
+  void catchUpWithSessions().then(() => endStartStep('requests'))
   void run()
   return () => {
     isStopped = true

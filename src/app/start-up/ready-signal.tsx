@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
+import { endStartStep } from '../../runtime/start-order'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLateCode } from './late-code'
 
 let isSent = false
@@ -17,6 +19,7 @@ export function ReadySignal() {
     Object.assign(window, { __morvalenAppReady: true })
     window.dispatchEvent(new CustomEvent('morvalen:app-ready'))
     recordStartupTrace('App:ready')
+    if (useSessionUiStore.getState().currentSessionId === null) endStartStep('session')
   }, [isReady])
   useLateCode(isReady)
   return null

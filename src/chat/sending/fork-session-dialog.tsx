@@ -4,7 +4,7 @@ import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { findProviderModel, modelThinkingVariants, type ProviderRecord } from '../../config/models/provider-records'
-import { fetchStatus } from '../../git/git-state'
+import { refreshGitState } from '../../git/git-state'
 import { useGitStore } from '../../git/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
@@ -70,7 +70,7 @@ function ForkForm(props: ForkSessionDialogProps) {
 
   useEffect(() => {
     const request = { directory, source: 'forkSessionDialog' }
-    void Promise.allSettled([loadProviders(request), loadAgents(request), fetchStatus(repository)])
+    void Promise.allSettled([loadProviders(request), loadAgents(request), refreshGitState(repository)])
   }, [directory, repository])
 
   const model = keepModelValid(wished, providers)

@@ -74,7 +74,7 @@ function useUncommittedChanges(directory: string | null): boolean {
   useEffect(() => {
     if (!directory) return undefined
     let isWanted = true
-    void getGitStatus(directory, { mode: 'light', fresh: true })
+    void getGitStatus(directory)
       .then(({ files }) => files.length > 0, () => false)
       .then((hasChanges) => isWanted && setChangedIn(hasChanges ? directory : null))
     return () => {

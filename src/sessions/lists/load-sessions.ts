@@ -2,8 +2,9 @@ import { isPathWithin, normalizePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import type { ListedSpace } from '../../runtime/opencode/sessions'
+import { awaitStartTurn, endStartStep } from '../../runtime/start-order'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { listAllSessionPages } from '../../sync/directories/session-pages'
+import { listAllSessionPages, stripRevertSnapshot } from '../../sync/directories/session-pages'
 import { updateSidebarRanksFromActivity } from '../../sync/activity/sidebar-order-store'
 import { ensureChatDirectoriesLoaded } from '../directories/chat-directories'
 import { useGlobalSessions } from './global-sessions'
@@ -62,6 +63,15 @@ export function loadSessions(fallback: readonly SessionRecord[] = []): Promise<S
   return load
 }
 
+/** The active sessions of a folder, once all of the server are listed. Null when that fails. */
+export async function findListedSessions(directory: string): Promise<readonly SessionRecord[] | null> {
+  if (!runningLoad && useGlobalSessions.getState().status !== 'ready') void loadSessions()
+  // A reload may follow on a load whose answer is outdated.
+  while (runningLoad) await runningLoad
+  const { status, sessionsByDirectory } = useGlobalSessions.getState()
+  return status === 'ready' ? (sessionsByDirectory.get(normalizePath(directory)) ?? []) : null
+}
+
 /** Events were missed: what a load that is under way reads may be outdated already. */
 export function reloadSessions(): void {
   const running = runningLoad
@@ -84,6 +94,8 @@ async function listEverything(fallback: readonly SessionRecord[]): Promise<Sessi
   }
   if (started !== generation) return noLists
   store.rehydrateManagedChatSessions()
+  await awaitStartTurn('lists')
+  if (started !== generation) return noLists
 
   try {
     let spaces: ListedSpace[] = []
@@ -98,6 +110,7 @@ async function listEverything(fallback: readonly SessionRecord[]): Promise<Sessi
         if (!isFirstPage || started !== generation) return
         isFirstPage = false
         store.setSessionLists(protect(mergeListing(useGlobalSessions.getState(), sessions, () => true)))
+        endStartStep('lists')
       },
     })
     if (started !== generation) return noLists
@@ -112,7 +125,19 @@ async function listEverything(fallback: readonly SessionRecord[]): Promise<Sessi
     console.error('[GlobalSessions] Failed to load sessions, using fallback snapshot:', error)
     store.setSessionLists(protect(addMissingSessions(currentLists(), fallback)), 'error')
   }
+  endStartStep('lists')
   return currentLists()
+}
+
+/** Finds sessions that were made without an event, as other programs do. Never rejects. */
+export async function loadNewestSessions(): Promise<void> {
+  const started = generation
+  const { mutationRevision } = useGlobalSessions.getState()
+  const page = await opencodeClient.listSessionsPage({ global: true }).catch(() => null)
+  if (!page || started !== generation) return
+  const state = useGlobalSessions.getState()
+  const lists = mergeListing(state, page.sessions.map(stripRevertSnapshot), () => true)
+  state.setSessionLists(protectMutatedSessions(state, lists, mutationRevision))
 }
 
 // ---- some folders

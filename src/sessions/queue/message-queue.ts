@@ -15,8 +15,7 @@ export function followMessageQueues(): () => void {
   const stops = [
     followStream(({ type }) => type === 'connected' && hydrate()),
     subscribeAppEvents((event) => {
-      if (event.type === 'event-stream-ready') hydrate()
-      else if (event.type === 'morvalen:message-queue.updated') applyServerSession(event.properties, getRuntimeKey())
+      if (event.type === 'morvalen:message-queue.updated') applyServerSession(event.properties, getRuntimeKey())
     }),
   ]
   hydrate()

@@ -15,12 +15,26 @@ vi.mock('../notify', () => ({ notify }))
 
 /** What git answers, call by call; the last answer stays. */
 let answers: Record<string, (unknown[] | (() => unknown)[])> = {}
-const fetch = vi.fn(async (address: string) => {
-  const path = new URL(address).pathname
+async function answerCall(path: string): Promise<Response> {
   const [next, ...rest] = answers[path] ?? []
   if (rest.length > 0) answers[path] = rest
   const answer = typeof next === 'function' ? next() : next
   return answer === undefined ? new Response('{"error":"fatal: not a git repository"}', { status: 500 }) : Response.json(answer)
+}
+
+/** A question about many projects is one about each. */
+async function describeProject(directory: string) {
+  const [worktrees, location] = await Promise.all(['/api/git/worktrees', '/api/git/location'].map(answerCall))
+  if (!worktrees!.ok) return { directory, error: 'fatal: not a git repository' }
+  const place = location!.ok ? await location!.json() : { projectDirectory: directory, worktreeRoot: directory, branch: '' }
+  return { directory, repository: { ...place, ...(await worktrees!.json()) } }
+}
+
+const fetch = vi.fn(async (address: string, init?: RequestInit) => {
+  const path = new URL(address).pathname
+  if (path !== '/api/git/project-repositories') return answerCall(path)
+  const { directories } = JSON.parse(String(init?.body)) as { directories: string[] }
+  return Response.json({ projects: await Promise.all(directories.map(describeProject)) })
 })
 vi.stubGlobal('fetch', fetch)
 
@@ -35,7 +49,7 @@ beforeEach(() => {
 const entry = (path: string, branch: string) => ({
   path, name: '', branch, worktreeRoot: path, worktreeStatus: 'ready', headState: 'branch', worktreeSource: 'existing',
 })
-const listings = () => fetch.mock.calls.filter(([address]) => address.includes('/worktrees')).length
+const listings = () => fetch.mock.calls.filter(([address]) => /worktrees|repositories/.test(address)).length
 
 test('the worktrees of a project, without its own checkout, by label', async () => {
   answers['/api/git/location'] = [{ projectDirectory: '/main', worktreeRoot: '/p', branch: 'x' }]
@@ -52,7 +66,9 @@ test('many who ask share an answer; who wants it fresh gets it fresh; a failure 
   const list = (path: string) => ({ worktrees: [entry(path, path)] })
   answers['/api/git/worktrees'] = [list('/old'), list('/new'), undefined]
   const discover = (force = false) => discoverProjectWorktrees({ path: '/p/' }, { force }).then(([first]) => first?.path)
-  const [one, two, forced] = [discover(), discover(), discover(true)]
+  const [one, two] = [discover(), discover()]
+  await vi.waitFor(() => expect(listings()).toBe(1), { interval: 1 })
+  const forced = discover(true)
   expect(await Promise.all([one, two, forced])).toEqual(['/old', '/old', '/new'])
   expect(listings()).toBe(2)
   await expect(discover(true)).rejects.toThrow('fatal: not a git repository')

@@ -5,6 +5,7 @@ import { runtimeMemoryKey } from './persisted-worktrees'
 import { useSessionUiStore } from '../session-ui-store'
 import type { WorktreeMetadata, WorktreeRecord, WorktreeStatus } from './worktree-records'
 import { useWorktreeAttachmentStore } from './worktree-attachment-store'
+import { readRepository } from './read-repository'
 import { listGitWorktrees, resolveProjectDirectory } from './worktree-server'
 
 // Which worktrees the projects have. Many views ask: they share one answer for a while.
@@ -40,7 +41,7 @@ export function discoverProjectWorktrees(project: { path: string }, { force = fa
   const shared = running.get(key)
   if (shared?.generation === generation) return shared.reading
 
-  const reading = listProjectWorktrees(project.path).then(
+  const reading = (force ? listProjectWorktrees(project.path) : readTogether(project.path)).then(
     (worktrees) => {
       if (isCurrent()) known.set(key, { worktrees, at: Date.now() })
       return worktrees
@@ -56,10 +57,21 @@ export function discoverProjectWorktrees(project: { path: string }, { force = fa
   return reading
 }
 
-/** Without the project's own checkout, by label. */
-export async function listProjectWorktrees(projectPath: string): Promise<WorktreeRecord[]> {
+/** For one among many projects. A folder without a repository has none. */
+async function readTogether(projectPath: string): Promise<WorktreeRecord[]> {
+  const own = normalizePath(projectPath)
+  const { repository } = await readRepository(own)
+  return repository ? describeWorktrees(own, repository.projectDirectory, repository.worktrees) : []
+}
+
+async function listProjectWorktrees(projectPath: string): Promise<WorktreeRecord[]> {
   const own = normalizePath(projectPath)
   const [projectDirectory, entries] = await Promise.all([resolveProjectDirectory(own).catch(() => own), listGitWorktrees(own)])
+  return describeWorktrees(own, projectDirectory, entries)
+}
+
+/** Without the project's own checkout, by label. */
+function describeWorktrees(own: string, projectDirectory: string, entries: readonly WorktreeEntry[]): WorktreeRecord[] {
   const sortKey = ({ label, branch, path }: WorktreeRecord) => (label || branch || path).toLowerCase()
   return entries
     .filter(({ path }) => path.trim() && normalizePath(path) !== own)

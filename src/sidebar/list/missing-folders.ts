@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { getDirectoryAvailability } from '../../runtime/opencode/directory-availability'
+import { awaitStartTurn } from '../../runtime/start-order'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useSyncContext } from '../../sync/sync-context'
 import type { SidebarProject } from '../model/sidebar-group'
@@ -26,7 +27,7 @@ export function useMissingFolderChecks(projects: readonly SidebarProject[], enab
       if (!stopped.signal.aborted && availability !== 'unknown') useMissingFolders.setState({ [path]: availability === 'missing' })
     }
     const checkAll = () => void Promise.all(paths.split('\n').map(check))
-    checkAll()
+    void awaitStartTurn().then(() => !stopped.signal.aborted && checkAll())
     window.addEventListener('focus', checkAll, stopped)
     return () => stopped.abort()
   }, [enabled, paths, runtimeKey])

@@ -102,16 +102,19 @@ function findNeighbours(rows: readonly SidebarRow[], sessionId: string): { id: s
   return neighbours.flatMap((row) => (row ? { id: row.node.session.id, directory: row.node.session.directory } : []))
 }
 
-/** Whoever goes through the list opens the session above or below next. */
+/** Whoever goes through the list opens the session above or below next. A window that only starts loads nothing for that. */
 function NeighbourPrefetch({ rows }: { rows: readonly SidebarRow[] }) {
   const currentId = useSessionUiStore((state) => state.currentSessionId)
   const targets = JSON.stringify(currentId ? findNeighbours(rows, currentId) : [])
+  const [firstId] = useState(currentId)
+  const hasMoved = currentId !== firstId
   useEffect(() => () => sessionPrefetch.reset(), [currentId])
   useEffect(() => {
+    if (!hasMoved) return undefined
     const timer = setTimeout(() => {
       for (const target of JSON.parse(targets) as { id: string; directory: string }[]) sessionPrefetch.schedule(target, 'neighbor')
     }, neighbourDelay)
     return () => clearTimeout(timer)
-  }, [currentId, targets])
+  }, [currentId, targets, hasMoved])
   return null
 }

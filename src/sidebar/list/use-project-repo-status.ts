@@ -1,8 +1,7 @@
 import { useEffect } from 'react'
-import { prefetchProjectStatuses } from '../../git/git-api'
-import { fetchStatus } from '../../git/git-state'
+import { refreshGitState } from '../../git/git-state'
 import { useGitStore } from '../../git/git-store'
-import { queueBackgroundRequest } from '../../runtime/opencode/request-limiter'
+import { awaitStartTurn } from '../../runtime/start-order'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSyncContext } from '../../sync/sync-context'
 import type { SidebarProject } from '../model/sidebar-group'
@@ -11,13 +10,13 @@ import type { SidebarProject } from '../model/sidebar-group'
 export function useProjectRepoStatus(projects: readonly SidebarProject[], enabled: boolean): void {
   const { runtimeKey } = useSyncContext()
   useEffect(() => {
-    if (enabled) loadStatuses(projectPathsKnownToGit())
+    if (enabled) void loadStates(projectPathsKnownToGit())
   }, [enabled])
   const paths = projects.map(({ normalizedPath }) => normalizedPath).sort().join('\n')
   useEffect(() => {
     const { directories } = useGitStore.getState()
     const unknown = paths.split('\n').filter((path) => path && directories.get(path)?.isGitRepo === undefined)
-    if (enabled) loadStatuses(unknown)
+    if (enabled) void loadStates(unknown)
   }, [enabled, paths, runtimeKey])
 }
 
@@ -26,11 +25,7 @@ function projectPathsKnownToGit(): string[] {
   return useProjectsStore.getState().projects.flatMap(({ path }) => (directories.get(path)?.isGitRepo === undefined ? [] : path))
 }
 
-function loadStatuses(paths: string[]): void {
-  if (paths.length === 0) return
-  void queueBackgroundRequest(async () => {
-    // It only saves requests: what it can't tell is asked for one by one.
-    await prefetchProjectStatuses(paths).catch(() => {})
-    await Promise.all(paths.map((path) => fetchStatus(path)))
-  })
+async function loadStates(paths: string[]): Promise<void> {
+  await awaitStartTurn()
+  for (const path of paths) void refreshGitState(path)
 }

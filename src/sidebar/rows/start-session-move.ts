@@ -1,11 +1,11 @@
 import { createProjectWorktree } from '../../git/create-worktree'
-import { fetchStatus, readCurrentBranchName } from '../../git/git-state'
-import { useGitStore } from '../../git/git-store'
+import { getGitStatus } from '../../git/git-api'
+import { readCurrentBranchName } from '../../git/git-state'
 import { findProjectForPath } from '../../git/quick-worktree'
 import { removeWorktree } from '../../git/remove-worktree'
 import { generateWorktreeName } from '../../git/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
-import { normalizePath, pathBaseName } from '../../lib/paths'
+import { pathBaseName } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { describeFailure } from '../../sessions/describe-failure'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
@@ -46,8 +46,8 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
 }
 
 async function hasChanges(directory: string): Promise<boolean> {
-  await fetchStatus(directory)
-  return useGitStore.getState().directories.get(normalizePath(directory))?.status?.isClean === false
+  // What can't be read, a chat's folder for instance, has nothing to leave behind.
+  return getGitStatus(directory).then(({ isClean }) => !isClean, () => false)
 }
 
 function move(tree: SessionTree, request: SessionMoveRequest): Promise<string> {

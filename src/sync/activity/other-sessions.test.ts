@@ -42,7 +42,7 @@ afterAll(async () => {
 const pages: { close(): void }[] = []
 
 /** Another window of the same browser: modules and state of its own, one storage for all. */
-async function openPage() {
+async function openPage({ lists = true } = {}) {
   const own = new EventTarget()
   const localStorage = {
     getItem: (key: string) => storage.get(key) ?? null,
@@ -59,19 +59,22 @@ async function openPage() {
   const { setRuntimeEndpoint } = await import('../../runtime/endpoint')
   setRuntimeEndpoint({ apiBaseUrl: server.address() })
   const [
-    { opencodeClient }, { WindowSync }, { loadSessions }, activity, notices, requests, config, permissions, answers,
+    { opencodeClient }, { WindowSync }, { loadSessions }, activity, notices, requests, config, permissions, answers, catchUp,
   ] = await Promise.all([
     import('../../runtime/opencode/client'), import('../window-sync'), import('../../sessions/lists/load-sessions'),
     import('./session-status-store'), import('./session-notification-store'), import('../requests/pending-requests-store'),
     import('../../config/config-store'), import('../requests/permission-store'), import('../requests/answer-requests'),
+    import('./session-catch-up'),
     import('../../sessions/register'),
   ])
   config.useConfigStore.setState({ isConnected: true, hasEverConnected: true })
   const sync = new WindowSync()
   // Nothing of the project is on screen.
   const stops = [sync.mount(), sync.connect({ sdk: opencodeClient.getSdkClient(), transport: 'ws' })]
-  await loadSessions()
+  if (lists) await loadSessions()
   const page = {
+    catchUp: catchUp.catchUpWithSessions,
+
     /** Sessions by what their marks say. */
     describe() {
       const { activeSessionIds, observedById } = activity.useSessionStatusStore.getState()
@@ -119,6 +122,17 @@ test('every window of a browser shows what ended unseen until it is seen in one 
   await expect.poll(() => reloaded.describe()).toEqual(marks)
   reloaded.see(edited)
   expect([first, reloaded].map((page) => page.describe().unseen)).toEqual([{ [failed]: 1 }, { [failed]: 1 }])
+})
+
+test('what waits for the user is known before the sessions are listed', async () => {
+  const [asking, ended] = await Promise.all([newSession(), newSession()])
+  const before = await openPage()
+  await Promise.all([play(asking, 'question'), play(ended, 'edit')])
+  await expect.poll(() => before.describe(), { timeout: 10_000 }).toMatchObject({ waiting: [asking], unseen: { [ended]: 1 } })
+  const page = await openPage({ lists: false })
+  await page.catchUp()
+  // Of sessions that are not listed yet nothing is forgotten.
+  expect(page.describe()).toMatchObject({ atWork: [asking], waiting: [asking], unseen: { [ended]: 1 } })
 })
 
 test('another device does not point out what was seen here', async () => {

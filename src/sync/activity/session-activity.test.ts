@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { StoreApi } from 'zustand'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -118,4 +118,20 @@ test('tells the agent\'s shells in the background from those it waits for and th
   applyShellEvents(directory, [{ type: 'shell.ended', properties: { shellID: 'build', end: { exit: 1 }, endedAt: 9 } }])
   const { ended } = useBackgroundShellsStore.getState()
   expect(ended).toMatchObject([{ id: 'server', endedAt: 1_000 }, { id: 'build', end: { exit: 1 }, endedAt: 9 }])
+})
+
+test('after a reload the clocks of all projects go on, whichever reports first, and a turn that ended meanwhile is over', () => {
+  const stored = new Map<string, string>()
+  const localStorage = { getItem: (key: string) => stored.get(key) ?? null, setItem: (key: string, text: string) => stored.set(key, text) }
+  vi.stubGlobal('window', { localStorage })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  tell(busy('a'), busy('ended'))
+  observeSessionStatusEvents('/other', [busy('b')])
+  stores.forEach((store, index) => store.setState(initial[index]))
+
+  vi.advanceTimersByTime(60_000)
+  applyAuthoritativeSessionStatuses(directory, { a: { type: 'busy' } }, ['a', 'ended'])
+  applyAuthoritativeSessionStatuses('/other', { b: { type: 'busy' } }, ['b'])
+  tell(busy('ended'))
+  expect([...useTurnActivityStore.getState().startedAt]).toEqual([['a', 1_000], ['b', 1_000], ['ended', 61_000]])
 })

@@ -2,9 +2,12 @@ import { normalizePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { captureRuntime } from '../../runtime/runtime-guard'
+import { queueBackgroundRequest } from '../../runtime/opencode/request-limiter'
+import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { getChildStoreRegistry } from '../directories/child-store-registry'
+import { stripRevertSnapshot } from '../directories/session-pages'
+import { globalFormSessionId } from '../events/event-directory'
 import { listAncestors } from '../session-family'
 import { applyPendingRequestsSnapshot, type PendingRequestsState, usePendingRequestsStore } from '../requests/pending-requests-store'
 import {
@@ -42,14 +45,30 @@ async function catchUp(): Promise<void> {
   const { bySession: askedBefore } = usePendingRequestsStore.getState()
   const snapshot = await opencodeClient.getHostSessionStatusSnapshot().finally(stopListening)
   if (!runtime.isCurrent()) return
-  const { entityById: sessions } = useGlobalSessions.getState()
+  if (snapshot) await learnSessions(snapshot, runtime)
+  if (!runtime.isCurrent()) return
+  const { entityById: sessions, status } = useGlobalSessions.getState()
   if (snapshot) {
     followStatuses(snapshot, sessions, heard)
     followRequests(snapshot, sessions, askedBefore)
   }
+  if (status !== 'ready') return
   adoptRecordedOutcomes([...sessions.values()])
   catchUpWithTurnEnds(sessions)
   correctUnheardTurns((id, startedAt) => findLastRest(sessions, id, startedAt))
+}
+
+/** Of the sessions that work or wait, those that are not listed yet: at the start of a window that may be all. */
+async function learnSessions({ sessions, pending, serverTime }: Snapshot, runtime: RuntimeGuard): Promise<void> {
+  const { entityById, upsertSessions } = useGlobalSessions.getState()
+  const active = Object.keys(sessions).filter((id) => isAtWork(sessions[id], serverTime))
+  const unknown = [...new Set([...Object.keys(pending), ...active])].filter((id) => id !== globalFormSessionId && !entityById.has(id))
+  const found = await Promise.all(unknown.map((id) => queueBackgroundRequest(() => opencodeClient.getSession(id)).catch(() => null)))
+  if (runtime.isCurrent()) upsertSessions(found.filter((session) => session !== null).map(stripRevertSnapshot))
+}
+
+function isAtWork(told: Snapshot['sessions'][string] | undefined, serverTime: number): boolean {
+  return told !== undefined && told.status !== 'idle' && serverTime - told.lastUpdateAt <= longestSilence
 }
 
 /** Tells the stores of the beginnings and ends that they missed. What they heard since the question was asked is newer. */
@@ -58,8 +77,7 @@ function followStatuses(snapshot: Snapshot, sessions: Sessions, heard: ReadonlyS
   const events = new Map<string, OpenCodeEvent[]>()
   const active: string[] = []
   for (const { id: sessionID, directory: folder, outcome } of sessions.values()) {
-    const told = snapshot.sessions[sessionID]
-    const isActive = told !== undefined && told.status !== 'idle' && snapshot.serverTime - told.lastUpdateAt <= longestSilence
+    const isActive = isAtWork(snapshot.sessions[sessionID], snapshot.serverTime)
     if (isActive) active.push(sessionID)
     if (heard.has(sessionID) || isActive === activeSessionIds.has(sessionID)) continue
     const event: OpenCodeEvent = isActive

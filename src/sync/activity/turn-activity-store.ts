@@ -37,6 +37,8 @@ class Draft {
   readonly #now = Date.now()
   readonly startedAt = new Map(this.#held.startedAt)
   readonly #settledMs = new Map(this.#held.settledMs)
+  /** Whatever was stored of them is of a turn that is over. */
+  readonly #ended = new Set<string>()
   #startsChanged = false
   #durationsChanged = false
 
@@ -49,6 +51,7 @@ class Draft {
   }
 
   settle(sessionId: string, isHeard: boolean): void {
+    this.#ended.add(sessionId)
     const start = this.startedAt.get(sessionId)
     if (start === undefined) return
     if (!isHeard) unheardEnds.set(sessionId, start)
@@ -58,17 +61,19 @@ class Draft {
   }
 
   forget(sessionId: string): void {
+    this.#ended.add(sessionId)
     if (this.startedAt.delete(sessionId)) this.#startsChanged = true
     if (this.#settledMs.delete(sessionId)) this.#durationsChanged = true
   }
 
   publish(): void {
-    if (!this.#startsChanged && !this.#durationsChanged) return
-    useTurnActivityStore.setState({
-      ...(this.#startsChanged && { startedAt: this.startedAt }),
-      ...(this.#durationsChanged && { settledMs: this.#settledMs }),
-    })
-    if (this.#startsChanged) storeStarts()
+    if (this.#startsChanged || this.#durationsChanged) {
+      useTurnActivityStore.setState({
+        ...(this.#startsChanged && { startedAt: this.startedAt }),
+        ...(this.#durationsChanged && { settledMs: this.#settledMs }),
+      })
+    }
+    if (this.#startsChanged || this.#ended.size > 0) storeStarts(this.#ended)
   }
 }
 
@@ -76,7 +81,8 @@ class Draft {
 export function syncTurnActivity(active: ReadonlySet<string>, covers?: (sessionId: string) => boolean): void {
   const draft = new Draft()
   for (const sessionId of active) draft.start(sessionId)
-  for (const sessionId of [...draft.startedAt.keys()]) if (!active.has(sessionId) && covers?.(sessionId)) draft.settle(sessionId, false)
+  const known = covers ? new Set([...draft.startedAt.keys(), ...listStoredSessions()]) : []
+  for (const sessionId of known) if (!active.has(sessionId) && covers?.(sessionId)) draft.settle(sessionId, false)
   draft.publish()
 }
 
@@ -124,12 +130,19 @@ function readStoredStart(sessionId: string, now: number): number | undefined {
   return readStarts(now)[keyOf(sessionId)]?.startedAt
 }
 
-/** What other windows stored of other servers stays. */
-function storeStarts(): void {
+function listStoredSessions(): string[] {
+  const prefix = keyOf('')
+  return Object.keys(readStarts(Date.now())).flatMap((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : []))
+}
+
+/** What is stored of other sessions stays: after a reload they report one project after the other. */
+function storeStarts(ended: ReadonlySet<string> = new Set()): void {
   const now = Date.now()
-  const own = [...useTurnActivityStore.getState().startedAt].map(([id, startedAt]) => [keyOf(id), { startedAt, seenAt: now }] as const)
-  const others = Object.entries(readStarts(now)).filter(([key]) => !key.startsWith(keyOf('')))
-  writeText(storageKey, JSON.stringify(Object.fromEntries([...others, ...own])))
+  const stored = readStarts(now)
+  const starts = { ...stored }
+  for (const id of ended) delete starts[keyOf(id)]
+  for (const [id, startedAt] of useTurnActivityStore.getState().startedAt) starts[keyOf(id)] = { startedAt, seenAt: now }
+  if (Object.keys(starts).length + Object.keys(stored).length > 0) writeText(storageKey, JSON.stringify(starts))
 }
 
 function noteAbsence(): void {

@@ -2,6 +2,7 @@ import { pause } from '../../lib/pause'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
 import { isFileSystemError } from '../../runtime/files/files-api'
+import { isSpaceDirectory } from '../../runtime/opencode/client-core'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isVSCodeWebView } from '../../runtime/platform'
 import type { BootstrapRun } from './bootstrap-queue'
@@ -83,7 +84,12 @@ function withoutForeignSessions(
 async function readSessions(store: ChildStore, { directory, isCurrent }: BootstrapRun): Promise<void> {
   const baseline = store.getState().sessionRevision
   const listed = await fetchSessionsReconciled(store, () => {
-    return listAllSessionPages((options) => opencodeClient.listSessionsPage(options), { directory, pageSize })
+    return listAllSessionPages((options) => opencodeClient.listSessionsPage(options), {
+      directory,
+      pageSize,
+      // Those of a space are in no other list.
+      findRest: async () => (isSpaceDirectory(directory) ? null : (neighbour('sessionIndex')?.findInFolder(directory) ?? null)),
+    })
   })
   if (!isCurrent()) return
   const active = listed.filter(({ id, time }) => id && time.archived === undefined).sort((one, other) => compareIds(one.id, other.id))

@@ -41,6 +41,14 @@ test.each<[string, Record<string, Page | Page[]>, Awaited<ReturnType<typeof list
   expect(await list(pages)).toEqual(expected)
 })
 
+test('reads only the first page of what somebody else lists', async () => {
+  const session = (id: string) => ({ id }) as SessionRecord
+  const listPage = vi.fn(async () => ({ sessions: [session('new'), session('b')], cursor: { next: '1' } }))
+  const findRest = async () => [session('b'), session('c')]
+  const listed = await listAllSessionPages(listPage, { directory: '/a', pageSize: 2, findRest })
+  expect([listed.map(({ id }) => id), listPage.mock.calls.length]).toEqual([['new', 'b', 'c'], 1])
+})
+
 test.each([
   [new Error('Failed to fetch'), true],
   [Object.assign(new Error('x'), { status: 500 }), true],

@@ -13,12 +13,14 @@ type Listing = {
   onSpaces?(spaces: ListedSpace[] | null): void
   /** Told of the sessions that a page brought, as soon as it is there. */
   onPage?(sessions: SessionRecord[]): void
+  /** Asked when one page does not hold all: somebody else may be reading the others. Null: nobody is. */
+  findRest?(): Promise<readonly SessionRecord[] | null>
 }
 
 /** Lists every session, page by page. Rejects when a page can't be had after some attempts, or the server was switched. */
 export async function listAllSessionPages(
   listPage: (options: SessionPageOptions) => Promise<SessionPage>,
-  { directory, pageSize, onSpaces, onPage }: Listing,
+  { directory, pageSize, onSpaces, onPage, findRest }: Listing,
 ): Promise<SessionRecord[]> {
   const runtime = captureRuntime()
   const scope = directory ? { directory } : { global: true }
@@ -59,6 +61,8 @@ export async function listAllSessionPages(
     // A server that repeats itself has nothing more to say.
     if (!next || next === cursor || fresh.length === 0) return [...sessions.values()]
     cursor = next
+    const rest = isFirstPage && (await findRest?.())
+    if (rest) return [...sessions.values(), ...rest.filter(({ id }) => !sessions.has(id))]
   }
 }
 

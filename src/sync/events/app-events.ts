@@ -17,9 +17,6 @@ const trackedEntry = z.object({
 
 /** Each is made when its notice comes: most never do. */
 const readers = {
-  'morvalen:event-stream-ready': () => z
-    .object({ connectionId: text.nullable().catch(null) })
-    .transform((ready) => ({ type: 'event-stream-ready' as const, ...ready })),
   'morvalen:message-queue.updated': () => z
     .object({ session: serverQueueSession, revision: z.number(), spaceId: optionalText })
     .transform((properties) => ({ type: 'morvalen:message-queue.updated' as const, properties })),
@@ -95,16 +92,19 @@ const readers = {
   'morvalen:browser-provider-reset': () => z
     .object({ provider: z.string() })
     .transform((reset) => ({ type: 'browser-provider-reset' as const, ...reset })),
-} satisfies Record<Exclude<keyof AppEvents, 'morvalen:heartbeat'>, () => z.ZodType>
+} satisfies Record<keyof AppEvents, () => z.ZodType>
 
 /** What subscribers of the application's own events get. */
 export type AppEvent = { [Type in keyof typeof readers]: z.output<ReturnType<(typeof readers)[Type]>> }[keyof typeof readers]
 
 const message = z.object({ type: z.string(), properties: z.unknown() })
 
-/** Null for a sign of life, for what this window doesn't know, and for a notice that says too little. */
+export function isAppEvent(type: string): type is keyof AppEvents {
+  return Object.hasOwn(readers, type)
+}
+
+/** Null for what this window doesn't know, and for a notice that says too little. */
 export function readAppEvent(sent: unknown): AppEvent | null {
   const { type = '', properties } = message.safeParse(sent).data ?? {}
-  if (!Object.hasOwn(readers, type)) return null
-  return readers[type as keyof typeof readers]().safeParse(properties).data ?? null
+  return isAppEvent(type) ? (readers[type]().safeParse(properties).data ?? null) : null
 }

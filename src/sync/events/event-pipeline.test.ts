@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../../lib/pause'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { createEventPipeline, type EventPipeline, type StreamTransport } from './event-pipeline'
 
@@ -31,12 +32,12 @@ class PlayedSocket {
 
 let pipeline: EventPipeline
 let told: string[]
-let answerStream: () => AsyncIterable<object>
+let answerStream: (options: { signal: AbortSignal }) => AsyncIterable<object>
 const never = () => new Promise<never>(() => {})
 
 function start(transport?: StreamTransport): void {
   pipeline = createEventPipeline({
-    sdk: { event: { subscribe: () => answerStream() } } as unknown as Parameters<typeof createEventPipeline>[0]['sdk'],
+    sdk: { event: { subscribe: (options: { signal: AbortSignal }) => answerStream(options) } } as unknown as Parameters<typeof createEventPipeline>[0]['sdk'],
     transport,
     routeDirectory: (directory) => directory,
     isShown: (_directory, sessionID) => sessionID === 'shown',
@@ -44,6 +45,7 @@ function start(transport?: StreamTransport): void {
     onConnect: ({ eventsMissed }) => told.push(eventsMissed ? 'connected, events missed' : 'connected'),
     onDisconnect: (reason) => told.push(reason),
     onSpaceEvent() {},
+    onNotice: (notice) => told.push((notice as { type: string }).type),
   })
 }
 
@@ -119,6 +121,10 @@ test('a text that nobody sees grows in long steps, and holds back nothing else',
 })
 
 test('a web socket that does not work here gives way to server-sent events without an outage', async () => {
+  answerStream = async function* ({ signal }) {
+    yield { type: 'server.connected', data: {} }
+    for (; !signal.aborted; await pause(500)) yield { type: 'morvalen:heartbeat', properties: {} }
+  }
   start()
   const socket = await connection(1)
   socket.say({ type: 'ready' })
@@ -126,6 +132,39 @@ test('a web socket that does not work here gives way to server-sent events witho
   socket.end()
   await vi.waitFor(() => expect(told).toEqual(['connected', 'connected, events missed', 'global: server.connected']))
   expect(PlayedSocket.opened).toHaveLength(1)
+
+  // It holds one of the few connections that all tabs share, so the window goes back when it can.
+  await vi.advanceTimersByTimeAsync(61_000)
+  const refused = await connection(2)
+  refused.end()
+  await vi.advanceTimersByTimeAsync(61_000)
+  const tried = await connection(3)
+  tried.say({ type: 'ready' })
+  await vi.advanceTimersByTimeAsync(2_500)
+  const regained = await connection(4)
+  told = []
+  regained.say({ type: 'ready' })
+  expect(told).toEqual(['connected, events missed'])
+})
+
+test.each<StreamTransport>(['ws', 'sse'])('the server\'s own notices come over the same connection, once (%s)', async (transport) => {
+  const notice = (projectId: string) => ({ type: 'morvalen:project-context-changed', properties: { projectId } })
+  answerStream = async function* () {
+    yield notice('one')
+    await never()
+  }
+  start(transport)
+  if (transport === 'ws') {
+    const first = await connection(1)
+    const frame = { type: 'event', eventId: 'run-1', payload: notice('one') }
+    first.say({ type: 'ready' }, frame)
+    await vi.advanceTimersByTimeAsync(3_000)
+    first.end()
+    await vi.advanceTimersByTimeAsync(1_000)
+    const second = await connection(2)
+    second.say({ type: 'ready' }, frame)
+  }
+  await vi.waitFor(() => expect(told.filter((one) => one.startsWith('morvalen:'))).toEqual(['morvalen:project-context-changed']))
 })
 
 test('silence ends a connection', async () => {

@@ -5,6 +5,7 @@ import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
+import type { RuntimeSocket } from '../../runtime/transport'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { isTyping } from '../../ui/typing'
@@ -29,6 +30,8 @@ export type PipelineOptions = {
   /** Once an outage. */
   onDisconnect(reason: string): void
   onSpaceEvent(event: SpaceEvent): void
+  /** One of the server's own notices, as it came. */
+  onNotice(notice: unknown): void
   heartbeatTimeoutMs?: number
   /** Before the first new attempt; it grows with every failure in a row. */
   reconnectDelayMs?: number
@@ -132,7 +135,8 @@ class Pipeline implements EventPipeline {
   #receive(payload: StreamPayload, frameDirectory?: string): void {
     if (typeof payload?.type !== 'string') return
     const read = readStreamPayload(payload, frameDirectory)
-    if (read.kind === 'space') return this.#options.onSpaceEvent?.(read.event)
+    if (read.kind === 'notice') return this.#options.onNotice(payload)
+    if (read.kind === 'space') return this.#options.onSpaceEvent(read.event)
     for (const event of read.events) this.#enqueue(this.#options.routeDirectory(read.directory, event) || read.directory, event)
   }
 
@@ -376,8 +380,26 @@ class Pipeline implements EventPipeline {
 
   // ---- server-sent events
 
+  /**
+   * A stream of server-sent events holds one of the six connections that a browser allows to a server, over all tabs. So the
+   * window goes back as soon as a web socket works: the last one may have failed because the server was only busy.
+   */
+  #returnToSocket(signal: AbortSignal): void {
+    if (typeof WebSocket === 'undefined' || isVSCodeWebView()) return
+    const timer = setTimeout(async () => {
+      const isSound = await ensureRealtimeAuthToken()
+        .then(() => isSoundSocket(openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath)), signal))
+        .catch(() => false)
+      if (signal.aborted) return
+      if (isSound) this.#abortAttempt()
+      else this.#returnToSocket(signal)
+    }, fallbackWindow)
+    signal.addEventListener('abort', () => clearTimeout(timer))
+  }
+
   async #readServerSentEvents(): Promise<void> {
     this.#watchHeartbeat()
+    if ((this.#options.transport ?? 'auto') === 'auto') this.#returnToSocket(this.#attempt.signal)
     let isConnected = false
     let yieldedAt = performance.now()
     for await (const payload of this.#options.sdk.event.subscribe({ signal: this.#attempt.signal })) {
@@ -393,6 +415,20 @@ class Pipeline implements EventPipeline {
       await new Promise((resolve) => setTimeout(resolve, 0))
       yieldedAt = performance.now()
     }
+  }
+}
+
+/** Whether the socket says that it is ready, and then lasts. */
+async function isSoundSocket(socket: RuntimeSocket, signal: AbortSignal): Promise<boolean> {
+  try {
+    return await new Promise<boolean>((resolve) => {
+      socket.onmessage = () => setTimeout(() => resolve(true), soundSocketTime)
+      socket.onclose = socket.onerror = () => resolve(false)
+      signal.addEventListener('abort', () => resolve(false))
+    })
+  } finally {
+    socket.onmessage = socket.onclose = socket.onerror = null
+    socket.close()
   }
 }
 

@@ -179,6 +179,7 @@ async function playBack(seed: number) {
     onConnect: ({ eventsMissed }) => expect(eventsMissed).toBe(false),
     onDisconnect() {},
     onSpaceEvent() {},
+    onNotice() {},
     reconnectDelayMs: 1,
   })
   await expect.poll(() => PlayedSocket.isDone, { timeout: 60_000 }).toBe(true)

@@ -1,5 +1,6 @@
 import { normalizePath } from '../../lib/paths'
 import type { MessageRecord } from '../../runtime/opencode/records'
+import { endStartStep } from '../../runtime/start-order'
 import type { ChildStore } from '../directories/child-store'
 import type { ChildStoreRegistry } from '../directories/child-store-registry'
 import { dropSessionData } from '../events/event-reducer'
@@ -301,6 +302,7 @@ export class MessageLoader {
     }
     markSnapshot(entry, { status: 'loading', loadingKind: kind, error: null })
     const inflight = this.#runLoad({ entry, store, isCurrent }, kind, body).finally(() => {
+      if (kind !== 'prefetch') endStartStep('session')
       if (entry.inflight !== inflight) return
       entry.inflight = null
       // A store that was replaced meanwhile left the load without a result.

@@ -20,6 +20,8 @@ export type SyncNeighbours = {
     applySessionMutations(mutations: SessionMutation[]): void
     /** Events were missed: any record may be outdated. */
     reload(): void
+    /** All active sessions of a folder, as soon as the whole server is listed. Null: that is not known. */
+    findInFolder(directory: string): Promise<readonly SessionRecord[] | null>
   }
   /** The session that this window shows. */
   currentSession(): { sessionId: string; directory: string } | null
