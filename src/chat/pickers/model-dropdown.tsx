@@ -3,7 +3,7 @@ import { formatVariantLabel } from '../../config/agent-labels'
 import type { ChosenVariant } from '../../config/choices/selection-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { autoModel } from '../../contract/auto-model'
-import { useLayoutViews } from '../../shell/layout-views'
+import { useSettingsPages } from '../../shell/settings-pages'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { normalizeShortcutBinding } from '../../shell/shortcuts/binding'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
@@ -28,7 +28,7 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
   const { t, direction } = useI18n()
   const [tried, setTried] = useState<Record<string, ChosenVariant>>({})
   const agentBinding = useUIStore((state) => normalizeShortcutBinding(getShortcutBinding('cycle_agent', state.shortcutOverrides)))
-  const hasSettings = useLayoutViews((views) => views.settings !== null)
+  const hasSettings = useSettingsPages(({ providers }) => providers !== undefined)
   const variantOf = (entry: ModelListEntry) => (modelKey(entry) in tried ? tried[modelKey(entry)] : choice.variantFor(entry))
 
   const leadingRows: LeadingRow[] = []

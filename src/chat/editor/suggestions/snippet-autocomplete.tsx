@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { type Snippet, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useLayoutViews } from '../../../shell/layout-views'
+import { useSettingsPages } from '../../../shell/settings-pages'
 import { useUIStore } from '../../../shell/ui-store'
 import { StatusBadge } from '../../../ui/badges'
 import { fuzzyFilter } from '../../../ui/fuzzy'
@@ -17,7 +17,7 @@ type SnippetAutocompleteProps = SuggestionListProps & {
 export function SnippetAutocomplete({ searchQuery, onSnippetSelect, ...list }: SnippetAutocompleteProps) {
   const { t } = useI18n()
   const snippets = useSnippetsStore((state) => state.snippets)
-  const canCreate = useLayoutViews((views) => views.settings !== null)
+  const canCreate = useSettingsPages(({ snippets }) => snippets !== undefined)
   useEffect(() => void useSnippetsStore.getState().loadSnippets(), [])
   const query = searchQuery.trim()
   const found = useMemo(() => {
