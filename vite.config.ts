@@ -21,6 +21,8 @@ const worker: UserConfig['worker'] = {
 
 // What is left out of one page is left out of all: tests of the widgets must meet what ships.
 const pagePlugins = [nameSchemaMaker(), react(), tailwindcss(), iconMarkup(), fileIconSymbols()]
+/** From here on they know `:dir()`. For older ones it would be replaced by a list of languages, and English texts stand in Arabic windows, too. */
+const cssTarget = ['chrome120', 'firefox115', 'safari16.4']
 const treeshake = { manualPureFunctions: droppableFunctions }
 
 // One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
@@ -32,6 +34,7 @@ const program: UserConfig = {
       build: {
         outDir: 'dist/client',
         target: 'es2023',
+        cssTarget,
         modulePreload: { polyfill: false },
         // Big libraries come in chunks of their own, loaded when they are first needed.
         chunkSizeWarningLimit: 5_000,
@@ -77,6 +80,7 @@ const gallery: UserConfig = {
     outDir: 'dist/gallery',
     assetsDir: 'gallery-assets',
     target: 'es2023',
+    cssTarget,
     chunkSizeWarningLimit: Infinity,
     rolldownOptions: { input: 'gallery.html', treeshake },
   },
