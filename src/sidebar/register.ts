@@ -2,6 +2,7 @@ import { useSessionUiStore } from '../sessions/session-ui-store'
 import { registerHeader, registerLayoutDialog, registerSidebar } from '../shell/layout-views'
 import { enterPaletteCommands } from '../shell/palette-commands'
 import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
+import { OldSessions } from './old-sessions'
 
 // What the sidebar and the header add to the main window.
 
@@ -12,6 +13,7 @@ registerLayoutDialog({
   load: () => import('./frame/sidebar-sheet').then((module) => module.SidebarSheet),
 })
 registerBackgroundWork(() => import('./follow-worktrees').then((module) => module.WorktreeFollower))
+registerBackgroundWork(async () => OldSessions)
 
 registerHeader({ load: () => import('./header/main-header').then((module) => module.MainHeader) })
 registerWindowDialog(() => import('./dialogs/question-dialog').then((module) => module.SessionQuestionDialog))

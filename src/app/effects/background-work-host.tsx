@@ -1,4 +1,3 @@
-import { useSessionRetention } from '../../sessions/operations/session-retention'
 import { useWindowParts } from '../../shell/window-parts'
 import { LateView, leaveOut } from '../../ui/late-view'
 
@@ -6,7 +5,6 @@ type Props = { backgroundWorkEnabled: boolean }
 
 /** Work on sessions that belongs to no screen. Every window that keeps sessions has one; it draws nothing. */
 export function BackgroundWorkHost({ backgroundWorkEnabled: enabled }: Props) {
-  useSessionRetention({ enabled })
   const entered = useWindowParts((state) => state.backgroundWork)
   return entered.map((load, index) => <LateView key={index} load={load} props={{ enabled }} onFailure={leaveOut} />)
 }

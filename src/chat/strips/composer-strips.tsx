@@ -3,13 +3,12 @@ import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { lateModule, useLateModule } from '../../ui/late-module'
+import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
-import { BackgroundShellsStrip } from './background-shells-strip'
 import { SessionDoneHintRow, SessionSuggestionChip } from './hint-strips'
-import { MissingFolderStrip } from './missing-folder-strip'
-import { RevertedMessagesStrip } from './reverted-messages-strip'
 import { StripRow } from './strip-parts'
 
+const SessionStrips = lateView(() => import('./session-strips').then((module) => module.SessionStrips))
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 
 type ComposerStripsProps = {
@@ -38,9 +37,7 @@ export const ComposerStrips = memo(function ComposerStrips(props: ComposerStrips
       {isSettingUp && <StripRow role="status"><Spinner className="size-3.5" />{t('chat.worktreeSetup.running')}</StripRow>}
       {sessionId && !isDraft && (
         <>
-          {directory && !isSettingUp && <MissingFolderStrip sessionId={sessionId} directory={directory} />}
-          <BackgroundShellsStrip sessionId={sessionId} directory={directory} />
-          <RevertedMessagesStrip sessionId={sessionId} directory={directory} />
+          <SessionStrips sessionId={sessionId} directory={directory} isSettingUp={isSettingUp} />
           {queueTarget && queue && (
             <queue.QueuedMessageStrip target={queueTarget} onEditMessage={props.onEditQueued} onSendMessage={props.onSendQueued} />
           )}

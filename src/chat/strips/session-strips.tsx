@@ -1,0 +1,16 @@
+import { BackgroundShellsStrip } from './background-shells-strip'
+import { MissingFolderStrip } from './missing-folder-strip'
+import { RevertedMessagesStrip } from './reverted-messages-strip'
+import type { StripProps } from './strip-parts'
+
+/** What is to be said of a session now and then. A new one has none of it, so its screen does without. */
+export function SessionStrips({ isSettingUp, ...props }: StripProps & { isSettingUp: boolean }) {
+  const { sessionId, directory } = props
+  return (
+    <>
+      {directory && !isSettingUp && <MissingFolderStrip sessionId={sessionId} directory={directory} />}
+      <BackgroundShellsStrip {...props} />
+      <RevertedMessagesStrip {...props} />
+    </>
+  )
+}

@@ -1,0 +1,26 @@
+import type { SettingsItem } from '../../shell/settings-pages'
+import { itemsOf } from '../preferences/preference'
+import { appearanceSections } from './appearance-preferences'
+import { assistanceSections, composerSections, messagesSections } from './chat-preferences'
+import { useChatSettingsTabStore } from './chat-tab-store'
+import { generalSections } from './general-preferences'
+import { deliverySection, eventsSection } from './notification-preferences'
+import { sessionSections } from './session-preferences'
+
+const { setTab } = useChatSettingsTabStore.getState()
+
+/** What the search finds on each of these pages. */
+export const pageItems = {
+  general: [
+    ...itemsOf(generalSections),
+    { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
+  ],
+  appearance: itemsOf(appearanceSections),
+  chat: [
+    ...itemsOf(messagesSections, () => setTab('messages')),
+    ...itemsOf(composerSections, () => setTab('composer')),
+    ...itemsOf(assistanceSections, () => setTab('assistance')),
+  ],
+  notifications: itemsOf([deliverySection, eventsSection]),
+  sessions: itemsOf(sessionSections),
+} satisfies Record<string, SettingsItem[]>
