@@ -1,7 +1,6 @@
 import { memo } from 'react'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { lateView } from '../../ui/late-view'
-import { ContextDraftChips } from '../attachments/context-draft-chips'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
@@ -12,6 +11,7 @@ import { useHasContent } from './content/use-has-content'
 import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
 
+const ContextDraftChips = lateView(() => import('../attachments/context-draft-chips').then((module) => module.ContextDraftChips))
 const AttachmentRow = lateView(() => import('../attachments/attachment-row').then((module) => module.AttachmentRow))
 
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
