@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { lateView } from '../../ui/late-view'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
@@ -43,10 +44,11 @@ type ChipsProps = { composer: Composer; selection: ComposerSelection | null; pre
 /** What goes along with the text. */
 export const Chips = memo(function Chips({ composer: { target, editor }, selection, previewHost }: ChipsProps) {
   const files = useComposerInputStore((state) => selectAttachments(state, target.identity))
+  const hasQuotes = useContextDraftsStore((state) => target.contextTarget !== null && (state.getDrafts(target.contextTarget)?.length ?? 0) > 0)
   const hasEditorFile = useComposerInputStore((state) => state.activeEditorFile !== null)
   return (
     <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
-      <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />
+      {hasQuotes && <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />}
       {(files.length > 0 || hasEditorFile) && (
         <AttachmentRow
           files={files}
