@@ -7,6 +7,7 @@ import type { RoomTable } from './http/app'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
+import { projectVariablesRoom } from './projects/project-variables'
 import { projectListRoom, projectSetupRoom } from './projects/routes'
 import { queueRoom } from './queue/routes'
 import { routingRoom } from './routing/routes'
@@ -21,6 +22,6 @@ export const rooms: RoomTable = {
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
-    updatesRoom, projectListRoom, projectSetupRoom, routingRoom, pageAnswersRoom, openCodeRoom,
+    updatesRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, openCodeRoom,
   ],
 }

@@ -14,6 +14,7 @@ export type Services = {
   log: Log
   authority: Authority
   settings: SettingsFile
+  variables: VariableStore
   workspace: Workspace
   sessions: SessionBook
   openCode: OpenCodeLink
@@ -80,6 +81,16 @@ export type SettingsFile = {
   /** Replaces the sent keys, writes the file, then tells the listeners. */
   change(patch: SettingsPatch): Promise<void>
   onChange(listener: (changedKeys: ReadonlySet<string>) => void): () => void
+}
+
+// ---- environment variables of the user (config/)
+
+/** Many of them are secrets: their values go into the programs that this server starts, and into no answer and no log. */
+export type VariableStore = {
+  /** Those of a project, by its path; null: those that every OpenCode starts with. */
+  read(project: string | null): Readonly<Record<string, string>>
+  /** Null takes a variable away. */
+  change(project: string | null, change: Record<string, string | null>): Promise<void>
 }
 
 // ---- folders the caller may see (files/)

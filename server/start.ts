@@ -3,6 +3,7 @@ import { isIP } from 'node:net'
 import { createAuthority } from './access/authority'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
+import { openVariables } from './config/environment-variables'
 import { createWorkspace } from './files/workspace'
 import { createApp } from './http/app'
 import { listen } from './http/listener'
@@ -75,7 +76,8 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
   refuseStoredPassword(settings)
   const { serverId } = await openServerIdentity(dataDirectory)
 
-  const openCode = createOpenCodeLink({ environment, log })
+  const variables = await openVariables(dataDirectory)
+  const openCode = createOpenCodeLink({ environment, log, variables })
   const stream = createMessageStream(openCode)
   openCode.onOutage(() => stream.publish({ type: 'morvalen:opencode-away', properties: {} }))
   openCode.onInterruption((session) => {
@@ -96,6 +98,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       log,
       authority: createAuthority(() => hasStoredPassword(settings)),
       settings,
+      variables,
       workspace: createWorkspace({ environment, settings, sessions }),
       sessions,
       openCode,

@@ -4,6 +4,7 @@ import type { Room } from '../services'
 import { agentsRoom } from './agents'
 import { behaviorRoom } from './behavior'
 import { commandsRoom } from './commands'
+import { userVariablesRoom } from './environment-variables'
 import { magicPromptsRoom } from './magic-prompts'
 import { mcpServersRoom } from './mcp-servers'
 import { openCodeSwitchesRoom } from './opencode-switches'
@@ -20,7 +21,7 @@ const rooms = [
   // Its calls have names that a skill could have.
   skillCatalogRoom, skillsRoom,
   mcpServersRoom, pluginsRoom, snippetsRoom, magicPromptsRoom,
-  smallModelRoom, providersRoom, openCodeSwitchesRoom, behaviorRoom,
+  smallModelRoom, providersRoom, openCodeSwitchesRoom, behaviorRoom, userVariablesRoom,
 ]
 
 /** What the application changes of OpenCode's configuration, in OpenCode's own files, and what this server keeps beside it. */

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { openVariables } from '../config/environment-variables'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
@@ -19,10 +20,11 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
   const stored: Record<string, unknown> = { projects: [{ id: 'p', path: project }] }
   const listeners = new Set<(keys: ReadonlySet<string>) => void>()
   const services = {
-    environment: { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0 },
+    environment: { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null },
     log: { info: () => {}, warn: () => {} },
     authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
     sessions: { knownDirectories: () => [] as string[] },
+    variables: await openVariables(join(disk, 'data')),
     settings: {
       read: () => stored,
       change: async (patch: Record<string, unknown>) => {

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
 import { isSameOrBelow, resolveLinks, writePath } from '../files/paths'
 import { HttpFailure } from '../http/failure'
+import { variablesForFolders } from '../projects/project-variables'
 import type { Services } from '../services'
 import { firstFree } from './branches'
 import type { Checkout } from './checkout'
@@ -14,7 +15,7 @@ import type { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
-type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'log'>
+type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log'>
 
 /** Makes, lists and removes the worktrees of repositories. */
 export class Worktrees {
@@ -96,7 +97,8 @@ export class Worktrees {
   }
 
   async #setUp(main: string, path: string, command: string, signal: AbortSignal): Promise<void> {
-    const { isFine, messages } = await tryShell(path, command, { signal, variables: { ROOT_PROJECT_PATH: main } })
+    const own = { ...this.services.variables.read(null), ...(await variablesForFolders(this.services, [main])) }
+    const { isFine, messages } = await tryShell(path, command, { signal, variables: { ...own, ROOT_PROJECT_PATH: main } })
     await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
   }
 

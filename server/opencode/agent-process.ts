@@ -9,6 +9,8 @@ import { basicAuthorization, type Target } from './http-request'
 const longestStart = 30_000
 const longestFarewell = 5_000
 const keptErrorLines = 40
+/** Shorter values are words such as "true". */
+const shortestSecret = 6
 
 /** Belongs to this server or to the program that started it, and would mislead the commands the agent runs. */
 const ownVariables = /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST|NODE_ENV|INIT_CWD|npm_.*)$/i
@@ -32,13 +34,16 @@ export class AgentProcess {
   readonly #environment: Environment
   readonly #log: Log
   readonly #onDeath: () => void
+  readonly #readVariables: () => Readonly<Record<string, string>>
   #start: Start | null = null
   #isClosing = false
 
-  constructor(environment: Environment, log: Log, onDeath: () => void) {
+  /** `readVariables`: what the user wants it to have besides the environment of this server. */
+  constructor(environment: Environment, log: Log, onDeath: () => void, readVariables: () => Readonly<Record<string, string>>) {
     this.#environment = environment
     this.#log = log
     this.#onDeath = onDeath
+    this.#readVariables = readVariables
   }
 
   get isRunning(): boolean {
@@ -80,11 +85,14 @@ export class AgentProcess {
   #launch(): Start {
     const { agentCommand, dataDirectory, workingDirectory } = this.#environment
     const secret = randomBytes(24).toString('base64url')
+    const variables = this.#readVariables()
+    const secrets = [secret, ...Object.values(variables).flatMap((value) => value.split('\n'))].filter(({ length }) => length >= shortestSecret)
     const inherited = Object.entries(process.env).filter(([name]) => !ownVariables.test(name))
     const child = spawn(agentCommand.command, agentCommand.arguments, {
       cwd: workingDirectory,
       env: {
         ...Object.fromEntries(inherited),
+        ...variables,
         MORVALEN_AGENT_PORT: '0',
         MORVALEN_AGENT_DATA: join(dataDirectory, 'agent'),
         MORVALEN_AGENT_SECRET: secret,
@@ -101,7 +109,7 @@ export class AgentProcess {
 
     child.stdin.on('error', () => {})
     createInterface({ input: child.stderr }).on('line', (text) => {
-      const line = text.replaceAll(secret, '(secret)')
+      const line = secrets.reduce((shown, hidden) => shown.replaceAll(hidden, '(secret)'), text)
       this.#log.warn('agent', line)
       start.errors.push(line)
       if (start.errors.length > keptErrorLines) start.errors.shift()

@@ -17,7 +17,8 @@ afterEach(async () => {
 })
 
 function connectTo(environment: Partial<Environment>): OpenCodeConnection {
-  const link = createOpenCodeLink({ environment: { openCodeUrl: null, ...environment } as Environment, log })
+  const variables = { read: () => ({ USER_TOKEN: 'hush hush' }) }
+  const link = createOpenCodeLink({ environment: { openCodeUrl: null, ...environment } as Environment, log, variables })
   cleanUp.push(() => link.close())
   return link
 }
@@ -87,7 +88,7 @@ describe('a running OpenCode', () => {
 
 /** The least that a program must do to be taken for the agent. It counts as broken when its argument says so. */
 const program = `
-  if (process.argv[1] === 'broken') throw new Error('no good: ' + process.env.MORVALEN_AGENT_SECRET)
+  if (process.argv[1] === 'broken') throw new Error('no good: ' + process.env.MORVALEN_AGENT_SECRET + process.env.USER_TOKEN)
   process.stdin.resume().on('end', () => process.exit())
   const authorization = 'Basic ' + btoa('opencode:' + process.env.MORVALEN_AGENT_SECRET)
   const server = require('node:http').createServer((request, response) => {
@@ -147,7 +148,7 @@ describe('the demonstration agent', () => {
     const deaths = warnings.filter((warning) => warning.startsWith('The agent ended'))
     expect(deaths.length).toBeGreaterThan(1)
     expect(deaths.length).toBeLessThan(6)
-    const end = { exitCode: 1, stderrTail: expect.stringContaining('no good: (secret)') }
+    const end = { exitCode: 1, stderrTail: expect.stringContaining('no good: (secret)(secret)') }
     await eventually(() => link.state().history?.lastManagedOpenCodeProcess).toMatchObject(end)
   })
 

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState } from '../services'
+import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, VariableStore } from '../services'
 import { AgentProcess } from './agent-process'
 import { OpenCodeDownError } from './down-error'
 import { readEventStream } from './event-reader'
@@ -23,11 +23,11 @@ export type OpenCodeConnection = OpenCodeLink & {
   close(): Promise<void>
 }
 
-type Services = { environment: Environment; log: Log }
+type Services = { environment: Environment; log: Log; variables?: Pick<VariableStore, 'read'> }
 
 /** Connects to the OpenCode of the environment, or starts the demonstration agent, and stays connected until closed. */
-export function createOpenCodeLink({ environment, log }: Services): OpenCodeConnection {
-  const link = new Link(environment, log)
+export function createOpenCodeLink(services: Services): OpenCodeConnection {
+  const link = new Link(services)
   void link.stayConnected()
   return link
 }
@@ -63,11 +63,11 @@ class Link implements OpenCodeConnection {
   #hadEvents = false
   #history: NonNullable<OpenCodeState['history']> = {}
 
-  constructor(environment: Environment, log: Log) {
+  constructor({ environment, log, variables }: Services) {
     const { openCodeUrl: url, openCodeCredentials: credentials } = environment
     this.#log = log
     if (url === null) {
-      const agent = new AgentProcess(environment, log, () => this.#noteDeath())
+      const agent = new AgentProcess(environment, log, () => this.#noteDeath(), () => variables?.read(null) ?? {})
       this.#agent = agent
       this.#reach = () => agent.reach()
     } else {

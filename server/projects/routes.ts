@@ -13,7 +13,7 @@ import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { changeProjects, waitForProject } from './known-projects'
-import { changeSharedConfig, hashOfCommands, readSharedConfig } from './shared-config'
+import { changeSharedConfig, commandsOf, hashOfCommands, readSharedConfig } from './shared-config'
 
 const ownSchema = personalConfigSchema.extend({ setupWorktreeWait: z.boolean(), trustedHash: z.string().nullable() })
 /** What the user has set for one project. */
@@ -58,13 +58,16 @@ export const projectSetupRoom: Room = ({ http }, { environment, settings, log })
   http.put(`${path}/shared`, async (context) => {
     const project = await projectOf(context)
     const change = await readBody(context.req.raw, sharedConfigChange)
-    const { before, after } = await inTurn(() => changeSharedConfig(project, change))
-    // The user's own change needs no question. But to save a starter is not to have read the commands beside it.
-    const replaced = { ...(change.setupWorktree && { setupWorktree: [] }), ...(change.projectActions && { projectActions: [] }) }
-    const untouchedCommands = hashOfCommands({ ...before, ...replaced })
-    const wasTrusted = hashOfCommands(before) === (await readOwn(project)).trustedHash
-    if (wasTrusted || untouchedCommands === null) await changeOwn(project, { trustedHash: hashOfCommands(after) })
-    return answerJson(after)
+    return inTurn(async () => {
+      const { before, after } = await changeSharedConfig(project, change)
+      // The user's own commands need no question. But to change one of them is not to have read those beside it.
+      const wasTrusted = hashOfCommands(before) === (await readOwn(project)).trustedHash
+      const held = commandsOf(before)
+      if (wasTrusted || !commandsOf(after).some((command) => held.includes(command))) {
+        await changeOwn(project, { trustedHash: hashOfCommands(after) })
+      }
+      return answerJson(after)
+    })
   })
 
   http.post(`${path}/trust`, async (context) => {

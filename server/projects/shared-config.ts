@@ -59,6 +59,10 @@ function parse(text: string | null): { written: object; config: SharedConfig } {
   throw new HttpFailure(409, `The shared configuration has the wrong form at "${result.error.issues[0]?.path.join('.')}".`)
 }
 
+export function commandsOf({ setupWorktree, projectActions }: SharedConfig): string[] {
+  return [...setupWorktree, ...projectActions.map(({ command }) => command)]
+}
+
 /** Stands for everything in it that can run. Null: nothing can. */
 export function hashOfCommands({ setupWorktree, projectActions }: SharedConfig): string | null {
   if (setupWorktree.length + projectActions.length === 0) return null

@@ -23,6 +23,11 @@ registerSettingsPage('notifications', {
   load: () => import('./pages/notifications-page').then((module) => module.NotificationsPage),
   loadItems: async () => (await loadItems()).notifications,
 })
+registerSettingsPage('projects', {
+  load: () => import('./projects/projects-page').then((module) => module.ProjectsPage),
+  loadList: () => import('./projects/projects-list').then((module) => module.ProjectsList),
+  loadItems: async () => (await import('./projects/project-tabs')).listProjectItems(),
+})
 registerSettingsPage('sessions', {
   load: () => import('./pages/sessions-page').then((module) => module.SessionsPage),
   loadItems: async () => (await loadItems()).sessions,

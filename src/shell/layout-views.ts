@@ -2,7 +2,7 @@ import { createContext } from 'react'
 import { create } from 'zustand'
 import type { LoadAnyView, LoadView } from '../ui/late-view'
 import type { MainSurfaces } from './ui-main-surfaces'
-import type { UIState } from './ui-store'
+import { useUIStore, type UIState } from './ui-store'
 
 // The views that the main window is made of. Its frame knows their places; the features that own them enter themselves here,
 // from their `register.ts`. A place that nobody entered doesn't show.
@@ -76,6 +76,12 @@ export function registerSettingsScreen({ load }: { load: LoadView<SettingsScreen
 /** For dialogs of the main window that a flag of the interface store opens. */
 export function registerLayoutDialog(dialog: LayoutDialog): void {
   enter(({ dialogs }) => ({ dialogs: [...dialogs, dialog] }))
+}
+
+/** Whether there is a dialog that this flag opens. */
+export function hasLayoutDialog(flag: keyof UIState, { dialogs }: Pick<LayoutViews, 'dialogs'> = useLayoutViews.getState()): boolean {
+  const closed = { ...useUIStore.getState(), [flag]: false }
+  return dialogs.some(({ isOpen }) => !isOpen(closed) && isOpen({ ...closed, [flag]: true }))
 }
 
 export function registerWindowControls({ load }: { load: LoadView<WindowControlsProps> }): void {

@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
-import { useLayoutViews, type LayoutViews } from '../../shell/layout-views'
+import { hasLayoutDialog, useLayoutViews, type LayoutViews } from '../../shell/layout-views'
 import type { MainSurfaces } from '../../shell/ui-main-surfaces'
-import { useUIStore, type UIState } from '../../shell/ui-store'
+import type { UIState } from '../../shell/ui-store'
 
 /** What this window can show. Commands for anything else are left out. */
 export type WindowViews = {
@@ -21,10 +21,7 @@ function describe(views: LayoutViews, surfaces: Surfaces): WindowViews {
     has: (place) => views[place] !== null,
     hasPage: (page) => views.pages[page] !== undefined,
     hasSurface: (mode) => surfaces[mode] !== undefined,
-    hasDialog(flag) {
-      const closed = { ...useUIStore.getState(), [flag]: false }
-      return views.dialogs.some(({ isOpen }) => !isOpen(closed) && isOpen({ ...closed, [flag]: true }))
-    },
+    hasDialog: (flag) => hasLayoutDialog(flag, views),
   }
 }
 

@@ -97,6 +97,8 @@ function followWindow(): () => void {
 }
 
 async function openFromHistory(): Promise<void> {
+  // A step inside a view, which follows it by itself.
+  if (isLocationInSync(readRoutingState(), location.search)) return
   const link = readDeepLink(location.search)
   useUIStore.getState().closeMainSurfaces()
   if (!link) return returnToDraft()

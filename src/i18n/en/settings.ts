@@ -2,6 +2,7 @@ import { appearance } from './settings/appearance'
 import { chat } from './settings/chat'
 import { general } from './settings/general'
 import { notifications } from './settings/notifications'
+import { projects } from './settings/projects'
 import { screen } from './settings/screen'
 import { sessions } from './settings/sessions'
 
@@ -10,6 +11,7 @@ export const settings = {
   ...chat,
   ...general,
   ...notifications,
+  ...projects,
   ...screen,
   ...sessions,
   'settings.common.infoAria': 'More information',

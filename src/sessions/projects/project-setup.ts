@@ -1,71 +1,100 @@
-import { projectSetupSchema, sharedConfigSchema, type ProjectSetup, type Starter } from '../../contract/project-setup'
-import { callServer } from '../../runtime/call-server'
+import { z } from 'zod'
+import {
+  projectSetupSchema, type PersonalConfig, type ProjectSetup, type SharedConfig, type Starter,
+} from '../../contract/project-setup'
+import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { sharedTrustQuestion } from '../../ui/dialogs/shared-trust'
 
 // What a project prepares for new sessions and worktrees. Each call rejects with the server's words.
 
-type Project = { id: string; path: string }
+export type SetupProject = { id: string; path: string }
 
-const addressOf = (project: Project) => `/api/projects/${encodeURIComponent(project.id)}/config`
-const keyOf = (project: Project) => `${getRuntimeKey()}\n${project.id}`
+export const projectSetupAddress = (project: SetupProject) => `/api/projects/${encodeURIComponent(project.id)}/config`
+const keyOf = (project: SetupProject) => `${getRuntimeKey()}\n${project.id}`
 
 const loading = new Map<string, Promise<ProjectSetup>>()
 
-export function loadProjectSetup(project: Project): Promise<ProjectSetup> {
+export function loadProjectSetup(project: SetupProject): Promise<ProjectSetup> {
   const key = keyOf(project)
   const shared = loading.get(key)
   if (shared) return shared
-  const load = callServer(addressOf(project), projectSetupSchema, { failure: 'Failed to load the project setup' }).finally(() => {
+  const load = callServer(projectSetupAddress(project), projectSetupSchema, { failure: 'Failed to load the project setup' }).finally(() => {
     if (loading.get(key) === load) loading.delete(key)
   })
   loading.set(key, load)
   return load
 }
 
+// ---- changes
+
+/** The lists that a change replaces, in the user's own part or in the one that all who work on the project share. */
+export type SetupWrite =
+  | { scope: 'personal'; lists: Partial<PersonalConfig> & { setupWorktreeWait?: boolean } }
+  | { scope: 'shared'; lists: Partial<SharedConfig> }
+
+export async function writeProjectSetup(project: SetupProject, { scope, lists }: SetupWrite): Promise<void> {
+  const call = { method: 'PUT', failure: 'Failed to save the project setup' }
+  if (scope === 'shared') await callServer(`${projectSetupAddress(project)}/shared`, z.unknown(), { ...call, body: lists })
+  else await callServer(projectSetupAddress(project), z.unknown(), { ...call, body: { projectPath: project.path, ...lists } })
+  loading.delete(keyOf(project))
+}
+
+/** Not what somebody asked for a while ago. */
+export function readProjectSetup(project: SetupProject): Promise<ProjectSetup> {
+  loading.delete(keyOf(project))
+  return loadProjectSetup(project)
+}
+
 // ---- new worktrees
 
-/** Whether the commands that came with the repository may run. Asks the user once, and again whenever they have changed. */
-export async function reviewSharedProjectTrust(project: Project, { shared, trust }: ProjectSetup): Promise<boolean> {
-  if (trust.hash === null || trust.trusted) return true
+/**
+ * The shared part of the setup, when what came with the repository may run; else null. Asks the user once, and again whenever it
+ * has changed, also while they were reading.
+ */
+export async function reviewSharedProjectTrust(project: SetupProject, { shared, trust }: ProjectSetup): Promise<SharedConfig | null> {
+  if (trust.hash === null || trust.trusted) return shared
   const runtime = captureRuntime()
   const request = { sharedPath: shared.path, setupCommands: shared.setupWorktree, actions: shared.projectActions }
-  if ((await sharedTrustQuestion.ask({ runsIn: 'project', ...request })) !== 'trust') return false
+  if ((await sharedTrustQuestion.ask({ runsIn: 'project', ...request })) !== 'trust') return null
   runtime.assertCurrent()
-  const call = { method: 'POST', body: { hash: trust.hash }, failure: 'Failed to trust the shared configuration' }
-  return (await callServer(`${addressOf(project)}/trust`, projectSetupSchema, call)).trust.trusted
+  try {
+    const call = { method: 'POST', body: { hash: trust.hash }, failure: 'Failed to trust the shared configuration' }
+    await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, call)
+    return shared
+  } catch (error) {
+    if (!(error instanceof ServerCallError && error.status === 409)) throw error
+    runtime.assertCurrent()
+    return reviewSharedProjectTrust(project, await readProjectSetup(project))
+  }
 }
 
 /** What runs in a new worktree of the project, in this order. */
-export async function projectSetupCommandsFor(project: Project): Promise<string[]> {
+export async function projectSetupCommandsFor(project: SetupProject): Promise<string[]> {
   const setup = await loadProjectSetup(project)
   const { shared, personal } = setup
   const hasShared = personal.setupWorktreeMode === 'append' && shared.setupWorktree.length > 0
-  const runsShared = hasShared && (await reviewSharedProjectTrust(project, setup))
-  return [...(runsShared ? shared.setupWorktree : []), ...personal.setupWorktree]
+  const trusted = hasShared ? await reviewSharedProjectTrust(project, setup) : null
+  return [...(trusted?.setupWorktree ?? []), ...personal.setupWorktree]
 }
 
 /** Whether the first prompt in a new worktree waits for the setup commands. Not when that can't be found out. */
-export function getWorktreeSetupWaitEnabled(project: Project): Promise<boolean> {
+export function getWorktreeSetupWaitEnabled(project: SetupProject): Promise<boolean> {
   return loadProjectSetup(project).then(({ setupWorktreeWait }) => setupWorktreeWait, () => false)
 }
 
 // ---- starters of a new session
 
-export async function loadProjectDraftStarters(project: Project): Promise<{ shared: Starter[]; personal: Starter[] }> {
+export async function loadProjectDraftStarters(project: SetupProject): Promise<{ shared: Starter[]; personal: Starter[] }> {
   const { shared, personal } = await loadProjectSetup(project)
   return { shared: shared.draftStarters, personal: personal.draftStarters }
 }
 
-export async function saveProjectDraftStarters(project: Project, draftStarters: readonly Starter[]): Promise<void> {
-  const body = { projectPath: project.path, draftStarters }
-  await callServer(addressOf(project), projectSetupSchema, { method: 'PUT', body, failure: 'Failed to save the starters' })
-  loading.delete(keyOf(project))
+export function saveProjectDraftStarters(project: SetupProject, draftStarters: readonly Starter[]): Promise<void> {
+  return writeProjectSetup(project, { scope: 'personal', lists: { draftStarters: [...draftStarters] } })
 }
 
-export async function saveSharedDraftStarters(project: Project, draftStarters: readonly Starter[]): Promise<void> {
-  const call = { method: 'PUT', body: { draftStarters }, failure: 'Failed to save the starters' }
-  await callServer(`${addressOf(project)}/shared`, sharedConfigSchema, call)
-  loading.delete(keyOf(project))
+export function saveSharedDraftStarters(project: SetupProject, draftStarters: readonly Starter[]): Promise<void> {
+  return writeProjectSetup(project, { scope: 'shared', lists: { draftStarters: [...draftStarters] } })
 }

@@ -1,5 +1,6 @@
 import { isDesktopShell } from '../../runtime/platform'
-import type { PreferenceSection } from '../preferences/preference'
+import type { SettingsItem } from '../../shell/settings-pages'
+import { itemsOf, type PreferenceSection } from '../preferences/preference'
 
 export const generalSections: readonly PreferenceSection[] = [
   {
@@ -55,4 +56,10 @@ export const generalSections: readonly PreferenceSection[] = [
       },
     ],
   },
+]
+
+export const generalItems: readonly SettingsItem[] = [
+  ...itemsOf(generalSections),
+  { id: 'general.environment-variables', titleKey: 'settings.environment.user.title', keywords: 'env secrets tokens keys shell path' },
+  { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
 ]

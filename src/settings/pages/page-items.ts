@@ -3,7 +3,7 @@ import { itemsOf } from '../preferences/preference'
 import { appearanceSections } from './appearance-preferences'
 import { assistanceSections, composerSections, messagesSections } from './chat-preferences'
 import { useChatSettingsTabStore } from './chat-tab-store'
-import { generalSections } from './general-preferences'
+import { generalItems } from './general-preferences'
 import { deliverySection, eventsSection } from './notification-preferences'
 import { sessionSections } from './session-preferences'
 
@@ -11,10 +11,7 @@ const { setTab } = useChatSettingsTabStore.getState()
 
 /** What the search finds on each of these pages. */
 export const pageItems = {
-  general: [
-    ...itemsOf(generalSections),
-    { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
-  ],
+  general: generalItems,
   appearance: itemsOf(appearanceSections),
   chat: [
     ...itemsOf(messagesSections, () => setTab('messages')),
@@ -23,4 +20,4 @@ export const pageItems = {
   ],
   notifications: itemsOf([deliverySection, eventsSection]),
   sessions: itemsOf(sessionSections),
-} satisfies Record<string, SettingsItem[]>
+} satisfies Record<string, readonly SettingsItem[]>

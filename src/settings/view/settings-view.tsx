@@ -10,12 +10,13 @@ import { IconButton } from '../../ui/icon-button'
 import { LateView } from '../../ui/late-view'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { PageScrollTrackStart } from '../kit/page-frame'
-import { normalizeSettingsPageSlug } from '../page-registry'
+import { findSettingsPage, normalizeSettingsPageSlug } from '../page-registry'
 import type { FoundItem } from '../search-items'
 import { type OfferedPage, useOfferedPages, usePageTitle } from '../use-offered-pages'
 import { SettingsNavigation } from './settings-navigation'
 import { SettingsSearch } from './settings-search'
 import { useJumpTarget } from './use-jump-target'
+import { usePageDetail } from './use-page-detail'
 
 export type SettingsViewProps = {
   onClose?: () => void
@@ -35,9 +36,16 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
   const chosen = pages.find(({ slug }) => slug === stored) ?? null
   // Beside the navigation there is always a page.
   const page = chosen ?? (isMobile ? null : (pages[0] ?? null))
+  const detail = usePageDetail(page?.slug ?? null)
+  const { open: openDetail } = detail
   const [target, setTarget] = useState(() => useUIStore.getState().settingsJumpRequest?.itemId ?? null)
 
   const select = useCallback((slug: string) => useUIStore.getState().setSettingsPage(slug), [])
+  /** Its rows are never in the list. */
+  const selectForRow = useCallback((slug: string) => {
+    select(slug)
+    if (isMobile && findSettingsPage(slug)?.kind === 'split') openDetail(slug)
+  }, [select, isMobile, openDetail])
   // Other rooms lead to one of the rows.
   const request = useUIStore((state) => state.settingsJumpRequest)
   const [taken, setTaken] = useState(request)
@@ -47,14 +55,16 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
   }
   useEffect(() => {
     if (!request) return
-    select(normalizeSettingsPageSlug(request.page))
+    const slug = normalizeSettingsPageSlug(request.page)
+    if (request.itemId) selectForRow(slug)
+    else select(slug)
     useUIStore.getState().clearSettingsJumpRequest()
-  }, [request, select])
+  }, [request, select, selectForRow])
   useJumpTarget(root, target, useCallback(() => setTarget(null), []))
 
   const open = ({ page: slug, id, prepare }: FoundItem) => {
     prepare?.()
-    select(slug)
+    selectForRow(slug)
     setTarget(id)
   }
   const navigation = (
@@ -64,15 +74,26 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
   )
 
   if (isMobile) {
+    const isList = page?.kind === 'split' && !detail.isOpen
+    const isDetail = page?.kind === 'split' && detail.isOpen
     return (
       <div ref={root} data-settings-view="true" className="flex h-full flex-col bg-background">
         <header className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
-          {page && <IconButton icon="arrow-left-s" label={t('settings.view.actions.backToSettings')} className="size-touch" onClick={() => select('home')} />}
+          {page && (
+            <IconButton
+              icon="arrow-left-s"
+              label={t(isDetail ? 'settings.view.actions.back' : 'settings.view.actions.backToSettings')}
+              className="size-touch"
+              onClick={() => (isDetail ? detail.close() : select('home'))}
+            />
+          )}
           <h1 className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{page ? titleOf(page.slug) : t('settings.view.home.title')}</h1>
           {onClose && <CloseButton className="size-touch" onClose={onClose} />}
         </header>
         <div className="min-h-0 grow">
-          {page ? <PageContent page={page} /> : <ScrollableOverlay className="pt-2">{navigation}</ScrollableOverlay>}
+          {isList && <PageList page={page} onItemSelect={() => openDetail(page.slug)} />}
+          {page && !isList && <PageContent page={page} />}
+          {!page && <ScrollableOverlay className="pt-2">{navigation}</ScrollableOverlay>}
         </div>
       </div>
     )
@@ -82,12 +103,22 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
       <div className="flex w-36 shrink-0 flex-col border-e border-border bg-sidebar pt-3 sm:w-60">
         <ErrorBoundary><ScrollableOverlay>{navigation}</ScrollableOverlay></ErrorBoundary>
       </div>
+      {page?.kind === 'split' && (
+        <div className="w-[min(280px,35%)] shrink-0 border-e border-border">
+          <PageList page={page} />
+        </div>
+      )}
       <div className="min-w-0 grow">
         <PageScrollTrackStart value={onClose ? 32 : 0}>{page && <PageContent page={page} />}</PageScrollTrackStart>
       </div>
       {onClose && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
     </div>
   )
+}
+
+function PageList({ page: { slug }, onItemSelect }: { page: OfferedPage; onItemSelect?: () => void }) {
+  const load = useSettingsPages((pages) => pages[slug]?.loadList)
+  return <ErrorBoundary key={slug}>{load && <LateView load={load} props={{ onItemSelect }} />}</ErrorBoundary>
 }
 
 /** Made anew after a change of server: what was loaded or half typed belongs to the one the window has left. */

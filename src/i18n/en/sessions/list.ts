@@ -70,6 +70,7 @@ export const sessionList = {
   'sessions.sidebar.projectEdit.color.purple': 'Purple',
   'sessions.sidebar.projectEdit.color.pink': 'Pink',
   'sessions.sidebar.projectEdit.color.gray': 'Grey',
+  'sessions.sidebar.projectEdit.color.own': 'Another colour',
   'sessions.sidebar.projectEdit.icon': 'Icon',
   'sessions.sidebar.projectEdit.icon.letter': 'First letter',
   'sessions.sidebar.projectEdit.icon.code': 'Code',
@@ -88,6 +89,9 @@ export const sessionList = {
   'sessions.sidebar.projectEdit.image.hint': 'PNG, JPEG or SVG. It takes the place of the icon.',
   'sessions.sidebar.projectEdit.image.choose': 'Choose an image',
   'sessions.sidebar.projectEdit.image.remove': 'Remove the image',
+  'sessions.sidebar.projectEdit.image.removeQuestion': 'Remove the image you chose?',
+  'sessions.sidebar.projectEdit.image.discover': 'Find one in the project',
+  'sessions.sidebar.projectEdit.image.notFound': 'No image was found in the project.',
   'sessions.sidebar.projectEdit.save': 'Save',
 
   'sessions.sidebar.grouping.projectRoot': 'Project folder',

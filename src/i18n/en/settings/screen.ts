@@ -1,5 +1,8 @@
 export const screen = {
   'settings.window.description': 'Everything that can be chosen, saved as you change it.',
+  'settings.window.unsaved.question': 'Close without saving?',
+  'settings.window.unsaved.message': 'What you have typed is lost then.',
+  'settings.window.unsaved.close': 'Close',
   'settings.common.status.saveFailed': 'Could not be saved',
   'settings.common.actions.saving': 'Saving',
   'settings.view.home.title': 'Settings',
@@ -13,6 +16,7 @@ export const screen = {
   'settings.view.search.clear': 'Clear search',
   'settings.view.search.results': 'Settings found',
   'settings.view.search.noResults': 'No setting matches',
+  'settings.view.actions.back': 'Back to the list',
   'settings.view.actions.backToSettings': 'Back to all settings',
   'settings.view.actions.closeSettings': 'Close settings',
   'settings.view.actions.closeSettingsWithShortcut': 'Close settings ({shortcut})',

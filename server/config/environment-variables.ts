@@ -1,0 +1,44 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import { variablesChange, type VariableNames } from '../../src/contract/environment-variables'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import type { Room, VariableStore } from '../services'
+import { JsonFile } from '../storage/json-file'
+
+const variables = z.record(z.string(), z.string())
+const fileSchema = z.object({ user: variables, projects: z.record(z.string(), variables) })
+
+/** The file is for its owner's eyes only. */
+export async function openVariables(dataDirectory: string): Promise<VariableStore> {
+  const file = await JsonFile.open(join(dataDirectory, 'environment-variables.json'), { user: {}, projects: {} }, fileSchema.parse)
+  return {
+    read: (project) => (project === null ? file.value.user : file.value.projects[project]) ?? {},
+    change: (project, change) => file.change((all) => {
+      if (project === null) return { ...all, user: changeVariables(all.user, change) }
+      return { ...all, projects: { ...all.projects, [project]: changeVariables(all.projects[project] ?? {}, change) } }
+    }),
+  }
+}
+
+function changeVariables(held: Record<string, string>, change: Record<string, string | null>): Record<string, string> {
+  const entries = Object.entries({ ...held, ...change }).filter((entry): entry is [string, string] => entry[1] !== null)
+  return Object.fromEntries(entries)
+}
+
+/** Names are all that is ever told. */
+export const namesOf = (store: VariableStore, project: string | null) => Object.keys(store.read(project)).sort()
+
+/** Variables of the user. OpenCode gets them when it starts. */
+export const userVariablesRoom: Room = ({ http }, { variables: store, environment }) => {
+  const path = '/api/config/environment'
+  const answerNames = () => {
+    const isForeign = environment.openCodeUrl !== null
+    return answerJson({ names: namesOf(store, null), ...(isForeign && { isOpenCodeForeign: true }) } satisfies VariableNames)
+  }
+  http.get(path, answerNames)
+  http.patch(path, async ({ req }) => {
+    await store.change(null, (await readBody(req.raw, variablesChange)).variables)
+    return answerNames()
+  })
+}

@@ -1,0 +1,74 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { projectIdForPath } from '../../src/contract/projects'
+import { userVariablesRoom } from '../config/environment-variables'
+import { serveTestRoom, type TestRoom } from '../files/test-room'
+import { gitRoom } from '../git/routes'
+import type { OpenCodeLink } from '../services'
+import { projectVariablesRoom } from './project-variables'
+
+let room: TestRoom
+let sent: unknown[]
+let loseAgent: () => void
+
+beforeEach(async () => {
+  sent = []
+  const openCode: Partial<OpenCodeLink> = {
+    async request(path, { method = 'GET', body } = {}) {
+      if (method !== 'GET') sent.push([method, path, JSON.parse(String(body))])
+      if (method === 'PUT') return new Response(null, { status: 204 })
+      const session = { location: { directory: join(room.project, 'src') }, projectID: 'global' }
+      return Response.json(path === '/api/project' ? [] : { data: session })
+    },
+    onEvent: () => () => true,
+    onGap: (listener) => {
+      loseAgent = listener
+      return () => {}
+    },
+  }
+  const notices = { publish: () => {} }
+  room = await serveTestRoom([userVariablesRoom, projectVariablesRoom, gitRoom], { notices, openCode: openCode as OpenCodeLink })
+})
+afterEach(() => room.close())
+
+const ownPath = () => `/api/projects/${projectIdForPath(room.project)}/environment`
+const change = (path: string, variables: object) => room.call('PATCH', path, {}, { variables })
+
+test('values are kept for the user alone, and never told', async () => {
+  for (const path of ['/api/config/environment', ownPath()]) {
+    await change(path, { TOKEN: 'hush\nhush', EMPTY: '', GONE: 'x' })
+    expect((await change(path, { GONE: null })).body).toEqual({ names: ['EMPTY', 'TOKEN'] })
+    expect((await room.call('GET', path)).body).toEqual({ names: ['EMPTY', 'TOKEN'] })
+    for (const wrong of [{ '1A': 'hush' }, { 'A=B': 'hush' }, { TOKEN: 'hush\0' }, { TOKEN: 'hush'.repeat(10_000) }]) {
+      const { status, body } = await change(path, wrong)
+      expect([status, JSON.stringify(body)]).toEqual([400, expect.not.stringContaining('hush')])
+    }
+  }
+  const file = join(room.disk, 'data/environment-variables.json')
+  expect([statSync(file).mode & 0o777, JSON.parse(readFileSync(file, 'utf8')).user.TOKEN]).toEqual([0o600, 'hush\nhush'])
+})
+
+test('the sessions of a project work with its variables, also after the agent has started anew', async () => {
+  const prompt = () => room.post('/api/session/ses_1/prompt', {})
+  await prompt()
+  expect(sent).toEqual([])
+  await change(ownPath(), { TOKEN: 'hush' })
+  const equipment = ['PUT', '/api/session/ses_1/environment', { variables: { TOKEN: 'hush' } }]
+  await Promise.all([prompt(), prompt()])
+  expect(sent).toEqual([equipment])
+  loseAgent()
+  await prompt()
+  expect(sent).toEqual([equipment, equipment])
+})
+
+test('the set-up commands of a worktree have the variables of the project before those of the user', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  await change('/api/config/environment', { ONE: 'user', TWO: 'user' })
+  await change(ownPath(), { TWO: 'project' })
+  const request = { mode: 'new', branchName: 'next', startCommand: 'echo "$ONE $TWO" > seen.txt' }
+  const { body } = await room.call<{ path: string }>('POST', '/api/git/worktrees', { directory: room.project }, request)
+  const read = () => readFileSync(join(body.path, 'seen.txt'), 'utf8')
+  await expect.poll(() => { try { return read() } catch { return null } }).toBe('user project\n')
+})

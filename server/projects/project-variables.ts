@@ -1,0 +1,77 @@
+import type { SessionInfo } from '@opencode-ai/client'
+import type { Context } from 'hono'
+import { variablesChange, type VariableNames } from '../../src/contract/environment-variables'
+import { normalizePath } from '../../src/lib/paths'
+import { askOpenCode, readOpenCodeData, sessionPath } from '../config/ask-opencode'
+import { namesOf } from '../config/environment-variables'
+import { answerJson } from '../files/calls'
+import { isSameOrBelow, resolveLinks } from '../files/paths'
+import { readBody } from '../http/body'
+import { ProjectRoots } from '../opencode/project-roots'
+import type { Room, Services } from '../services'
+import { readProjects, waitForProject } from './known-projects'
+
+type Stores = Pick<Services, 'settings' | 'variables'>
+
+const readOf = ({ variables }: Stores, project: { path: string }) => variables.read(normalizePath(project.path))
+
+/** What the user has set for the innermost project around one of these folders. */
+export async function variablesForFolders(stores: Stores, folders: readonly string[]): Promise<Readonly<Record<string, string>>> {
+  const places = await Promise.all(folders.map(resolveLinks))
+  const projects = await Promise.all(readProjects(stores.settings).map(async (project) => ({ project, place: await resolveLinks(project.path) })))
+  const around = projects.filter(({ place }) => places.some((folder) => isSameOrBelow(folder, place)))
+  const [innermost] = around.sort((one, other) => other.place.length - one.place.length)
+  return innermost ? readOf(stores, innermost.project) : {}
+}
+
+/** The variables of a project, and the way they take into its sessions. */
+export const projectVariablesRoom: Room = ({ http }, services) => {
+  const { settings, variables, openCode, log } = services
+  const path = '/api/projects/:projectId/environment'
+  const projectOf = async (context: Context) => normalizePath((await waitForProject(settings, context.req.param('projectId') ?? '')).path)
+
+  const answerNames = (project: string) => answerJson({ names: namesOf(variables, project) } satisfies VariableNames)
+
+  http.get(path, async (context) => answerNames(await projectOf(context)))
+  http.patch(path, async (context) => {
+    const project = await projectOf(context)
+    await variables.change(project, (await readBody(context.req.raw, variablesChange)).variables)
+    return answerNames(project)
+  })
+
+  const roots = new ProjectRoots(openCode)
+  /** The sessions that have theirs. OpenCode forgets them when it ends. */
+  const equipped = new Map<string, Promise<void>>()
+  openCode.onGap(() => equipped.clear())
+
+  async function equip(sessionId: string): Promise<void> {
+    const { location, projectID } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+    await roots.learn([projectID])
+    // A worktree lies elsewhere, but belongs to the project of its repository.
+    const root = roots.get(projectID)
+    const own = await variablesForFolders(services, [location.directory, ...(root && root !== '/' ? [root] : [])])
+    if (Object.keys(own).length === 0) return
+    await askOpenCode(openCode, `${sessionPath(sessionId)}/environment`, { method: 'PUT', body: { variables: own } })
+  }
+
+  function equipOnce(sessionId: string): Promise<void> {
+    if (!readProjects(settings).some((project) => Object.keys(readOf(services, project)).length > 0)) return Promise.resolve()
+    const known = equipped.get(sessionId)
+    if (known) return known
+    const run = equip(sessionId).catch((error: unknown) => {
+      equipped.delete(sessionId)
+      log.warn('projects', 'A session did not get the variables of its project', error)
+    })
+    equipped.set(sessionId, run)
+    return run
+  }
+
+  // The agent makes sessions, too, and works in them by itself.
+  openCode.onEvent(({ type, data }) => {
+    if (type === 'session.created' && typeof data.sessionID === 'string') void equipOnce(data.sessionID)
+  })
+  http.post('/api/session/:id/*', async ({ req }, next) => {
+    await equipOnce(req.param('id'))
+    return next()
+  })
+}

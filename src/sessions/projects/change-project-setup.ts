@@ -1,0 +1,31 @@
+import { projectSetupSchema, type ProjectSetup } from '../../contract/project-setup'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { projectSetupAddress, readProjectSetup, writeProjectSetup, type SetupProject, type SetupWrite } from './project-setup'
+
+let lastChange: Promise<unknown> = Promise.resolve()
+
+/**
+ * Lists are saved whole. So changes run one after the other, and each is planned on what the server holds by then: other windows
+ * change it, and so does whatever comes with the repository. Writes run in the order of the plan. Answers the setup afterwards.
+ */
+export function changeProjectSetup(project: SetupProject, plan: (setup: ProjectSetup) => readonly SetupWrite[]): Promise<ProjectSetup> {
+  const runtime = captureRuntime()
+  const run = lastChange.then(async () => {
+    runtime.assertCurrent()
+    for (const step of plan(await readProjectSetup(project))) {
+      runtime.assertCurrent()
+      await writeProjectSetup(project, step)
+    }
+    runtime.assertCurrent()
+    return readProjectSetup(project)
+  })
+  lastChange = run.catch(() => {})
+  return run
+}
+
+/** From now on the user is asked again. */
+export async function withdrawSharedProjectTrust(project: SetupProject): Promise<void> {
+  const call = { method: 'DELETE', failure: 'Failed to withdraw the trust' }
+  await callServer(`${projectSetupAddress(project)}/trust`, projectSetupSchema, call)
+}

@@ -1,0 +1,51 @@
+import { useState } from 'react'
+import { restartOpenCode } from '../../config/restart-opencode'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { Button } from '../../ui/button'
+import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { SettingsCardRow } from '../preferences/preference-section'
+import { VariablesCard } from '../projects/variables-card'
+
+export function UserVariables() {
+  const { t } = useI18n()
+  return (
+    <VariablesCard
+      address="/api/config/environment"
+      title={t('settings.environment.user.title')}
+      description={t('settings.environment.user.description')}
+      settingsItem="general.environment-variables"
+    >
+      {({ known, changes }) => {
+        if (known.isOpenCodeForeign) return <SettingsCardRow label={t('settings.environment.user.external')} />
+        // Each change needs another start.
+        return changes > 0 && <RestartRow key={changes} />
+      }}
+    </VariablesCard>
+  )
+}
+
+function RestartRow() {
+  const { t } = useI18n()
+  const { confirm, dialog } = useConfirmDialog()
+  const [state, setState] = useState<'needed' | 'running' | 'done'>('needed')
+  if (state === 'done') return null
+  const restart = async () => {
+    const { size: count } = useSessionStatusStore.getState().activeSessionIds
+    const title = t('settings.environment.user.restartQuestion')
+    const message = count === 1
+      ? t('settings.environment.user.restartWarningSingle')
+      : t('settings.environment.user.restartWarningPlural', { count })
+    if (count > 0 && !(await confirm({ title, message, action: t('settings.environment.user.restart'), destructive: true }))) return
+    setState('running')
+    setState((await restartOpenCode(t)) ? 'done' : 'needed')
+  }
+  return (
+    <SettingsCardRow label={t('settings.environment.user.restartNote')}>
+      <Button variant="outline" size="sm" disabled={state === 'running'} onClick={() => void restart()}>
+        {t('settings.environment.user.restart')}
+      </Button>
+      {dialog}
+    </SettingsCardRow>
+  )
+}

@@ -1,0 +1,56 @@
+import type { ProjectSetup, SharedConfig } from '../../contract/project-setup'
+import { translateNow } from '../../i18n/translate-now'
+import type { SetupWrite } from '../../sessions/projects/project-setup'
+import type { SetupScope } from './setup-entries'
+
+// Single actions of a project's setup. As with commands, every change is made on the lists as they are by then; what this window
+// doesn't know of an action stays.
+
+export type ProjectAction = SharedConfig['projectActions'][number]
+
+/** `isHidden`: a shared one that the user doesn't want to see. */
+export type ActionEntry = { scope: SetupScope; action: ProjectAction; isHidden: boolean }
+
+export function listActions({ shared, personal }: ProjectSetup): ActionEntry[] {
+  return [
+    ...shared.projectActions.map((action) => {
+      return { scope: 'shared' as const, action, isHidden: personal.hiddenSharedActionIds.includes(action.id) }
+    }),
+    ...personal.projectActions.map((action) => ({ scope: 'personal' as const, action, isHidden: false })),
+  ]
+}
+
+const write = (scope: SetupScope, projectActions: ProjectAction[]): SetupWrite => ({ scope, lists: { projectActions } })
+
+function place(setup: ProjectSetup, { scope, action }: ActionEntry): number {
+  const found = setup[scope].projectActions.findIndex(({ id }) => id === action.id)
+  if (found < 0) throw new Error(translateNow('settings.projects.setup.changedMeanwhile'))
+  return found
+}
+
+export const addAction = (name: string, command: string) => ({ personal }: ProjectSetup) => {
+  const id = `action_${Date.now()}_${Math.random().toString(36).slice(2)}`
+  return [write('personal', [...personal.projectActions, { id, name, command }])]
+}
+
+export const editAction = (entry: ActionEntry, change: { name: string } | { command: string }) => (setup: ProjectSetup) => {
+  const list = setup[entry.scope].projectActions
+  const at = place(setup, entry)
+  return [write(entry.scope, list.with(at, { ...list[at]!, ...change }))]
+}
+
+export const removeAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
+  return [write(entry.scope, setup[entry.scope].projectActions.toSpliced(place(setup, entry), 1))]
+}
+
+/** To the other list. It is added before it is removed: a failure between them must not lose it. */
+export const moveAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
+  const other = entry.scope === 'shared' ? 'personal' : 'shared'
+  const moved = setup[entry.scope].projectActions[place(setup, entry)]!
+  return [write(other, [...setup[other].projectActions, moved]), ...removeAction(entry)(setup)]
+}
+
+export const hideAction = ({ action }: ActionEntry, isHidden: boolean) => ({ personal }: ProjectSetup): SetupWrite[] => {
+  const others = personal.hiddenSharedActionIds.filter((id) => id !== action.id)
+  return [{ scope: 'personal', lists: { hiddenSharedActionIds: isHidden ? [...others, action.id] : others } }]
+}

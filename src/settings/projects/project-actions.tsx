@@ -1,0 +1,107 @@
+import { useState, type FormEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { Input } from '../../ui/input'
+import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
+import { SettingsCard } from '../preferences/preference-section'
+import { addAction, editAction, hideAction, listActions, moveAction, removeAction, type ActionEntry } from './action-entries'
+import { CommandField } from './command-field'
+import { projectCards } from './project-tabs'
+import { SetupEntryRow } from './setup-entry-row'
+import { SetupFailure } from './setup-failure'
+import { SharedTrustRow } from './shared-trust-row'
+import { useProjectSetup, type ProjectSetupState } from './use-project-setup'
+
+/** Commands that the user starts by name. */
+export function ProjectActions({ project }: { project: ProjectRecord }) {
+  const { t } = useI18n()
+  const { setup, hasFailed, reload, change } = useProjectSetup(project)
+  return (
+    <SettingsCard
+      title={t('settings.projects.actions.title')}
+      description={t('settings.projects.actions.description')}
+      settingsItem={projectCards.actions.id}
+    >
+      {!setup && hasFailed && <SetupFailure onRetry={reload} />}
+      {setup && (
+        <>
+          <SharedTrustRow project={project} setup={setup} onChanged={reload} />
+          {listActions(setup).map((entry) => (
+            <ActionRow key={`${entry.scope} ${entry.action.id}`} entry={entry} canShare={setup.shared.status !== 'invalid'} change={change} />
+          ))}
+          <NewAction change={change} />
+        </>
+      )}
+    </SettingsCard>
+  )
+}
+
+type ActionRowProps = Pick<ProjectSetupState, 'change'> & { entry: ActionEntry; canShare: boolean }
+
+function ActionRow({ entry, canShare, change }: ActionRowProps) {
+  const { t } = useI18n()
+  const { scope, action, isHidden } = entry
+  const { name, command } = action
+  return (
+    <SetupEntryRow
+      scope={scope}
+      summary={`${name}\n${command}`}
+      note={isHidden && t('settings.projects.actions.hidden')}
+      menuLabel={t('settings.projects.actions.menuAria', { name })}
+      menuItems={scope === 'shared' && (
+        <DropdownMenuItem onSelect={() => void change(hideAction(entry, !isHidden))}>
+          <Icon name={isHidden ? 'eye' : 'eye-off'} />
+          {t(isHidden ? 'settings.projects.actions.show' : 'settings.projects.actions.hide')}
+        </DropdownMenuItem>
+      )}
+      canShare={canShare}
+      onMove={() => change(moveAction(entry))}
+      onRemove={() => change(removeAction(entry))}
+    >
+      <span className="flex min-w-0 flex-[1_1_16rem] flex-col">
+        <CommandField
+          value={name}
+          aria-label={t('settings.projects.actions.nameAria', { name })}
+          className="flex-none font-sans text-ui font-medium"
+          onCommit={(text) => change(editAction(entry, { name: text }))}
+        />
+        <CommandField
+          value={command}
+          aria-label={t('settings.projects.actions.commandAria', { name })}
+          className="flex-none"
+          onCommit={(text) => change(editAction(entry, { command: text }))}
+        />
+      </span>
+    </SetupEntryRow>
+  )
+}
+
+function NewAction({ change }: Pick<ProjectSetupState, 'change'>) {
+  const { t } = useI18n()
+  const [name, setName] = useState('')
+  const [command, setCommand] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const isComplete = name.trim() !== '' && command.trim() !== ''
+  const add = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!isComplete) return
+    setBusy(true)
+    if (await change(addAction(name.trim(), command.trim()))) {
+      setName('')
+      setCommand('')
+    }
+    setBusy(false)
+  }
+  const field = (text: string, onChange: (text: string) => void, label: string, className: string) => (
+    <Input value={text} aria-label={label} placeholder={label} disabled={isBusy} className={className} onChange={(event) => onChange(event.target.value)} />
+  )
+  return (
+    <form data-unsaved={name + command !== ''} className="flex flex-wrap gap-2 px-3.5 py-2.5" onSubmit={(event) => void add(event)}>
+      {field(name, setName, t('settings.projects.actions.newName'), 'flex-[1_1_8rem]')}
+      {field(command, setCommand, t('settings.projects.actions.newCommand'), 'flex-[2_1_12rem] not-placeholder-shown:font-mono')}
+      <Button type="submit" variant="outline" disabled={!isComplete || isBusy}>{t('settings.environment.editor.add')}</Button>
+    </form>
+  )
+}

@@ -1,0 +1,77 @@
+import { useLayoutEffect } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../lib/paths'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { ProjectIcon } from '../../sessions/projects/project-icon'
+import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useUIStore } from '../../shell/ui-store'
+import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { SettingsPageFrame } from '../kit/page-frame'
+import { ProjectActions } from './project-actions'
+import { ProjectGeneral } from './project-general'
+import { canRunActions, projectCards, projectTabs, useProjectTabStore } from './project-tabs'
+import { ProjectWorktrees } from './project-worktrees'
+import { VariablesCard } from './variables-card'
+
+/** The chosen project. One that is removed meanwhile isn't replaced by another: somebody may be typing. */
+export function ProjectsPage() {
+  const { t } = useI18n()
+  const projects = useProjectsStore((state) => state.projects)
+  const chosenId = useUIStore((state) => state.settingsProjectsSelectedId)
+  const hasProjects = projects.length > 0
+  useLayoutEffect(() => {
+    if (!hasProjects) return
+    const { projects: listed, getActiveProject } = useProjectsStore.getState()
+    const { settingsProjectsSelectedId, setSettingsProjectsSelectedId } = useUIStore.getState()
+    if (listed.some(({ id }) => id === settingsProjectsSelectedId)) return
+    setSettingsProjectsSelectedId((getActiveProject() ?? listed[0]!).id)
+  }, [hasProjects])
+
+  const project = projects.find(({ id }) => id === chosenId)
+  if (project) return <ProjectSettings key={project.id} project={project} />
+  return (
+    <SettingsPageFrame title={t('settings.page.projects.title')}>
+      <p role="status" className="text-ui text-muted-foreground">
+        {t(hasProjects ? 'settings.projects.page.gone' : 'settings.projects.page.empty.noProjects')}
+      </p>
+    </SettingsPageFrame>
+  )
+}
+
+function ProjectSettings({ project }: { project: ProjectRecord }) {
+  const { t } = useI18n()
+  const tabs = projectTabs.filter((value) => value !== 'actions' || canRunActions())
+  const tab = useProjectTabStore((state) => state.tab)
+  const setTab = useProjectTabStore((state) => state.setTab)
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  return (
+    <SettingsPageFrame
+      title={project.label ?? projectDisplayName(project.path, home)}
+      titleLeading={<ProjectIcon project={project} className="mx-1 scale-125" />}
+      description={<span dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</span>}
+      showSaveStatus
+    >
+      <SettingsSegmentedControl
+        aria-label={t('settings.page.projects.title')}
+        className="mb-6"
+        value={tab}
+        options={tabs.map((value) => ({ value, label: t(`settings.projects.tab.${value}`) }))}
+        onChange={setTab}
+      />
+      <div>
+        {tab === 'general' && <ProjectGeneral project={project} />}
+        {tab === 'actions' && <ProjectActions project={project} />}
+        {tab === 'worktrees' && <ProjectWorktrees project={project} />}
+        {tab === 'variables' && (
+          <VariablesCard
+            address={`/api/projects/${encodeURIComponent(project.id)}/environment`}
+            title={t('settings.environment.project.title')}
+            description={t('settings.environment.project.description')}
+            settingsItem={projectCards.variables.id}
+          />
+        )}
+      </div>
+    </SettingsPageFrame>
+  )
+}
