@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { type Chat, chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
@@ -107,8 +107,7 @@ test('what is taken back survives a waiting message, and is in the composer only
   const { chat, session } = await openBusyChat(page, agent)
   await chat.send('Then this')
   await expect(chat.queue).toContainText('Then this')
-  await chat.prompts.first().hover()
-  await chat.prompts.first().getByRole('button', { name: 'Revert to this message' }).click()
+  await pressOnMessage(chat.prompts.first(), 'Revert to this message')
   await expect(chat.field).toHaveText('/show stream seconds=120 rate=2')
   await expect(chat.queue).toContainText('Waits until you restore')
   await chat.card.getByRole('button', { name: 'Restore' }).click()
@@ -143,8 +142,7 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
   await agent.idle(fork)
   expect(await readPromptTexts(agent, session)).toHaveLength(2)
 
-  await chat.prompts.last().hover()
-  await chat.prompts.last().getByRole('button', { name: 'Fork from this message' }).click()
+  await pressOnMessage(chat.prompts.last(), 'Fork from this message')
   const second = await shownSession(page, fork)
   await expect(chat.field).toHaveText('Another way')
   await expect(chat.prompts).toHaveCount(2)

@@ -40,6 +40,16 @@ export function chatOf(page: Page | Locator) {
 
 export type Chat = ReturnType<typeof chatOf>
 
+/** Presses one of the buttons that a message shows while the mouse is on it: it may move away from there while an answer grows. */
+export async function pressOnMessage(message: Locator, name: string): Promise<void> {
+  const button = message.getByRole('button', { name })
+  await expect(async () => {
+    await message.hover()
+    await button.click({ trial: true, timeout: 1_000 })
+  }).toPass()
+  await button.click()
+}
+
 /** Opens the window, at a session or at a draft, and waits until a message can be sent. */
 export async function openChat(page: Page, sessionId?: string): Promise<Chat> {
   await openWindow(page, sessionId)

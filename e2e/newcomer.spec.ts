@@ -13,9 +13,9 @@ const ways = [
 /** Goes to a control with the keys that the page offers for that, and presses it. */
 async function reachAndPress(page: Page, control: Locator, key: string): Promise<void> {
   await expect(control).toBeVisible()
-  // In the composer Tab changes the agent, unless it follows Escape.
-  if (await chatOf(page).field.and(page.locator(':focus')).count()) await page.keyboard.press('Escape')
   await expect(async () => {
+    // In the composer Tab changes the agent, unless it follows Escape.
+    if (await chatOf(page).field.and(page.locator(':focus')).count()) await page.keyboard.press('Escape')
     if (!(await control.evaluate((element) => element === document.activeElement))) await page.keyboard.press(key)
     await expect(control).toBeFocused({ timeout: 50 })
   }).toPass({ intervals: [0], timeout: 30_000 })

@@ -33,10 +33,8 @@ type Attachment = {
 const atEndTolerance = 24
 /** What still arrives in a transcript that was just opened is no news: the end is kept without a glide. */
 const settleTime = 400
-/** A card has opened or closed by then. Frames count too: a page that was busy has not even begun. */
-const [attendTime, attendFrames] = [300, 8]
-/** The view may move so soon after a swipe to the side or a step of the focus without anybody having meant to scroll. */
-const asideTime = 100
+/** By then the page has done what follows from an input: a card has opened, the view has moved. A busy page takes its frames. */
+const [responseTime, responseFrames] = [300, 8]
 
 /** The one authority over a transcript's scroll position: it follows the end, or else keeps the reader's place. */
 export class TranscriptScroller {
@@ -48,8 +46,9 @@ export class TranscriptScroller {
   #stopAttending = () => {}
   /** Following is paused for what the reader does at the end. */
   #isAttending = false
-  #swipedAsideAt = -Infinity
-  #focusMovedAt = -Infinity
+  /** After a swipe to the side or a step of the focus the view may move without anybody having meant to scroll. */
+  readonly #sideSwipe = createRecentInput()
+  readonly #focusMove = createRecentInput()
   /** The reader chose the active turn, and has not scrolled since. */
   #isTurnChosen = false
 
@@ -89,8 +88,8 @@ export class TranscriptScroller {
         this.#pin()
         this.sync()
       },
-      onSwipeAside: () => (this.#swipedAsideAt = performance.now()),
-      onFocusMove: () => (this.#focusMovedAt = performance.now()),
+      onSwipeAside: this.#sideSwipe.note,
+      onFocusMove: this.#focusMove.note,
       onAttend: (element) => this.#attend(element),
       onJump: (to) => (to === 'end' ? this.goToBottom('instant') : this.#goToStart()),
     }, stopped.signal)
@@ -124,14 +123,13 @@ export class TranscriptScroller {
     const { keeper, keyboard, holds } = this.#attached
     const moved = keeper.keep(!this.state.getState().isPinned && !this.#isAttending)
     const distance = keeper.end - keeper.top
-    const isAside = performance.now() - this.#swipedAsideAt < asideTime
-    if (moved !== 0 && !isAside) {
+    if (moved !== 0 && !this.#sideSwipe.isRecent()) {
       this.#isTurnChosen = false
       // Whoever it was, the browser's search, the focus or the scrollbar: somebody wants to see something.
       if (moved < 0 && distance > 1) this.releaseAutoFollow()
       else if (moved > 0 && distance <= atEndTolerance) this.#pin()
       this.#signal('input')
-      if (moved < 0 && performance.now() - this.#focusMovedAt > asideTime) this.#signal('read-back')
+      if (moved < 0 && !this.#focusMove.isRecent()) this.#signal('read-back')
     }
     if (this.state.getState().isPinned && distance > 1 && !keyboard.isHeld()) {
       if (jumps || performance.now() < this.#settledAt) {
@@ -264,10 +262,10 @@ export class TranscriptScroller {
     const resume = () => {
       this.#isAttending = false
       if (keeper.end - keeper.top > 1) return
-      if (findSelectedElement(node)) this.#stopAttending = afterAttending(resume)
+      if (findSelectedElement(node)) this.#stopAttending = afterResponse(resume)
       else this.#pin()
     }
-    this.#stopAttending = afterAttending(resume)
+    this.#stopAttending = afterResponse(resume)
   }
 
   #hold(element: Element, top: number): () => void {
@@ -300,13 +298,26 @@ export class TranscriptScroller {
   }
 }
 
+function createRecentInput() {
+  let isRecent = false
+  let stopWaiting = () => {}
+  return {
+    isRecent: () => isRecent,
+    note(): void {
+      stopWaiting()
+      isRecent = true
+      stopWaiting = afterResponse(() => (isRecent = false))
+    },
+  }
+}
+
 /** Answers how to call it off. */
-function afterAttending(action: () => void): () => void {
+function afterResponse(action: () => void): () => void {
   let frame = 0
   const wait = (frames: number) => {
     frame = requestAnimationFrame(() => (frames > 1 ? wait(frames - 1) : action()))
   }
-  const timer = setTimeout(wait, attendTime, attendFrames)
+  const timer = setTimeout(wait, responseTime, responseFrames)
   return () => {
     clearTimeout(timer)
     cancelAnimationFrame(frame)
