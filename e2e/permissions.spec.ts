@@ -191,7 +191,7 @@ test('what is asked shows whole before it can be allowed', async ({ page, worksp
 
 test('a request of another session is noticed, and a mode answers for its own session only', async ({ page, workspace }) => {
   const { agent } = workspace
-  const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'Far away' })]
+  const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'Away' })]
   await openWindow(page, here)
   await page.getByRole('button', { name: 'Permissions: ask first' }).click()
   await expect(page.getByRole('button', { name: 'Permissions: allow everything' })).toBeVisible()

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, readdirSync, statSync, symlinkSync } from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -30,6 +31,14 @@ describe('files with errors', () => {
     const before = room.read(path)
     expect(await room.call(...call)).toMatchObject({ status: 409, body: { error: expect.stringMatching(message) } })
     expect(room.read(path)).toBe(before)
+  })
+
+  test.skipIf(process.platform === 'win32')('and pipes behind them are not waited for', async () => {
+    execFileSync('mkfifo', [`${room.disk}/pipe`])
+    for (const name of ['opencode.json', 'AGENTS.md']) symlinkSync('../pipe', join(room.project, name))
+    for (const call of ['mcp', 'disabled-agents', 'plugins']) {
+      expect(await room.call('GET', `/api/config/${call}`), call).toMatchObject({ status: 409, body: { error: expect.stringMatching(/ordinary/) } })
+    }
   })
 
   test('do not hide the others', async () => {

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -12,6 +12,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { readRegularFile } from '../storage/regular-file'
 import { isRecord, type Values } from './editing/differences'
 import { type ConfigDocument, documentFor, editDocument, readDocuments } from './editing/documents'
 import { checkName, pathInside } from './names'
@@ -276,5 +277,5 @@ async function listPluginFiles(places: readonly ConfigPlace[], named: ReadonlySe
 async function findKind(path: string): Promise<File['kind'] | null> {
   const stats = await stat(path).catch(() => null)
   if (stats?.isFile()) return scriptName.test(path.slice(dirname(path).length + 1)) ? 'file' : null
-  return stats?.isDirectory() && (await readFile(join(path, 'package.json')).catch(() => null)) ? 'package' : null
+  return stats?.isDirectory() && (await readRegularFile(join(path, 'package.json')).catch(() => null)) ? 'package' : null
 }

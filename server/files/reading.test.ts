@@ -64,6 +64,21 @@ describe('the workspace', () => {
     expect(await status({ path, outsideFileGrant: 'guessed' })).toBe(403)
   })
 
+  it('does not include folders that a repository merely calls its worktrees', async () => {
+    const repository = join(room.disk, 'claims')
+    room.put({
+      'claims/.git/worktrees/x/gitdir': `${room.outside}/.git\n`, 'claims/.git/worktrees/x/commondir': '../..\n',
+      'claims/.git/worktrees/x/HEAD': 'ref: refs/heads/x\n', 'outside/secret.txt': 'secret',
+    })
+    room.git(repository, 'init', '-q')
+    expect(room.git(repository, 'worktree', 'list')).toContain(room.outside)
+    const { settings } = room.services
+    const { projects } = settings.read()
+    await settings.change({ projects: [...(projects as []), { id: 'claims', path: repository }] })
+    expect(await failure(await room.get('/api/fs/read', { path: `${room.outside}/secret.txt` }))).toEqual(outsideWorkspace)
+    await settings.change({ projects })
+  })
+
   it('includes new projects and worktrees at once', async () => {
     const repository = join(room.disk, 'repository')
     const worktree = join(room.disk, 'elsewhere/worktree')

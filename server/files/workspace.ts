@@ -100,7 +100,12 @@ function registeredProjects(settings: SettingsFile): string[] {
 async function listWorktrees(project: string): Promise<string[]> {
   const checkout = await findCheckout(project).catch(() => null)
   const worktrees = checkout && (await rememberWorktrees(checkout).catch(() => null))
-  return (worktrees ?? []).map(({ path }) => path)
+  // A repository can name any folder as its worktree. It is one when that folder says so too.
+  const own = (worktrees ?? []).map(async ({ path }) => {
+    const found = await findCheckout(path).catch(() => null)
+    return found?.sharedData === checkout!.sharedData && found.root === (await resolveLinks(path)) ? [path] : []
+  })
+  return (await Promise.all(own)).flat()
 }
 
 function isInOneOf(path: string, folders: ReadonlySet<string>): boolean {

@@ -1,6 +1,7 @@
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { HttpFailure } from '../http/failure'
+import { readRegularFile } from '../storage/regular-file'
 
 export type Checkout = {
   /** The top of the working tree. */
@@ -19,7 +20,7 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   for (let root = place; ; root = dirname(root)) {
     const ownData = await findData(join(root, '.git'))
     if (ownData) {
-      const shared = await readFile(join(ownData, 'commondir'), 'utf8').catch(() => '.')
+      const shared = await readRegularFile(join(ownData, 'commondir')).then(String, () => '.')
       return { root, ownData, sharedData: await realpath(resolve(ownData, shared.trim())).catch(() => ownData) }
     }
     if (root === dirname(root)) return null
@@ -36,7 +37,7 @@ export async function requireCheckout(folder: string): Promise<Checkout> {
 async function findData(mark: string): Promise<string | null> {
   const kind = await stat(mark).catch(() => null)
   if (!kind) return null
-  const named = kind.isDirectory() ? '.' : /^gitdir: (.+)/.exec(await readFile(mark, 'utf8').catch(() => ''))?.[1]
+  const named = kind.isDirectory() ? '.' : /^gitdir: (.+)/.exec(await readRegularFile(mark).then(String, () => ''))?.[1]
   if (!named) return null
   const data = kind.isDirectory() ? mark : resolve(dirname(mark), named.trim())
   return (await stat(join(data, 'HEAD')).catch(() => null)) && realpath(data)

@@ -1,5 +1,6 @@
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readRegularFile } from '../storage/regular-file'
 import type { Checkout } from './checkout'
 
 // Windows ask the same of all their repositories whenever they open. What git says of branches and worktrees is remembered
@@ -31,7 +32,7 @@ async function stampOf({ ownData, sharedData }: Checkout): Promise<string | null
   const worktrees = (await readdir(list).catch(() => [])).map(async (name) => {
     // It names a file in the worktree's own folder, which may be gone.
     const link = join(list, name, 'gitdir')
-    return [join(list, name, 'HEAD'), link, (await readFile(link, 'utf8').catch(() => link)).trim()]
+    return [join(list, name, 'HEAD'), link, (await readRegularFile(link).then(String, () => link)).trim()]
   })
   const places = [
     ...['HEAD', 'config', 'packed-refs', 'reftable'].map((name) => join(sharedData, name)), join(ownData, 'HEAD'), list,

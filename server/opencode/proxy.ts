@@ -10,7 +10,10 @@ const passedOnHeaders = [
 ]
 
 /** What these say is for this server to say, or was said to it. */
-const keptBackHeaders = /^(access-control-.*|date|server|set-cookie|vary|www-authenticate)$/
+const keptBackHeaders = /^(access-control-.*|date|server|set-cookie|vary|www-authenticate|content-security-policy|x-content-type-options)$/
+
+/** The answer may be a page out of somebody's repository. Opened by its address it must not act as one of ours. */
+const harmless = { 'content-security-policy': 'sandbox', 'x-content-type-options': 'nosniff' }
 
 /** Without a directory these answer for the folder the server works in, which may have changed since OpenCode started. */
 const answersForDirectory = /^\/api\/(agent|command|config|location|model|provider)(\/|$)/
@@ -46,7 +49,7 @@ export class Proxy {
       throw new HttpFailure(404, 'There is nothing at this address.')
     }
     const passedBack = [...answer.headers].filter(([name]) => !keptBackHeaders.test(name))
-    return new Response(answer.body, { status: answer.status, headers: passedBack })
+    return new Response(answer.body, { status: answer.status, headers: [...passedBack, ...Object.entries(harmless)] })
   }
 
   #directoryOf(request: Request, path: string): string | undefined {

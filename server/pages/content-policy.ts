@@ -6,7 +6,7 @@ const anywhere = '* data: blob:'
  * What a page may load and run. Of the scripts written into the page exactly these run: their hashes are taken from
  * the page itself. Connections go anywhere, because a window can work with any server the person adds.
  */
-export function contentPolicyFor(page: string): string {
+function contentPolicyFor(page: string): string {
   const rules = {
     'default-src': "'self'",
     'script-src': ["'self'", "'wasm-unsafe-eval'", ...inlineScriptHashes(page)].join(' '),
@@ -23,6 +23,11 @@ export function contentPolicyFor(page: string): string {
     'frame-ancestors': "'self'",
   }
   return Object.entries(rules).map(([name, sources]) => `${name} ${sources}`).join('; ')
+}
+
+export function ownPageHeaders(page: string): Record<string, string> {
+  // A foreign page that opens ours in a window keeps no hold of it.
+  return { 'content-security-policy': contentPolicyFor(page), 'cross-origin-opener-policy': 'same-origin' }
 }
 
 /**

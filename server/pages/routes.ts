@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { pageHostPath } from '../../src/contract/agent-tools'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { contentPolicyFor, pageHostHeaders } from './content-policy'
+import { ownPageHeaders, pageHostHeaders } from './content-policy'
 import { findProviderLogo } from './provider-logos'
 import { answerWithFile } from './static-file'
 
@@ -29,7 +29,7 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
 
   const answerWithPage = async (name: string, request: Request) => {
     const page = await readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
-    const policy = `/${name}` === pageHostPath ? pageHostHeaders(page) : { 'content-security-policy': contentPolicyFor(page) }
+    const policy = `/${name}` === pageHostPath ? pageHostHeaders(page) : ownPageHeaders(page)
     const headers = { 'cache-control': askEachTime, 'referrer-policy': 'same-origin', ...policy }
     return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
   }

@@ -1,9 +1,10 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, relative, sep } from 'node:path'
 import type { ConfigEntry } from '@opencode-ai/client'
 import { parse } from 'jsonc-parser'
 import { z } from 'zod'
+import { readRegularFile } from '../../storage/regular-file'
 import type { AgentLocation } from '../kernel'
 
 // OpenCode's configuration lies in the user's own folder and in the project: in every folder from the project's root
@@ -61,9 +62,9 @@ export function sharedSkillFolders(location: AgentLocation): { type: 'agents' | 
 }
 
 async function readDocument(path: string): Promise<{ path: string; info: Record<string, unknown> } | null> {
-  const text = await readFile(path, 'utf8').catch(() => null)
+  const text = await readRegularFile(path).catch(() => null)
   if (text === null) return null
-  const info: unknown = parse(text, [], { allowTrailingComma: true })
+  const info: unknown = parse(text.toString(), [], { allowTrailingComma: true })
   return isRecord(info) ? { path, info } : null
 }
 

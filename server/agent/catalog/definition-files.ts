@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'yaml'
+import { readRegularFile } from '../../storage/regular-file'
 import { isRecord } from './config-documents'
 
 /** A Markdown file that defines something: fields between two lines of dashes, then the text. */
@@ -20,7 +21,7 @@ export async function readDefinitions(folder: string, fileName?: string): Promis
 }
 
 export async function readDefinition(path: string, name: string): Promise<Definition | null> {
-  const content = await readFile(path, 'utf8').catch(() => null)
+  const content = await readRegularFile(path).then(String, () => null)
   if (content === null) return null
   const match = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?:\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(content)
   if (!match) return { name, path, fields: {}, text: content.trim() }

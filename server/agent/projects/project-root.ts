@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { readFile, realpath, stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { readRegularFile } from '../../storage/regular-file'
 
 export type ProjectRoot = {
   id: string
@@ -28,10 +29,10 @@ async function mainWorktree(directory: string): Promise<string | null> {
   if (kind.isDirectory()) return directory
   // A worktree's `.git` is a file that names its folder in the main repository, and that one names the repository.
   try {
-    const named = /^gitdir: (.+)$/m.exec(await readFile(mark, 'utf8'))?.[1]
+    const named = /^gitdir: (.+)$/m.exec(String(await readRegularFile(mark)))?.[1]
     if (!named) return directory
     const own = resolve(directory, named.trim())
-    const common = resolve(own, (await readFile(join(own, 'commondir'), 'utf8')).trim())
+    const common = resolve(own, String(await readRegularFile(join(own, 'commondir'))).trim())
     return common.endsWith('/.git') || common.endsWith('\\.git') ? await realpath(dirname(common)) : directory
   } catch {
     return directory

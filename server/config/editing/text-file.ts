@@ -1,15 +1,16 @@
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { isMissing } from '../../files/calls'
 import { resolveLinks } from '../../files/paths'
 import { putFile } from '../../files/replace-file'
 import { HttpFailure } from '../../http/failure'
+import { readRegularFile } from '../../storage/regular-file'
 
 // Configuration files belong to the user, who may have one open in an editor or keep it under version control.
 
 /** What the file says; null: there is none. A file that is no text is refused: saved again it would be another one. */
 export async function readText(path: string): Promise<string | null> {
-  const bytes = await readFile(path).catch((error) => {
+  const bytes = await readRegularFile(path).catch((error) => {
     if (isMissing(error)) return null
     throw error
   })

@@ -1,5 +1,6 @@
-import { useRef, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { Button } from '../button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { sharedTrustQuestion } from './shared-trust'
@@ -9,28 +10,27 @@ import { useLastShown } from '../use-last-shown'
 export function SharedTrustDialog() {
   const { t } = useI18n()
   const request = sharedTrustQuestion.useRequest()
-  const skipRef = useRef<HTMLButtonElement>(null)
   const { runsIn, sharedPath: path = '', setupCommands = [], actions = [] } = useLastShown(request) ?? {}
   return (
     <Dialog open={request !== null} onOpenChange={(open) => !open && sharedTrustQuestion.answer('skip')}>
-      <DialogContent initialFocus={skipRef} layerClassName="z-70" backdropProps={{ className: 'z-70' }}>
+      <DialogContent layerClassName="z-70" backdropProps={{ className: 'z-70' }}>
         <DialogHeader>
           <DialogTitle>{t('projects.sharedTrust.title')}</DialogTitle>
           <DialogDescription className="wrap-anywhere">
             {runsIn === 'space' ? t('spaces.sharedTrust.description', { path }) : t('projects.sharedTrust.description', { path })}
           </DialogDescription>
         </DialogHeader>
-        <Lines label={t('projects.sharedTrust.setupCommands')} lines={setupCommands} />
+        <Lines label={t('projects.sharedTrust.setupCommands')} lines={setupCommands.map(revealHiddenCharacters)} />
         <Lines
           label={t('projects.sharedTrust.actions')}
           lines={actions.map(({ name, command }) => (
             <>
-              <span className="font-sans text-ui text-foreground">{name}</span> {command}
+              <span className="font-sans text-ui text-foreground">{revealHiddenCharacters(name)}</span> {revealHiddenCharacters(command)}
             </>
           ))}
         />
         <DialogFooter>
-          <Button ref={skipRef} variant="ghost" size="sm" onClick={() => sharedTrustQuestion.answer('skip')}>
+          <Button variant="ghost" size="sm" onClick={() => sharedTrustQuestion.answer('skip')}>
             {t('projects.sharedTrust.skip')}
           </Button>
           <Button size="sm" onClick={() => sharedTrustQuestion.answer('trust')}>
@@ -42,12 +42,13 @@ export function SharedTrustDialog() {
   )
 }
 
+/** All of them, without a scroll bar of their own: only the whole dialog scrolls, and its buttons stand at the end. */
 function Lines({ label, lines }: { label: string; lines: ReactNode[] }) {
   if (lines.length === 0) return null
   return (
     <div className="flex flex-col gap-1">
       <div className="text-meta font-medium">{label}</div>
-      <ul dir="ltr" className="max-h-40 overflow-y-auto rounded-lg bg-muted px-3 py-2 font-mono text-code text-muted-foreground">
+      <ul dir="ltr" className="rounded-lg bg-muted px-3 py-2 font-mono text-code text-muted-foreground">
         {lines.map((line, index) => (
           <li key={index} className="wrap-anywhere whitespace-pre-wrap">
             {line}

@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { getLanguageForPath } from '../../../lib/languages'
 import { mergeClassNames } from '../../../ui/class-names'
 import { type DiffLine, parseUnifiedDiffHunks } from '../../tools/diffs/diff-hunks'
 import { useHighlightedLines, useSyntaxColors } from '../../tools/highlighted-line'
-import { revealHiddenCharacters } from './permission-summary'
 
 type Section = { title: string; lines: (Omit<DiffLine, 'lineNumber'> & { lineNumber?: number })[] }
 
@@ -46,7 +46,7 @@ function Preview({ sections, path }: { sections: Section[]; path?: string }) {
     <div dir="ltr" style={colors} className="overflow-hidden rounded-lg border bg-background font-mono text-code">
       {sections.map(({ title, lines }, sectionIndex) => (
         <div key={sectionIndex} className="not-first:border-t">
-          <p className="border-b bg-muted px-2.5 py-1 text-meta">{title}</p>
+          <p className="border-b bg-muted px-2.5 py-1 text-meta wrap-anywhere">{revealHiddenCharacters(title)}</p>
           {lines.map(({ type, lineNumber }, index) => {
             const position = starts[sectionIndex]! + index
             const html = markup?.[position]

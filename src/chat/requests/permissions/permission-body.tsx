@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react'
 import { useRoutingStore } from '../../../config/models/routing-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { CodeBlock } from '../../../markdown/code/code-block'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
@@ -11,7 +12,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { Announcement } from '../request-frames'
 import { PermissionDiffPreview, PermissionNewFilePreview } from './code-previews'
 import { type Code, describeRequest, listTargets, type PermissionDetails, readPermissionDetails } from './permission-details'
-import { actionOf, revealHiddenCharacters, summarizePermission } from './permission-summary'
+import { actionOf, listUnseenAlways, summarizePermission } from './permission-summary'
 
 function summaryOf(permission: PermissionRequest) {
   return summarizePermission(actionOf(permission), permission.resources, permission.metadata ?? {})
@@ -60,7 +61,7 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
           {[t('chat.permissionCard.heldBySafetyNet'), hold.kind].filter(Boolean).join(' · ')}
         </p>
       )}
-      {permission.message && <p dir="auto" className="whitespace-pre-wrap">{permission.message}</p>}
+      {permission.message && <p dir="auto" className="whitespace-pre-wrap">{revealHiddenCharacters(permission.message)}</p>}
       <p>
         <bdi>
           {t(summary.titleKey, { tool: summary.tool ?? '' })}
@@ -77,9 +78,24 @@ export const PermissionRequestBody = memo(function PermissionRequestBody({ permi
         </ul>
       )}
       {details && <Details details={details} sessionId={permission.sessionID} />}
+      <AlwaysCovers permission={permission} />
     </div>
   )
 })
+
+/** What "always" would allow beyond this request, when its button can't say all of it. */
+function AlwaysCovers({ permission }: { permission: PermissionRequest }) {
+  const { t } = useI18n()
+  const patterns = listUnseenAlways(permission)
+  if (patterns === 'all') return <p className="text-muted-foreground">{t('chat.permissionCard.alwaysCoversAll')}</p>
+  if (patterns.length === 0) return null
+  return (
+    <div>
+      <p className="mb-1 text-muted-foreground">{t('chat.permissionCard.alwaysCovers')}</p>
+      <ul dir="ltr" className={boxClasses}>{patterns.map((pattern) => <li key={pattern}>{revealHiddenCharacters(pattern)}</li>)}</ul>
+    </div>
+  )
+}
 
 const boxClasses = 'rounded-lg border bg-background px-2.5 py-2 font-mono text-code whitespace-pre-wrap'
 
@@ -103,7 +119,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
       const directory = details.directory ?? sessionDirectory
       return (
         <>
-          {details.description && <p dir="auto" className="text-muted-foreground">{details.description}</p>}
+          {details.description && <p dir="auto" className="text-muted-foreground">{revealHiddenCharacters(details.description)}</p>}
           <CodeBox code={details.command} language="bash" />
           <Facts>
             {directory && (
@@ -134,7 +150,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
     case 'other':
       return (
         <>
-          {details.description && <p dir="auto" className="text-muted-foreground">{details.description}</p>}
+          {details.description && <p dir="auto" className="text-muted-foreground">{revealHiddenCharacters(details.description)}</p>}
           {details.action && <CodeBox label={t('chat.permissionCard.action')} code={details.action} language="text" />}
           {details.raw && (
             <details>

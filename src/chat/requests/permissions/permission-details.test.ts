@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { listTargets, readPermissionDetails } from './permission-details'
-import { revealHiddenCharacters, summarizePermission } from './permission-summary'
+import { listUnseenAlways, summarizePermission } from './permission-summary'
 
 test.each<[string, string[], PermissionRequest['metadata'], object]>([
   ['BASH', ['a', 'b'], {}, { details: { command: 'a\nb' }, targets: [] }],
@@ -31,4 +32,16 @@ test.each<[string, string[], PermissionRequest['metadata'], object]>([
 
 test('characters that disguise a command are written out', () => {
   expect(revealHiddenCharacters('echo \u202Eمرحبا\r\n\tls')).toBe('echo <U+202E>مرحبا<U+000D>\n\tls')
+  expect(revealHiddenCharacters('a\u200F\u2028\u3164\u{E0041} می\u200Cخواهم ❤\uFE0F')).toBe('a<U+200F><U+2028><U+3164><U+E0041> می\u200Cخواهم ❤\uFE0F')
+})
+
+test.each<[resources: string[], save: string[], unseen: string[] | 'all']>([
+  [['git status'], ['*'], 'all'],
+  [['*'], ['*'], []],
+  [['git status'], ['git status *'], []],
+  [['a', 'b'], ['a', 'b', 'sh *'], ['sh *']],
+  [['ls'], ['a pattern that is cut before its end *'], ['a pattern that is cut before its end *']],
+  [['ls'], [], []],
+])('for %j, "always" with %j says more than its button', (resources, save, unseen) => {
+  expect(listUnseenAlways({ resources, save })).toEqual(unseen)
 })

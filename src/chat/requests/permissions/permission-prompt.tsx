@@ -1,6 +1,7 @@
 import type { PermissionReply } from '@opencode-ai/client'
 import { type ReactNode, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { formatPathForDisplay } from '../../../lib/paths'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
@@ -16,7 +17,7 @@ import { panelColumnClasses } from '../floating-panel'
 import { useIsArmed, useWasSeen } from '../deliberate-press'
 import { PermissionRequestBody } from './permission-body'
 import { replyBindings, usePermissionKeys } from './permission-keys'
-import { actionOf, alwaysAllowPatterns, offersAlwaysReply, permissionToolIcon, revealHiddenCharacters } from './permission-summary'
+import { actionOf, alwaysAllowPatterns, offersAlwaysReply, permissionToolIcon } from './permission-summary'
 
 type PermissionPromptProps = {
   permission: PermissionRequest

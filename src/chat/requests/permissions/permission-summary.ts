@@ -84,6 +84,18 @@ export function alwaysAllowPatterns({ save = [] }: Pick<PermissionRequest, 'save
   return save.includes('*') ? [] : [...new Set(save.filter(Boolean))]
 }
 
+/** As much as the button has room for. */
+const longestAlwaysLabel = 28
+
+/** Those of them that neither the button nor the request shows whole; "all" for everything of this kind. */
+export function listUnseenAlways(permission: Pick<PermissionRequest, 'save' | 'resources'>): string[] | 'all' {
+  const { save, resources } = permission
+  const patterns = alwaysAllowPatterns(permission)
+  if (offersAlwaysReply(save) && patterns.length === 0) return resources.includes('*') ? [] : 'all'
+  const isInButton = patterns.length <= 2 && patterns.join(', ').length <= longestAlwaysLabel
+  return isInButton ? [] : patterns.filter((pattern) => !resources.includes(pattern))
+}
+
 export function permissionToolIcon(tool: string): IconName {
   const name = tool.toLowerCase()
   if (['edit', 'patch', 'str_replace', 'str_replace_based_edit_tool'].includes(name)) return 'pencil-ai'
@@ -92,12 +104,4 @@ export function permissionToolIcon(tool: string): IconName {
   if (['webfetch', 'fetch', 'curl', 'wget'].includes(name)) return 'global'
   if (/^linear(_|$)/.test(name)) return 'linear'
   return /^cl[oa]udflare(_|$)/.test(name) ? 'cloudflare' : 'tools'
-}
-
-/** Characters that would make a command read otherwise than it runs are written out. */
-export function revealHiddenCharacters(text: string): string {
-  // oxlint-disable-next-line no-control-regex -- they are what is looked for
-  return text.replace(/[\u0000-\u0008\u000b-\u001f\u007f\u200b\u202a-\u202e\u2066-\u2069]/g, (character) => {
-    return `<U+${character.charCodeAt(0).toString(16).toUpperCase().padStart(4, '0')}>`
-  })
 }

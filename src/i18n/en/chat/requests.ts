@@ -29,6 +29,8 @@ export const requests = {
   'chat.permissionCard.allowOnce': 'Allow once',
   'chat.permissionCard.alwaysAllow': 'Always allow',
   'chat.permissionCard.alwaysAllowPatterns': 'Always allow {patterns}',
+  'chat.permissionCard.alwaysCovers': '“Always allow” covers:',
+  'chat.permissionCard.alwaysCoversAll': '“Always allow” covers every request of this kind, not only this one.',
   'chat.permissionCard.deny': 'Deny',
   'chat.permissionCard.replyFailed': 'Your answer was not confirmed. Check the connection and answer again.',
   'chat.permissionCard.preview.line': '{name} (line {line})',

@@ -1,0 +1,13 @@
+import { readFile, stat } from 'node:fs/promises'
+import { HttpFailure } from '../http/failure'
+
+/**
+ * For files that a repository brings along. One that is a pipe or a device, or a link to one, may never end: reading a few
+ * of them would hold up every other file of this process for good.
+ */
+export async function readRegularFile(path: string): Promise<Buffer<ArrayBuffer>> {
+  const stats = await stat(path)
+  // That a folder can't be read the system says itself.
+  if (!stats.isFile() && !stats.isDirectory()) throw new HttpFailure(409, `${path} is not an ordinary file.`)
+  return readFile(path)
+}

@@ -1,0 +1,9 @@
+/** Joiners and the choice of a picture's style: many languages and emoji are written with them, and none turns or hides a text. */
+const harmless = '\u200c\u200d\ufe0e\ufe0f'
+
+const hidden = new RegExp(`(?![\\t\\n${harmless}])[\\p{Cc}\\p{Bidi_Control}\\p{Default_Ignorable_Code_Point}\\p{Zl}\\p{Zp}]`, 'gu')
+
+/** Characters that would make a command read otherwise than it runs are written out. */
+export function revealHiddenCharacters(text: string): string {
+  return text.replace(hidden, (character) => `<U+${character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}>`)
+}
