@@ -25,7 +25,9 @@ test('queued messages can be arranged, outlast the window and go out in order', 
   await rows.nth(1).getByRole('button', { name: 'Edit' }).click()
   await expect(composerOf(page)).toHaveText('two')
   await send(page, 'two, edited')
-  await expect(rows.nth(2).getByRole('button', { name: 'Edit' })).toBeEnabled()
+  // An edited message keeps its place.
+  await expect(rows).toHaveText([/^one/, /^two, edited/, /^three/])
+  await expect(rows.nth(1).getByRole('button', { name: 'Edit' })).toBeEnabled()
   await expectNoBarriers(queue)
 
   const saved = page.waitForResponse(/\/order/)
@@ -36,11 +38,11 @@ test('queued messages can be arranged, outlast the window and go out in order', 
   await page.mouse.up()
   await saved
   await openWindow(page, sessionID)
-  await expect(rows).toHaveText([/^three/, /^two, edited/, /^one/])
+  await expect(rows).toHaveText([/^two, edited/, /^three/, /^one/])
 
   await page.close()
   await agent.client.session.interrupt({ sessionID })
-  await expect.poll(() => promptsOf(workspace, sessionID), { timeout: 20_000 }).toEqual(['three', 'two, edited', 'one'])
+  await expect.poll(() => promptsOf(workspace, sessionID), { timeout: 20_000 }).toEqual(['two, edited', 'three', 'one'])
 })
 
 test('strips offer what can be done next', async ({ page, workspace }) => {
@@ -112,8 +114,16 @@ test('a side question leaves its session alone, and is discarded or kept', async
   await expect(composerOf(page)).toHaveText('Why so?')
   expect(await sessions()).toHaveLength(1)
 
+  const otherWindow = await page.context().newPage()
+  await openWindow(otherWindow, sessionID)
+  await composerOf(otherWindow).fill('For the main')
   await composerOf(page).press('Enter')
   await expect(panel.getByRole('log')).toContainText('Why so?')
+  await expect(otherWindow.getByRole('dialog', { name: 'btw' })).toBeVisible()
+  await otherWindow.keyboard.type(' agent')
+  await expect(composerOf(otherWindow)).toHaveText('For the main agent')
+  await composerOf(otherWindow).fill('')
+  await otherWindow.close()
   await expect(panel.getByRole('log')).not.toContainText('The main work')
   await expect(page.getByRole('tab', { name: /Why so/ })).toBeHidden()
   const sideId = (await sessions()).find(({ id }) => id !== sessionID)!.id

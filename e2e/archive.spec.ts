@@ -83,4 +83,10 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await archive(workspace, [wanted])
   await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeHidden()
   expect(await prompt!.evaluate(({ isConnected }) => isConnected)).toBe(true)
+
+  // Writing there takes it out of the archive, where nobody would see the agent ask.
+  const field = page.getByRole('region', { name: 'Composer' }).getByRole('textbox')
+  await field.fill('Go on')
+  await field.press('Enter')
+  await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeVisible()
 })

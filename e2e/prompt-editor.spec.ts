@@ -137,6 +137,16 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await expect(prompt).toHaveText('/show deploy tt explore jobs/nightly.ts')
   for (const title of ['$deploy', '#tt', '@explore', '@jobs/nightly.ts']) await expect(prompt.getByTitle(title)).toBeVisible()
   await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
+
+  // A key that comes before its list takes what the list finds; where that is nothing, the words are sent as they are.
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('See @nightl')
+  await page.keyboard.press('Enter')
+  await expect(prompt).toHaveText('See jobs/nightly.ts')
+  await page.keyboard.type('with @zoe')
+  await expect(page.getByText('No agents or files found')).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('with @zoe')
 })
 
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {

@@ -113,6 +113,8 @@ export type SessionBook = {
   metadata(sessionId: string): Record<string, unknown>
   patchMetadata(sessionId: string, patch: Record<string, unknown>): Promise<Record<string, unknown>>
   archivedAt(sessionId: string): number | null
+  /** Called for each session that comes back from the archive. */
+  onRestored(listener: (sessionId: string) => void): void
   /** Adds what the server keeps (metadata, archive time) to a session record of OpenCode. */
   complete<Session extends { id: string }>(session: Session): Session
   forget(sessionId: string): Promise<void>

@@ -32,6 +32,7 @@ export class Delivery {
   ) {
     services.openCode.onEvent((event) => this.#hear(event))
     services.openCode.onGap(() => this.#considerAll())
+    services.sessions.onRestored((sessionId) => this.considerSoon(sessionId))
     // The item that is being delivered may be the one whose run has just ended.
     services.notifier.keepQuietWhile((id) => !book.held.has(id) && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id)))
     this.#considerAll()
@@ -88,7 +89,9 @@ export class Delivery {
   }
 
   #isDue(sessionId: string): boolean {
-    const isWaiting = this.#pauses.has(sessionId) || this.book.held.has(sessionId)
+    // Nobody sees what an archived session does.
+    const isArchived = this.services.sessions.archivedAt(sessionId) !== null
+    const isWaiting = isArchived || this.#pauses.has(sessionId) || this.book.held.has(sessionId)
     return !isWaiting && this.book.queueOf(sessionId).items.length > 0 && this.services.openCode.state().ready
   }
 

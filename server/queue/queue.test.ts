@@ -50,6 +50,8 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     onGap: (listener) => link.onGap(listener),
   }
   const published: QueueChange[] = []
+  let archivedAt: number | null = null
+  let tellRestored = (_sessionId: string) => {}
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   queueRoom({ http, socket: () => {} }, {
     openCode, log,
@@ -57,7 +59,13 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     notices: { publish: (_type: string, change: QueueChange) => published.push(change) },
     notifier: { keepQuietWhile() {} },
     routing: { setRouted() {} },
-    sessions: { metadata: () => ({}) },
+    sessions: {
+      metadata: () => ({}),
+      archivedAt: () => archivedAt,
+      onRestored(listener: typeof tellRestored) {
+        tellRestored = listener
+      },
+    },
     settings: { read: () => ({}) },
   } as unknown as Services)
   cleanUp.push(() => link.close())
@@ -70,6 +78,11 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   return {
     log, published, call, snapshot, items,
     close: () => link.close(),
+    archive: () => void (archivedAt = 1),
+    restore() {
+      archivedAt = null
+      tellRestored(sessionID)
+    },
     texts: async () => (await items()).map(({ text }) => text),
     add: (text: string, item?: Partial<NewQueueItem>, position?: number) => {
       return call('POST', '/items', { directory: folder, position, item: { content: text, text, sendConfig, ...item } })
@@ -112,14 +125,13 @@ test('messages outlast a restart and go out whole, one a turn, when the session 
   expect(await after.texts()).toEqual(['first', 'second'])
   await finish()
   await eventually(async () => expect(await prompts()).toEqual(['first', 'second']))
-  await client.session.wait({ sessionID })
+  await eventually(async () => expect((await transcript()).at(-1)).toMatchObject({ type: 'assistant', agent: 'plan' }))
 
   const messages = await transcript()
   const sent = messages.slice(messages.findIndex(({ type }) => type === 'synthetic'))
   expect(sent.slice(0, 3)).toMatchObject([
     { text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }, { text: 'first', files: [{ name: 'a.txt' }] }, { type: 'assistant' },
   ])
-  expect(sent.at(-1)).toMatchObject({ type: 'assistant', agent: 'plan' })
   await eventually(async () => expect(await after.texts()).toEqual([]))
 })
 
@@ -234,6 +246,22 @@ test('while messages are taken back the queue waits until they are restored', as
   expect([await server.texts(), await prompts()]).toEqual([['follow-up'], ['first']])
   await client.session.revert.clear({ sessionID })
   await eventually(async () => expect(await prompts()).toEqual(['first', 'follow-up']))
+})
+
+test('what waits in an archived session goes out when it is restored', async () => {
+  const finish = await keepBusy()
+  const server = await openServer()
+  await server.add('follow-up')
+  server.archive()
+  await finish()
+  await client.session.wait({ sessionID })
+  // Whatever ends anywhere lets the server look again.
+  const other = await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })
+  await client.session.prompt({ sessionID: other.id, text: 'elsewhere' })
+  await client.session.wait({ sessionID: other.id })
+  expect([await server.texts(), await prompts()]).toEqual([['follow-up'], []])
+  server.restore()
+  await eventually(async () => expect(await prompts()).toEqual(['follow-up']))
 })
 
 test('a command that waited is carried out as one', async () => {

@@ -25,6 +25,7 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   let sessions = file.value
   let lastChange: Promise<unknown> = Promise.resolve()
   let knownDirectories: string[] | null = null
+  const restoreListeners: ((sessionId: string) => void)[] = []
 
   /** One change after the other. It counts, and is announced, when it is on disk. */
   function change(sessionIds: string[], update: (kept: Kept) => Kept, announceIt?: () => void): Promise<void> {
@@ -56,6 +57,7 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   const book: SessionArchive = {
     metadata: (sessionId) => sessions[sessionId]?.metadata ?? {},
     archivedAt: (sessionId) => sessions[sessionId]?.archivedAt ?? null,
+    onRestored: (listener) => void restoreListeners.push(listener),
     directoryOf: (sessionId) => directories.value[sessionId],
 
     async patchMetadata(sessionId, patch) {
@@ -79,7 +81,10 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
       return archived()
     },
 
-    restore: (sessionIds) => change(sessionIds, (kept) => ({ ...kept, archivedAt: null })),
+    restore(sessionIds) {
+      const tell = () => restoreListeners.forEach((listener) => sessionIds.forEach(listener))
+      return change(sessionIds, (kept) => ({ ...kept, archivedAt: null }), tell)
+    },
 
     complete(session) {
       const { location, time } = session as { location?: { directory?: string }; time?: { archived?: number } }

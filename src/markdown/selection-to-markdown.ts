@@ -4,7 +4,8 @@ import type { CopyFormat } from './decoration-context'
 // thought of here give what is in them.
 
 /** Null when the selection leaves the rendered text it began in, or holds nothing. */
-export function getMarkdownSelectionText(range: Range, format: CopyFormat = 'markdown'): string | null {
+export function getMarkdownSelectionText(selected: Range, format: CopyFormat = 'markdown'): string | null {
+  const range = withoutEmptyEnd(selected)
   const root = rootOf(range.startContainer)
   if (!root || root !== rootOf(range.endContainer)) return null
   const holder = root.ownerDocument.createElement('div')
@@ -47,6 +48,13 @@ function isElement(node: Node): node is Element {
 }
 
 // ---- the selection
+
+/** A triple click also selects the beginning of the next block, without a word of it. */
+function withoutEmptyEnd(selected: Range): Range {
+  const range = selected.cloneRange()
+  while (range.endOffset === 0 && range.endContainer !== range.commonAncestorContainer) range.setEndBefore(range.endContainer)
+  return range
+}
 
 function rootOf(node: Node): Element | null {
   return elementAt(node)?.closest('[data-markdown-content]') ?? null

@@ -8,6 +8,7 @@ export type BtwPanelState = {
   /** The user is writing the question: there is no side session yet. */
   pending?: boolean
   creating?: boolean
+  /** Missing: it was not opened in this window, and stays folded. */
   collapsed?: boolean
   destroying?: boolean
   /** Held by the one send that will create the side session. */

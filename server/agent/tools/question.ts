@@ -15,7 +15,7 @@ export const question: Tool<{ questions: Question[] }> = async ({ questions }, c
   const [first, ...others] = questions
   if (!first) throw new ToolFailure('There is no question to ask.', 'question.empty')
   const answer = await call.run.askForm({
-    title: first.header ?? 'Question',
+    title: others.length > 0 ? 'Questions' : (first.header ?? 'Question'),
     fields: [toField(first, 0), ...others.map((entry, index) => toField(entry, index + 1))],
     metadata: { kind: 'question', callID: call.callID },
   })

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { listFollowers } from '../../sessions/queue/message-queue'
 import { lateView } from '../../ui/late-view'
 import type { ComposerSelection } from '../pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
@@ -27,7 +28,7 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
       isSideConversation={target.side?.isActive ?? false}
       isSuggestionHidden={useHasContent(target)}
       onEditQueued={(message) => {
-        ingestQueuedMessage(target, message)
+        ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [])
         focus()
       }}
       onSendQueued={(queuedMessageId) => void submitComposer(composer, { queuedOnly: true, queuedMessageId, delivery: 'steer' })}

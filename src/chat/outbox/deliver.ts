@@ -6,7 +6,7 @@ import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { UnattachedFileError, whenConverted } from '../../sessions/attachments/add-attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
-import { addToQueue, createLocalId, takeForSend } from '../../sessions/queue/message-queue'
+import { addToQueue, createLocalId, placeBefore, takeForSend } from '../../sessions/queue/message-queue'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
 import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
@@ -113,7 +113,7 @@ function showInQueue({ message: { target, content, choice } }: OutboxEntry): () 
   if (!target.queueTarget || !hasContent(content)) return () => {}
   const { text, attachments } = content
   const message = { id: createLocalId(), createdAt: Date.now(), content: text, text, attachments, sendConfig: choice ?? noChoice }
-  const row = { target: target.queueTarget, message }
+  const row = { target: target.queueTarget, message, position: placeBefore(target.queueTarget, content.precedes) }
   showUnsent(row)
   return () => hideUnsent(row)
 }
@@ -219,7 +219,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
     entry.noteProgress({ ...queueTarget, attempt })
     hide()
     const pushesOut = getQueueForTarget(queueTarget).length >= longestQueue
-    await addToQueue(queueTarget, item, attempt.messageId).catch(async (error: unknown) => {
+    await addToQueue(queueTarget, item, attempt.messageId, content.precedes).catch(async (error: unknown) => {
       if (!(await settleFailedSend(queueTarget, attempt, !isQueueRefusal(error)))) throw error
     })
     if (pushesOut) toast.warning(translateNow('chat.queuedMessage.toast.full', { limit: longestQueue }))

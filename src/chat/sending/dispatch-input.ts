@@ -10,6 +10,7 @@ import type { ContextItem } from '../../runtime/opencode/prompts'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { notify } from '../../sessions/notify'
 import { refreshSessionMessages } from '../../sessions/sending/revert-and-fork'
+import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { sendPromptOptimistic } from '../../sessions/sending/send-message'
 import { skillInstructionText } from './agent-notes'
 import {
@@ -87,6 +88,8 @@ type Begin = (messageId: string, context: ContextItem[]) => void
 
 async function sendShell({ runtimeKey, sessionId, directory, content }: SessionInput, begin: Begin): Promise<void> {
   await awaitOpenCodeConnection()
+  // OpenCode does so by itself for prompts alone: the command and its output would be hidden with what is taken back.
+  if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
   const messageId = createMessageId()
   begin(messageId, [])
   await opencodeClient.shellSession({ runtimeKey, sessionId, directory, command: content, messageId })

@@ -10,9 +10,10 @@ import { promptHistorySessionKey, usePromptHistoryStore } from '../../sessions/d
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
+import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { clearRecordedSessionError } from '../../sync/activity/session-errors'
-import { findSession } from '../../sync/session-family'
+import { findSession, listAncestors } from '../../sync/session-family'
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { dispatchSessionInput } from './dispatch-input'
 import { rememberSessionChoice } from './remember-choice'
@@ -49,6 +50,7 @@ export async function sendMessage(
     if (!session) throw new NotSentError('Message was not sent because no session is open.')
     const { sessionId, directory } = session
     options.onProgress?.({ sessionId, directory })
+    await leaveArchive(sessionId)
     assertRuntimeUnchanged(runtimeKey)
     beforeSessionSend(sessionId)
     const { delivery, skills, retry, historySubmissions = [] } = options
@@ -80,6 +82,13 @@ export function beforeSessionSend(sessionId: string): void {
   clearRecordedSessionError(sessionId)
   // A side conversation lives in its parent's panel.
   if (readMorvalenMetadata(findSession(sessionId)).kind !== 'btw') useSessionTabsStore.getState().pinTab(sessionId)
+}
+
+/** In the archive nobody would see the agent work or ask. */
+async function leaveArchive(sessionId: string): Promise<void> {
+  // A session comes back with those that worked for it, and these never alone.
+  const session = findSession([...listAncestors(sessionId)].at(-1) ?? sessionId)
+  if (session?.time.archived) await returnFromArchive(session)
 }
 
 function toFilePart({ mimeType, dataUrl, filename }: SendAttachment): FileToSend {

@@ -176,7 +176,8 @@ export async function destroyBtwSession({ parentSessionId, btwSessionId }: BtwSe
   const runtimeKey = getRuntimeKey()
   setPanelState(parentSessionId, { destroying: true, pending: false })
   const isDeleted = await deleteSession(btwSessionId, { expectedRuntimeKey: runtimeKey }).catch(() => false)
-  // The user may have begun the next question meanwhile.
-  setPanelState(parentSessionId, { destroying: false, collapsed: false })
+  const isNextBegun = getBtwPanelState(parentSessionId).pending
+  if (isDeleted && !isNextBegun) clearPanelState(parentSessionId)
+  else setPanelState(parentSessionId, { destroying: false, collapsed: false })
   return isDeleted
 }

@@ -35,7 +35,8 @@ export function useBtwPanel(parentSessionId: string | null | undefined, director
   const ownDirectory = useSessionRecordSelector(candidate, directory, selectDirectory)
   const boundary = useSessionRecordSelector(candidate, directory, selectBoundary)
   const state = useBtwPanelStore(({ byParent }) => (parentSessionId ? byParent[parentSessionId] : undefined))
-  const { collapsed = false, creating = false, pending = false, destroying = false } = state ?? {}
+  // One that another window opened must not take the composer from somebody who is writing.
+  const { collapsed = true, creating = false, pending = false, destroying = false } = state ?? {}
   const btwSessionId = owner && owner === parentSessionId && !destroying ? candidate : null
 
   return useMemo(() => ({

@@ -143,6 +143,11 @@ export function createSessionOperations(core: ClientCore) {
       return runOpenCodeOperation('session.revert.stage', () => clientFor(directory).session.revert.stage(input))
     },
 
+    /** Deletes what is taken back, as the next prompt would. */
+    commitRevert(sessionID: string, directory?: Directory): Promise<void> {
+      return runOpenCodeOperation('session.revert.commit', () => clientFor(directory).session.revert.commit({ sessionID }))
+    },
+
     clearRevert(sessionID: string, directory?: Directory): Promise<void> {
       return runOpenCodeOperation('session.revert.clear', () => clientFor(directory).session.revert.clear({ sessionID }))
     },

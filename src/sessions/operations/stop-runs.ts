@@ -1,12 +1,18 @@
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import { useGlobalSessions } from '../lists/global-sessions'
+import { readMorvalenMetadata } from '../metadata/morvalen-metadata'
 import { abortSessionRun } from '../sending/abort-session-run'
 
-/** Of these sessions, those that an agent works for right now. One that waits for the user stands still: its question can wait on. */
+/**
+ * Of these sessions and their side conversations, those that an agent works for right now. One that waits for the user stands
+ * still: its question can wait on.
+ */
 export function listRunsToStop(sessionIds: readonly string[]): string[] {
   const { activeSessionIds } = useSessionStatusStore.getState()
-  return sessionIds.filter((id) => activeSessionIds.has(id) && !waitsForUser(id))
+  const { entityById } = useGlobalSessions.getState()
+  const sideIds = sessionIds.flatMap((id) => readMorvalenMetadata(entityById.get(id)).btwSessionID ?? [])
+  return [...new Set([...sessionIds, ...sideIds])].filter((id) => activeSessionIds.has(id) && !waitsForUser(id))
 }
 
 /** Sessions that go out of sight must not go on changing files. */

@@ -26,21 +26,36 @@ export function createLocalId(): string {
   return `queued-${Date.now()}-${Math.random().toString(36).slice(2, 9)}`
 }
 
+/** Where a message goes that precedes these; undefined for the end. */
+export function placeBefore(target: QueueTarget, followers: readonly string[] = []): number | undefined {
+  const place = getQueueForTarget(target).findIndex(({ id }) => followers.includes(id))
+  return place < 0 ? undefined : place
+}
+
 /** Messages reach the server in the order in which they were written, however large the first one is. */
 let lastAddition: Promise<unknown> = Promise.resolve()
 
-/** The message shows at once. When the server does not take it, it goes again and the call rejects. */
-export async function addToQueue(target: QueueTarget, given: MessageToQueue, id = createLocalId()): Promise<void> {
+/**
+ * The message shows at once, ahead of those that it precedes, else at the end. When the server does not take it, it goes
+ * again and the call rejects.
+ */
+export async function addToQueue(
+  target: QueueTarget,
+  given: MessageToQueue,
+  id = createLocalId(),
+  precedes?: readonly string[],
+): Promise<void> {
   const { content, text = content, sendConfig, agentMention, attachments = [], context = [] } = given
   if (!sendConfig) throw new Error('A queued message needs a provider and model to be delivered later.')
   const message: QueuedMessage = {
     id, createdAt: Date.now(), content, text, sendConfig,
     ...(agentMention && { agentMention }), ...(attachments.length > 0 && { attachments }), ...(context.length > 0 && { context }),
   }
-  const entry = { target, message }
+  const position = placeBefore(target, precedes)
+  const entry = { target, message, position }
   showUnsent(entry)
   const addition = lastAddition.then(async () => {
-    const body = { directory: target.directory, item: await toServerQueueItem(message) }
+    const body = { directory: target.directory, position, item: await toServerQueueItem(message) }
     const add = () => callQueue(target, 'POST', '/items', queueChange, body)
     // Only the answer may be lost. The message must not come back into the composer while it is in the queue, too.
     return add().catch((error: unknown) => (isQueueRefusal(error) ? Promise.reject(error) : add()))
@@ -136,6 +151,11 @@ export async function holdQueue(target: QueueTarget): Promise<() => void> {
 
 export async function popToInput(target: QueueTarget, messageId: string): Promise<QueuedMessage | null> {
   return (await takeForSend(target, messageId))[0] ?? null
+}
+
+/** The messages that stand where this one stood, and behind. */
+export function listFollowers(target: QueueTarget, taken: QueuedMessage): string[] {
+  return getQueueForTarget(target).slice(formerPlaces.get(taken) ?? Infinity).map(({ id }) => id)
 }
 
 /** Taken messages that could not be sent go back to their places. `sentAs`: the prompt that they left in, if any. Never rejects. */

@@ -1,6 +1,7 @@
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { FilePart, MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ChildStore } from '../../sync/directories/child-store'
 import { notifyUnknownFileChange } from '../../sync/events/file-change-notices'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
@@ -85,6 +86,8 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   const held = messages[sessionId] ?? []
   const boundary = findPromptStart(held, messageID)
   const message = held[findMessageIndex(held, messageID)]
+  if (message) await stopSubagentsSince(sessionId, message.time.created)
+  runtime.assertCurrent()
   const prompt = message?.role === 'user' ? readTypedPrompt(message, parts[messageID]) : null
   const former = findReturnedPrompt(sessionId, place)
   const before = findSessionRecord(store.getState(), sessionId)?.revert
@@ -100,6 +103,13 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   withdraw(former, sessionId, place)
   if (prompt) restorePrompt(sessionId, prompt, place)
   promptReturns?.restoreComments(listPromptMessages(held, messageID), { directory, sessionKey: sessionId })
+}
+
+/** Those in the background outlive the run that began them. What they report would wake the agent, unseen behind the boundary. */
+async function stopSubagentsSince(sessionId: string, time: number): Promise<void> {
+  const { activeSessionIds } = useSessionStatusStore.getState()
+  const begun = findSessionDescendants(sessionId).filter(({ session }) => activeSessionIds.has(session.id) && session.time.created >= time)
+  await Promise.all(begun.map(({ session, directory }) => opencodeClient.abortSession(session.id, directory).catch(() => {})))
 }
 
 /** The first prompt of those that are taken back now: it waits in the composer. */

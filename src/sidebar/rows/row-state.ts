@@ -7,6 +7,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
 import type { SessionActivityMark } from '../../sessions/lists/session-activity-indicator'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { readMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { isSessionSuggestedDone } from '../../sessions/metadata/session-work'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useTitleJobsStore } from '../../sessions/operations/title-jobs'
@@ -79,8 +80,9 @@ export function useSessionStatusMarks(session: SessionRecord, withDescendants = 
   return useFollowed(() => readStatus(session, withDescendants))
 }
 
-function readStatus({ id, parentID }: SessionRecord, withDescendants: boolean): SessionStatus {
-  const waiting = requests().size === 0 ? [] : listFamily(id, withDescendants).flatMap((member) => requests().get(member) ?? [])
+function readStatus(session: SessionRecord, withDescendants: boolean): SessionStatus {
+  const { id, parentID } = session
+  const waiting = requests().size === 0 ? [] : listAsking(session, withDescendants).flatMap((member) => requests().get(member) ?? [])
   const hasPermission = waiting.some(({ permissions }) => permissions.length > 0)
   const hasForm = waiting.some(({ forms, pages }) => forms.length + pages.length > 0)
   const isCurrent = currentId() === id
@@ -96,11 +98,13 @@ function readStatus({ id, parentID }: SessionRecord, withDescendants: boolean): 
   return { mark: findMark(), isCurrent, isWorking, hasPermission, hasForm }
 }
 
-function listFamily(sessionId: string, withDescendants: boolean): string[] {
-  const family = new Set([sessionId])
+/** The sessions whose requests show at this one. Its side conversation has no row of its own. */
+function listAsking(session: SessionRecord, withDescendants: boolean): string[] {
+  const family = new Set([session.id])
   // Grows while it is walked.
   if (withDescendants) for (const id of family) for (const child of childrenByParent().get(id) ?? []) family.add(child)
-  return [...family]
+  const sideId = readMorvalenMetadata(session).btwSessionID
+  return sideId ? [...family, sideId] : [...family]
 }
 
 // ---- all that its row shows

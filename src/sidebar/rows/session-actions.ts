@@ -9,8 +9,7 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { setCurrentSession } from '../../sessions/current-session'
 import { isSessionPinned, usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { renameSessionAndRefresh } from '../../sessions/operations/rename-session'
-import { restoreSessions } from '../../sessions/operations/session-lifecycle'
-import { findClosedProject, reopenProject } from '../../sessions/projects/closed-project'
+import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -103,15 +102,12 @@ export async function copySessionId(sessionId: string): Promise<void> {
   else toast.error(t('sessions.sidebar.session.copyId.error'))
 }
 
-/** In a project that was closed meanwhile the session would be in no list: that one opens again. */
 export async function restoreSession(session: SessionRecord): Promise<void> {
   const runtime = captureRuntime()
-  const closedProject = await findClosedProject(session)
-  const { failedIds } = await restoreSessions([session.id], { expectedRuntimeKey: runtime.runtimeKey })
+  const { failedIds, reopened } = await returnFromArchive(session)
   if (!runtime.isCurrent()) return
   if (failedIds.length === 0) {
-    const label = closedProject && reopenProject(closedProject).label
-    const description = label ? t('sessions.sidebar.session.restore.projectReopened', { project: label }) : undefined
+    const description = reopened?.label && t('sessions.sidebar.session.restore.projectReopened', { project: reopened.label })
     toast.success(t('sessions.sidebar.session.restore.success'), { description })
   } else toast.error(t('sessions.sidebar.session.restore.error'), { description: describeFailureOf(failedIds, t) })
 }

@@ -76,7 +76,11 @@ export function catchUpWithTurnEnds(sessions: ReadonlyMap<string, SessionRecord>
     if (!outcome || outcome === 'interrupted' || idle <= since || archived !== undefined) continue
     const directory = normalizePath(folder)
     const type = outcome === 'failed' ? 'error' : 'turn-complete'
-    missed.push({ directory, session, time: idle, viewed: isSeen(session, idle) || isTurnWatched(directory, session), type })
+    const seenBefore = isSeen(session, idle)
+    const seenHere = !seenBefore && isTurnWatched(directory, session)
+    const notice: TurnNotice = { directory, session, time: idle, viewed: seenBefore || seenHere, type }
+    missed.push(notice)
+    if (seenHere) reportViewedTurn(notice)
   }
   // Before the first listing everything is old.
   if (since === 0) startTurnNotices(latest)

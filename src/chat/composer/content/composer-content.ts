@@ -34,6 +34,8 @@ export type ComposerContent = {
   /** Quotes and comments. */
   drafts: readonly InlineCommentDraft[]
   syntheticParts: SyntheticPart[]
+  /** Queued messages that go out after it, if it goes into their queue. */
+  precedes?: readonly string[]
 }
 
 export const noContent: ComposerContent = { text: '', mentions: [], inputMode: 'normal', attachments: [], drafts: [], syntheticParts: [] }
@@ -43,7 +45,7 @@ export function sessionContentPlace(identity: DraftIdentity & { sessionId: strin
 }
 
 export function readContent({ identity, contextTarget, inputKey }: ContentPlace): ComposerContent {
-  const { text, mentions, inputMode } = getComposerText(identity)
+  const { text, mentions, inputMode, precedes } = getComposerText(identity)
   // A shell command takes nothing along: the rest waits for the next prompt.
   if (inputMode === 'shell') return { ...noContent, text, inputMode }
   const input = useComposerInputStore.getState()
@@ -54,6 +56,7 @@ export function readContent({ identity, contextTarget, inputKey }: ContentPlace)
     attachments: selectAttachments(input, identity),
     drafts: useContextDraftsStore.getState().getDrafts(contextTarget),
     syntheticParts: input.getPendingSyntheticParts(inputKey) ?? [],
+    precedes,
   }
 }
 
@@ -101,8 +104,13 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
 }
 
 /** A queued message is to be edited: its words and its context come back beside what the composer holds. */
-export function ingestQueuedMessage({ identity, contextTarget, inputKey }: ContentPlace, { content, context = [] }: QueuedMessage): void {
+export function ingestQueuedMessage(
+  { identity, contextTarget, inputKey }: ContentPlace,
+  { content, context = [] }: QueuedMessage,
+  followers: readonly string[],
+): void {
   restoreComposerText(identity, content)
+  changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
   const input = useComposerInputStore.getState()
   for (const entry of context) {
     const payload = entry.kind === 'context' ? readContextPayload(entry) : null

@@ -16,6 +16,8 @@ export type ComposerText = {
   inputMode: InputMode
   /** Set while an earlier prompt is shown: its place in the history, its words, and what was being written before. */
   recall: { index: number; shown: string; setAside: string } | null
+  /** The queued messages that were to follow what is being edited here. */
+  precedes?: readonly string[]
 }
 
 type Slot = {
@@ -86,7 +88,8 @@ export function useComposerText<Value>(identity: DraftIdentity, select: (value: 
 
 export function changeComposerText(identity: DraftIdentity, change: Partial<ComposerText>): void {
   const slot = slotOf(identity)
-  slot.value = { ...slot.value, ...change }
+  const value = { ...slot.value, ...change }
+  slot.value = value.text ? value : { ...value, precedes: undefined }
   slot.isChanged = true
   slot.changedAt = Date.now()
   // Only a long text waits for a pause: whoever types a usual one without any is saved, too.

@@ -76,7 +76,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
     <SuggestionList
       {...list}
       searchQuery={searchQuery}
-      {...{ rows, note }}
+      {...{ rows, isSearching, note }}
       label={t('chat.fileMentionAutocomplete.label')}
       footer={t('chat.autocomplete.keyboardHint')}
       className="max-w-[640px]"

@@ -4,15 +4,15 @@ import { listNavigationKeyFor } from '../../../ui/list-keys'
 const listKeys = ['Escape', 'ArrowUp', 'ArrowDown', 'Enter', 'Tab'] as const
 
 export type SuggestionKey = (typeof listKeys)[number]
-export type SuggestionListHandle = { handleKeyDown(key: SuggestionKey): void }
+/** Answers false for a key that the list has no use for. */
+export type SuggestionListHandle = { handleKeyDown(key: SuggestionKey): boolean }
 
 /** The focus stays in the text field, which hands an open list its keys. Answers whether the list took this one. */
 export function passKeyToList(event: KeyboardEvent, list: SuggestionListHandle | null): boolean {
   if (!list || event.shiftKey || isImeComposing(event)) return false
   const key = listNavigationKeyFor(event) ?? listKeys.find((name) => name === event.key)
-  if (!key) return false
+  if (!key || !list.handleKeyDown(key)) return false
   event.preventDefault()
   event.stopPropagation()
-  list.handleKeyDown(key)
   return true
 }

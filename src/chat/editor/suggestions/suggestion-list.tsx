@@ -24,6 +24,8 @@ export type Suggestion = {
 type Props = SuggestionListProps & {
   label: string
   rows: readonly Suggestion[]
+  /** Rows for this query may still come. */
+  isSearching?: boolean
   /** The row that is selected whenever the query changes. */
   firstChoice?: number
   /** Below the rows: that there are none, or that more may come. */
@@ -35,7 +37,7 @@ type Props = SuggestionListProps & {
 
 /** The rows under a text field's hand. Assistive technology follows the selection from that field, which keeps the focus. */
 export function SuggestionList(props: Props) {
-  const { ref, searchQuery, label, rows, firstChoice = 0, note, footer, wantedHeight = 256, className, style, onClose } = props
+  const { ref, searchQuery, label, rows, isSearching = false, firstChoice = 0, note, footer, wantedHeight = 256, className, style, onClose } = props
   const isMobile = useUIStore((state) => state.isMobile)
   const id = useId()
   const popupRef = useRef<HTMLDivElement>(null)
@@ -48,13 +50,30 @@ export function SuggestionList(props: Props) {
   const select = (index: number) => index !== chosen && setChoice({ searchQuery, key: rows[index]?.key })
   const selectedId = rows[selected] && `${id}-${encodeURIComponent(rows[selected].key)}`
 
+  /** Pressed before there was a row to choose. */
+  const earlyKey = useRef<{ searchQuery: string; completes: boolean } | null>(null)
+
   useImperativeHandle(ref, () => ({
     handleKeyDown(key) {
+      const chooses = key === 'Enter' || key === 'Tab'
       if (key === 'Escape') onClose()
-      else if (key === 'Enter' || key === 'Tab') rows[selected]?.choose(key === 'Tab')
-      else if (rows.length > 0) select((selected + (key === 'ArrowDown' ? 1 : -1) + rows.length) % rows.length)
+      else if (rows.length === 0) {
+        // Words that only look like the beginning of a mention are sent as they are.
+        if (!isSearching) return key === 'Tab'
+        if (chooses) earlyKey.current = { searchQuery, completes: key === 'Tab' }
+      } else if (chooses) rows[selected]?.choose(key === 'Tab')
+      else select((selected + (key === 'ArrowDown' ? 1 : -1) + rows.length) % rows.length)
+      return true
     },
   }))
+
+  const chooseEarly = useEffectEvent(() => {
+    const early = earlyKey.current
+    if (rows.length === 0 && isSearching) return
+    earlyKey.current = null
+    if (early?.searchQuery === searchQuery) rows[selected]?.choose(early.completes)
+  })
+  useEffect(() => chooseEarly(), [rows.length, isSearching])
 
   const closeOutside = useEffectEvent(({ target }: Event) => popupRef.current?.contains(target as Node) || onClose())
   useEffect(() => {

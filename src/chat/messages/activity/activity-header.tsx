@@ -23,7 +23,7 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
   const { summary, hiddenRows, expanded, isNew, controls, onToggle } = props
   const { t } = useI18n()
   const phrases = summary ? listPhrases(summary, t).join(' · ') : ''
-  const { files = 0, additions = 0, deletions = 0, failed = 0, hasCompleteDiff } = summary ?? {}
+  const { files = 0, additions = 0, deletions = 0, failed = 0, steps = 0, hasCompleteDiff } = summary ?? {}
   return (
     <MessageColumnWrapper className="@container">
       <button
@@ -43,6 +43,7 @@ export const ActivityHeader = memo(function ActivityHeader(props: ActivityHeader
         {files > 0 && hasCompleteDiff && additions + deletions > 0 && <DiffCountsText added={additions} removed={deletions} />}
         {phrases && <span className="-ms-1 truncate @max-[560px]:hidden">{files > 0 ? `· ${phrases}` : phrases}</span>}
         {failed > 0 && <span className="text-error">{t('chat.liveActivity.failed', { count: failed })}</span>}
+        {!phrases && files + failed === 0 && steps > 0 && <span>{t(`chat.liveActivity.step${steps === 1 ? '' : 's'}`, { count: steps })}</span>}
         {!summary && hiddenRows > 0 && <bdi className="tabular-nums">{t('chat.liveActivity.moreRows', { count: hiddenRows })}</bdi>}
       </button>
     </MessageColumnWrapper>

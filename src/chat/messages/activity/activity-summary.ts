@@ -16,6 +16,8 @@ export type TurnActivitySummary = {
   subagents: number
   /** Calls of any kind that ended badly. */
   failed: number
+  /** Calls and thoughts, for when there is no more to say. */
+  steps: number
 }
 
 const isExploreTool = (tool: string) => ['read', 'grep', 'glob', 'list'].includes(normalizeToolName(tool))
@@ -26,7 +28,9 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   const tally = createTally()
   const children = new Set<string>()
   const deeds = { explored: false, commands: 0, researched: false, failed: 0 }
-  for (const { tool, state } of messages.flatMap(listCalls)) {
+  const calls = messages.flatMap(listCalls)
+  const thoughts = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'reasoning' && part.text.trim()))
+  for (const { tool, state } of calls) {
     if (hasFailed(state)) deeds.failed++
     // A command that ended badly has run all the same.
     if (state.status === 'error' && isShellTool(tool) && state.metadata?.exit != null) deeds.commands++
@@ -40,7 +44,7 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   }
   const { files, ...lines } = tally
   const changedFiles = [...files.values()].map(({ complete, ...file }) => (complete ? file : { path: file.path }))
-  return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size }
+  return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size, steps: calls.length + thoughts.length }
 }
 
 /** A command may have run to its end and still say that something went wrong. */

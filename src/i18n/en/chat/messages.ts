@@ -82,6 +82,8 @@ export const messages = {
   'chat.liveActivity.usedSubagent': 'Used {count} subagent',
   'chat.liveActivity.usedSubagents': 'Used {count} subagents',
   'chat.liveActivity.failed': '{count} failed',
+  'chat.liveActivity.step': '{count} step',
+  'chat.liveActivity.steps': '{count} steps',
   'chat.liveActivity.moreRows': '{count} more',
 
   'chat.emptyState.opencodeUnreachable': 'OpenCode does not answer',
