@@ -77,11 +77,12 @@ test('starters are arranged, and one begins a session in a worktree that is set 
   await starter('Explain this project').click()
   await expect(page.getByText('Starting the session')).toBeVisible()
   await chat.send('And one more thing')
+  await chat.field.fill('Not yet finished')
   finish()
 
   const sessionID = await shownSession(page)
-  await expect(chat.prompts).toHaveCount(1)
-  await expect(chat.field).toHaveText('And one more thing')
+  await expect.poll(() => readPromptTexts(agent, sessionID)).toEqual([expect.any(String), 'And one more thing'])
+  await expect(chat.field).toHaveText('Not yet finished')
   const { directory } = (await agent.client.session.get({ sessionID })).location
   expect(directory).not.toBe(project)
   expect(await git(project, 'worktree', 'list')).toContain(directory)

@@ -85,3 +85,30 @@ test('what is written for a session goes on in a new one when somebody else dele
   await expect(chat.field).toHaveText('Half a thought')
   expect(new URL(page.url()).searchParams.get('session')).toBeNull()
 })
+
+test('what is written behind the first message of a session follows it, also when the user has gone on', async ({ page, workspace: { agent } }) => {
+  const elsewhere = await agent.createSession({ title: 'Elsewhere' })
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route(/\/api\/session(\?|$)/, async (route) => {
+    if (route.request().method() === 'POST') await held
+    await route.continue()
+  })
+  const chat = await openChat(page, elsewhere)
+  const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
+  await begin()
+  await chat.send('Mend the roof')
+  await chat.send('Then paint it')
+  await chat.field.fill('And perhaps')
+  await begin()
+  await chat.expectEmpty()
+  await chat.field.fill('Quite another matter')
+  release()
+
+  await page.getByRole('tab', { name: 'Mend the roof' }).click()
+  const session = await shownSession(page, elsewhere)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Mend the roof', 'Then paint it'])
+  await expect(chat.field).toHaveText('And perhaps')
+  await begin()
+  await expect(chat.field).toHaveText('Quite another matter')
+})

@@ -4,7 +4,7 @@ import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { recoverMessages } from '../outbox/deliver'
-import { redirectOutbox } from '../outbox/outbox'
+import { isSessionStarting, leaveStartingDraft, redirectOutbox } from '../outbox/outbox'
 import { reportLateArrivals } from '../sending/failed-sends'
 import type { ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
@@ -19,8 +19,9 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (from.identity.directory === nowhere) return true
   if (from.identity.sessionId) return from.identity.sessionId === to.identity.sessionId
   if (to.sessionId) return to.sessionId === materializedSessionId
+  if (from.draftId === to.draftId) return true
   // Whoever began to write without a project, and now adds or picks one, has found the place for it.
-  return from.draftId === to.draftId || (from.identity.directory === chatsProjectId && to.draftId !== null)
+  return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
 }
 
 /** Shows the attachments of the target, takes the message along to a new address, and brings back what an earlier page left. */
@@ -34,7 +35,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       redirectOutbox(from, target)
-    }
+    } else if (from !== target) leaveStartingDraft(from)
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)

@@ -86,13 +86,18 @@ export function configureEditor(view: EditorView, { editable, placeholder: hint,
   view.dispatch({ effects: settings.reconfigure(extensions) })
 }
 
-/** Replaces the whole text from outside, as one step of the undo history or as none. */
-export function applyValue(view: EditorView, value: string, isUndoable: boolean): void {
+/**
+ * Replaces the whole text from outside, as one step of the undo history or as none. `isTyping`: what is only added behind
+ * leaves the caret where the next letter belongs.
+ */
+export function applyValue(view: EditorView, value: string, isUndoable: boolean, isTyping = false): void {
   const text = view.state.toText(value)
-  if (text.eq(view.state.doc)) return
+  const { doc, selection } = view.state
+  if (text.eq(doc)) return
+  const staysInPlace = isTyping && text.length > doc.length && text.slice(0, doc.length).eq(doc)
   view.dispatch({
-    changes: { from: 0, to: view.state.doc.length, insert: text },
-    selection: { anchor: text.length },
+    changes: { from: 0, to: doc.length, insert: text },
+    selection: staysInPlace ? selection : { anchor: text.length },
     annotations: [fromValueProp.of(true), isUndoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false)],
     scrollIntoView: true,
   })

@@ -9,10 +9,9 @@ import { chooseQueued } from '../../sessions/queue/choose-queued'
 import { addToQueue, createLocalId, placeBefore, takeForSend } from '../../sessions/queue/message-queue'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
-import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
+import { getQueueForTarget, useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
-import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
@@ -26,6 +25,7 @@ import { readWindowChoice } from '../sending/remember-choice'
 import { showActionFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import type { SendChoice } from '../sending/send-types'
+import { whenNothingIsTakenBack } from '../sending/undo-redo'
 import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
 
 /** Between two questions whether a message has arrived. */
@@ -41,14 +41,17 @@ export function postMessage(message: NewMessage): Promise<void> {
 }
 
 async function deliver(entry: OutboxEntry): Promise<void> {
-  const { road } = entry.message
   try {
+    if (entry.message.draft) await joinSession(entry)
+    const { road } = entry.message
     if (road === 'queue') await queue(entry)
     else {
       await awaitTurn(entry)
       await awaitFiles(entry)
       await whenOpenCodeAnswers(entry.message.target.runtimeKey)
       const choice = await awaitChoice(entry)
+      const { sessionId } = entry.message.target.identity
+      if (sessionId) await whenNothingIsTakenBack(sessionId).catch(() => Promise.reject(new LeftBehindError()))
       if (entry.isOver) return
       entry.change({ state: 'leaving' })
       await (road === 'side' ? askFirstSideQuestion(entry, choice) : send(entry, choice))
@@ -84,6 +87,15 @@ function showFailure(error: unknown, road: NewMessage['road']): void {
 }
 
 // ---- what a message waits for
+
+/** What follows the first message of a draft goes the way of all that is written while the agent works, once there is a session. */
+async function joinSession(entry: OutboxEntry): Promise<void> {
+  if (entry.before.length === 0) return
+  await Promise.race([entry.placed, Promise.all(entry.before.map(({ ended }) => ended))])
+  if (entry.isOver || !entry.message.target.queueTarget || !entry.message.answersRequests) return
+  if (useMessageQueueStore.getState().followUpBehavior === 'queue') entry.change({ road: 'queue' })
+  else entry.change({ delivery: 'steer' })
+}
 
 /** A few words must not overtake an upload that was sent before them, nor go out alone when that has failed. */
 async function awaitTurn(entry: OutboxEntry): Promise<void> {
@@ -236,10 +248,8 @@ export async function recoverMessages(): Promise<void> {
   await Promise.all(left.map(async ({ entry, canGoOn }) => {
     const { attempt, draft, road, state, taken, target } = entry.message
     const isLeftBehind = state === 'lined-up' && entry.before.length === 0
-    if (!attempt && !isLeftBehind && canGoOn && road !== 'side' && taken.length === 0 && !draft?.pendingWorktreeRequestId) {
-      if (draft) entry.change({ draft: { ...draft, draftId: findSameDraft(draft) } })
-      return deliver(entry)
-    }
+    const hasNotLeft = !attempt && !isLeftBehind && taken.length === 0
+    if (hasNotLeft && canGoOn && road !== 'side' && !draft?.pendingWorktreeRequestId) return deliver(entry)
     const { runtimeKey, sessionId, directory } = target.identity
     if (sessionId && attempt) {
       // Where the window goes to another server meanwhile, it stays unconfirmed.
@@ -251,10 +261,4 @@ export async function recoverMessages(): Promise<void> {
     if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'))
     await returning
   }))
-}
-
-/** Each page counts its drafts anew. Where the window shows another one by now, the session is made out of sight. */
-function findSameDraft({ target, directoryOverride }: NewSessionDraft): number {
-  const { newSessionDraft: shown } = useSessionUiStore.getState()
-  return shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
 }

@@ -7,11 +7,11 @@ import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { findLeftNotes, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
-import type { NewSessionDraft } from '../../sessions/session-ui-store'
+import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import type { ComposerTarget } from '../composer/composer-types'
 import {
-  type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, sessionContentPlace,
+  type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, readContent, sessionContentPlace, takeContent,
 } from '../composer/content/composer-content'
 import { changeRecords, deleteRecords, readRecords } from '../composer/content/draft-database'
 import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../composer/content/stored-attachments'
@@ -38,6 +38,8 @@ export type OutgoingMessage = {
   choice: SendChoice | null
   /** It becomes a session first. */
   draft: NewSessionDraft | null
+  /** What was written after it in the same draft, by somebody who has gone on: it waits for the session too, in its composer. */
+  rest?: ComposerContent
   command: PromptCommand | null
   delivery?: 'steer'
   /** What the agent still asks is closed before it. */
@@ -56,6 +58,8 @@ export type OutboxEntry = {
   /** As it is now. */
   readonly message: OutgoingMessage
   readonly ended: Promise<Outcome>
+  /** The session that it is for exists, or it has ended. */
+  readonly placed: Promise<void>
   /** Those that were under way to its session when it was sent. */
   readonly before: readonly OutboxEntry[]
   /** It has ended, perhaps because the user took it back. */
@@ -77,23 +81,38 @@ const entries = new Map<string, OutboxEntry>()
 
 const isFor = ({ target }: OutgoingMessage, { identity }: ContentPlace) => draftKey(target.identity) === draftKey(identity)
 
-export function putIntoOutbox(given: NewMessage): OutboxEntry {
-  const id = createMessageId('send')
-  return enter({ ...given, id, state: 'waiting', taken: [] }, lockNote(notePrefix + id))
+/** One of them makes the session, the others follow it there. The user may have chosen another project in between. */
+function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null): boolean {
+  if (!one || !other || one.draftId !== other.draftId) return false
+  return one.target === other.target && one.selectedProjectId === other.selectedProjectId
 }
 
-function enter(first: OutgoingMessage, lock: Promise<(() => void) | null>): OutboxEntry {
-  const { id, target } = first
-  // The first messages of two drafts go to two sessions. Nothing waits for a shell command, which may run for long.
-  const before = target.identity.sessionId === null ? [] : [...entries.values()].filter(({ isOver, message }) => {
-    return !isOver && isFor(message, target) && message.content.inputMode !== 'shell'
+export function putIntoOutbox(given: NewMessage): OutboxEntry {
+  const id = createMessageId('send')
+  return enter({ ...given, id, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
+}
+
+/** Nothing waits for a shell command, which may run for long, unless that makes the session. */
+function findBefore({ draft, target }: Pick<OutgoingMessage, 'draft' | 'target'>): OutboxEntry[] {
+  return [...entries.values()].filter(({ isOver, message }) => {
+    if (isOver) return false
+    if (draft) return isSameStart(message.draft, draft)
+    return target.identity.sessionId !== null && isFor(message, target) && message.content.inputMode !== 'shell'
   })
+}
+
+function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Promise<(() => void) | null>): OutboxEntry {
+  const { id } = first
   let message: OutgoingMessage = before.length > 0 ? { ...first, state: 'lined-up' } : first
   let isOver = false
   let tellEnd!: (outcome: Outcome) => void
   const ended = new Promise<Outcome>((resolve) => (tellEnd = resolve))
+  let tellPlace!: () => void
+  const placed = new Promise<void>((resolve) => (tellPlace = resolve))
+  if (!first.draft) tellPlace()
   const settle = (outcome: Outcome) => {
     isOver = true
+    tellPlace()
     tellEnd(outcome)
   }
   const write = keepNote(notePrefix + id)
@@ -107,9 +126,16 @@ function enter(first: OutgoingMessage, lock: Promise<(() => void) | null>): Outb
   }
   const change = (changed: Partial<OutgoingMessage>) => {
     message = { ...message, ...changed }
+    if (!message.draft) tellPlace()
     if (!entries.has(id)) return
     useOutbox.setState(({ messages }) => ({ messages: messages.map((other) => (other.id === id ? message : other)) }))
     write(message)
+  }
+  const giveBackRest = () => {
+    const { rest, target } = message
+    if (!rest) return
+    change({ rest: undefined })
+    giveBackContent(target, rest)
   }
   const entry: OutboxEntry = {
     get message() {
@@ -119,6 +145,7 @@ function enter(first: OutgoingMessage, lock: Promise<(() => void) | null>): Outb
       return isOver
     },
     ended,
+    placed,
     before,
     change,
     noteProgress({ sessionId, directory, attempt, isShown }) {
@@ -132,11 +159,17 @@ function enter(first: OutgoingMessage, lock: Promise<(() => void) | null>): Outb
         ...((attempt || isShown) && { state: 'shown' }),
         ...(attempt && { attempt }),
       })
+      if (!draft || directory === null) return
+      giveBackRest()
+      for (const { before: others, message: { target }, change: changeFollower } of entries.values()) {
+        if (others.includes(entry)) changeFollower({ draft: null, target: toSessionTarget(target, directory, sessionId) })
+      }
     },
     release: () => leave('arrived'),
     async giveBack(outcome) {
       const { target: place, content, taken, attempt } = message
       giveBackContent(place, content)
+      giveBackRest()
       settle(outcome)
       if (taken.length > 0 && place.queueTarget) {
         change({ content: noContent })
@@ -165,21 +198,27 @@ export function redirectOutbox(from: ContentPlace, { identity, contextTarget, in
   }
 }
 
+/** The user leaves a draft whose session is being made. The next draft must not begin with what belongs there. */
+export function leaveStartingDraft(target: ComposerTarget): void {
+  const entry = [...entries.values()].find(({ message: { draft } }) => draft !== null && draft.draftId === target.draftId)
+  if (entry && !entry.message.rest && hasContent(readContent(target))) entry.change({ rest: takeContent(target) })
+}
+
 /** The user would rather not send it after all. */
 export function takeBackMessage(id: string): void {
   void entries.get(id)?.giveBack('withdrawn')
 }
 
-/** A message is on its way that makes the session of this composer. A second one would make a second session. */
+/** A message is on its way that makes the session of this composer. */
 export function isSessionStarting(target: ComposerTarget): boolean {
   return useOutbox.getState().messages.some((message) => {
     return message.road === 'side' ? isFor(message, target) : message.draft !== null && message.draft.draftId === target.draftId
   })
 }
 
-/** The message that makes a session of the draft; undefined while none is on its way. */
+/** The last message of those that wait for the session of the draft; undefined while none is on its way. */
 export function useStartingMessage(draftId: number | null): OutgoingMessage | undefined {
-  return useOutbox(({ messages }) => messages.find(({ draft }) => draft !== null && draft.draftId === draftId))
+  return useOutbox(({ messages }) => messages.findLast(({ draft }) => draft !== null && draft.draftId === draftId))
 }
 
 // ---- written down
@@ -202,7 +241,7 @@ function keepNote(key: string): (message: OutgoingMessage | null) => void {
     const isKeeping = useUIStore.getState().persistDraftMessages
     if (message.taken.length === 0 && !(isKeeping && hasContent(message.content))) return
     const files: AttachedFile[] = []
-    const text = JSON.stringify(isKeeping ? message : { ...message, content: noContent }, (name, value: unknown) => {
+    const text = JSON.stringify(isKeeping ? message : { ...message, content: noContent, rest: undefined }, (name, value: unknown) => {
       if (name !== 'attachments' || !Array.isArray(value)) return value
       files.push(...(value as AttachedFile[]))
       return (value as AttachedFile[]).map(({ id }) => id)
@@ -234,6 +273,12 @@ async function readNote(key: string): Promise<{ message: OutgoingMessage; isWhol
   return note.target && note.content ? { message: note as OutgoingMessage, isWhole } : null
 }
 
+/** Each page counts its drafts anew. Where the window shows another one by now, the session is made out of sight. */
+function findSameDraft({ target, directoryOverride }: NewSessionDraft): number {
+  const { newSessionDraft: shown } = useSessionUiStore.getState()
+  return shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
+}
+
 /** Opens again what pages have left that went away. `canGoOn`: it is all there, and no other window can do the same. */
 export async function openLeftMessages(): Promise<{ entry: OutboxEntry; canGoOn: boolean }[]> {
   const opened: { entry: OutboxEntry; canGoOn: boolean }[] = []
@@ -244,7 +289,9 @@ export async function openLeftMessages(): Promise<{ entry: OutboxEntry; canGoOn:
     const note = await readNote(key).catch(() => null)
     if (note && note.message.target.runtimeKey === getRuntimeKey() && !entries.has(id)) {
       const { message, isWhole } = note
-      const entry = enter({ ...message, id, state: message.attempt ? 'leaving' : message.state }, Promise.resolve(unlock))
+      const draft = message.draft && { ...message.draft, draftId: findSameDraft(message.draft) }
+      const left = { ...message, id, draft, state: message.attempt ? ('leaving' as const) : message.state }
+      const entry = enter(left, draft ? [] : findBefore(left), Promise.resolve(unlock))
       opened.push({ entry, canGoOn: unlock !== null && isWhole })
       continue
     }

@@ -157,4 +157,6 @@ test('undo and redo walk through the prompts, also those with context, and the l
     expect(returned()).toBe(text)
   }
   expect(readRevertMarker(session.id)).toBeUndefined()
+  await Promise.all([1, 2].map(() => handleSlashUndo(session.id)))
+  expect(returned()).toBe('one')
 })

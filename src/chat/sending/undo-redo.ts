@@ -9,24 +9,58 @@ import '../context/prompt-returns'
 
 const previewLength = 50
 
+/** The last of them for each session, until it has ended. */
+const running = new Map<string, Promise<void>>()
+
+/** Each begins where the one before has left the session: a second undo takes back another prompt. */
+function afterOthers(sessionId: string, action: () => Promise<void>): Promise<void> {
+  const before = running.get(sessionId) ?? Promise.resolve()
+  const result = before.catch(() => {}).then(action)
+  running.set(sessionId, result)
+  const forget = () => void (running.get(sessionId) === result && running.delete(sessionId))
+  result.then(forget, forget)
+  return result
+}
+
+/** A message that overtook an undo would be taken back with the others. Rejects when that has failed. */
+export async function whenNothingIsTakenBack(sessionId: string): Promise<void> {
+  while (running.has(sessionId)) await running.get(sessionId)
+}
+
+export function revertSessionToMessage(sessionId: string, messageId: string): Promise<void> {
+  return afterOthers(sessionId, () => revertByNewest(sessionId, messageId))
+}
+
+export function restoreRevertedMessages(sessionId: string): Promise<void> {
+  return afterOthers(sessionId, () => clearSessionRevert(sessionId))
+}
+
+export function handleSlashUndo(sessionId: string): Promise<void> {
+  return afterOthers(sessionId, () => undo(sessionId))
+}
+
+export function handleSlashRedo(sessionId: string): Promise<void> {
+  return afterOthers(sessionId, () => redo(sessionId))
+}
+
 /** Reverts by what OpenCode holds now: another device may have written since. */
-export async function revertSessionToMessage(sessionId: string, messageId: string): Promise<void> {
+async function revertByNewest(sessionId: string, messageId: string): Promise<void> {
   await refreshSessionMessages(sessionId)
   await revertToMessage(sessionId, messageId)
 }
 
 /** Takes back the last prompt that still stands. */
-export async function handleSlashUndo(sessionId: string): Promise<void> {
+async function undo(sessionId: string): Promise<void> {
   const target = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.standing.at(-1)
   if (!target) return
   const { text } = readTypedPrompt(target, readMessageParts(target.id))
   const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
-  await revertSessionToMessage(sessionId, target.id)
+  await revertByNewest(sessionId, target.id)
   toast.success(translateNow('chat.revert.toast.undo', { preview }))
 }
 
 /** Brings back the first prompt that was taken back. */
-export async function handleSlashRedo(sessionId: string): Promise<void> {
+async function redo(sessionId: string): Promise<void> {
   if (!readRevertMarker(sessionId)) return
   await refreshSessionMessages(sessionId)
   const [first, next] = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.reverted ?? []

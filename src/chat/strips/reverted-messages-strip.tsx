@@ -2,12 +2,12 @@ import { useCallback, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
-import { clearSessionRevert } from '../../sessions/sending/revert-and-fork'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { restoreRevertedMessages } from '../sending/undo-redo'
 import { listRevertedItems, readFileOutcome } from './reverted-items'
 import { StripButton, StripList, type StripProps, StripRow, useStripAction } from './strip-parts'
 
@@ -35,7 +35,7 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
 
   const texts = items.map(({ id, text }) => <bdi key={id} className="grow truncate">{text || t('chat.revertPopover.noTextContent')}</bdi>)
   const restore = (
-    <StripButton disabled={isBusy} onClick={() => run(() => clearSessionRevert(sessionId))}>
+    <StripButton disabled={isBusy} onClick={() => run(() => restoreRevertedMessages(sessionId))}>
       {isBusy && <Spinner className="size-3" />}
       {t(items.length === 1 ? 'chat.revertPopover.restore' : 'chat.revertPopover.restoreAll')}
     </StripButton>

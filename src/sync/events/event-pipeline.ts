@@ -305,7 +305,8 @@ class Pipeline implements EventPipeline {
     window.addEventListener('online', () => {
       if (this.#isDisconnected) this.#abortAttempt()
     }, listening)
-    window.addEventListener('offline', () => this.#abortAttempt(), listening)
+    // Told at once: a message that is sent now waits.
+    window.addEventListener('offline', () => this.#abortAttempt('offline'), listening)
     return () => removed.abort()
   }
 

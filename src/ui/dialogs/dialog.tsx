@@ -99,7 +99,10 @@ export function DialogContent({
   const focusFirstField = useCallback(() => {
     const popup = popupRef.current
     if (!popup || popup.contains(document.activeElement)) return true
-    return popup.querySelector<HTMLElement>(textFields) ?? popup
+    const field = popup.querySelector<HTMLElement>(textFields)
+    // Who writes at once goes on behind what is suggested.
+    if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+    return field ?? popup
   }, [])
   const { Dialog: BaseDialog } = popups()
   return (

@@ -53,7 +53,7 @@ function WaitingHint({ draftId }: { draftId: number | null }) {
         {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
         {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
       </span>
-      {message?.state === 'waiting' && (
+      {(message?.state === 'waiting' || message?.state === 'lined-up') && (
         <LinkButton className="shrink-0 text-meta" onClick={() => takeBackMessage(message.id)}>{t('chat.outbox.takeBack')}</LinkButton>
       )}
     </>

@@ -26,7 +26,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   const isStarting = useStartingMessage(target.draftId) !== undefined
   const hasReceiver = target.sessionId !== null || target.draftId !== null
-  const canSend = hasReceiver && !isStarting && (hasContent || (queued.length > 0 && !held && !isReverted))
+  const canSend = hasReceiver && (hasContent || (queued.length > 0 && !held && !isReverted))
   const sendLabel = t('chat.chatInput.actions.sendMessageAria')
 
   if (!canAbort || !sessionId) {
@@ -38,7 +38,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         className={`${mainLook} disabled:bg-active disabled:text-faint-foreground disabled:opacity-100`}
         onClick={() => void submitComposer(composer)}
       >
-        {isStarting ? <Spinner /> : <Icon name="arrow-up" />}
+        {isStarting && !hasContent ? <Spinner /> : <Icon name="arrow-up" />}
       </FooterButton>
     )
   }

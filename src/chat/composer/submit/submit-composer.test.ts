@@ -12,6 +12,7 @@ import { toast } from '../../../ui/toast'
 import { recoverMessages } from '../../outbox/deliver'
 import { reportLateArrivals } from '../../sending/failed-sends'
 import { installTrouble, noTrouble, offline, setTrouble } from '../../sending/test-trouble'
+import { revertSessionToMessage } from '../../sending/undo-redo'
 import type { Composer } from '../composer-types'
 import { sessionContentPlace } from '../content/composer-content'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
@@ -216,6 +217,19 @@ test.each(['send', 'queue'] as const)('what was written behind a message that is
   refuse()
   await Promise.all(sending)
   expect(await whereabouts()).toEqual({ sent: [], queued: [], written: 'write the migration\n\nthen run it' })
+})
+
+test('a message waits for what is taken back before it', async () => {
+  const calls: string[] = []
+  setTrouble(async (path, pass) => {
+    if (path.endsWith('/prompt')) calls.push('sent')
+    const answer = await pass()
+    if (path.endsWith('/revert/stage')) calls.push('taken back')
+    return answer
+  })
+  const { data: [first] } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
+  await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
+  expect(calls).toEqual(['taken back', 'sent'])
 })
 
 test.each([

@@ -26,7 +26,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
   const { sessionId, queueTarget } = target
   const { queuedOnly, queuedMessageId, presetText } = request
   const isSide = target.side?.isActive ?? false
-  if (isSendRefused(target)) return
+  if (isSendRefused(target, presetText !== undefined)) return
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
   const shown = queuedOnly ? noContent : readContent(target)
@@ -93,10 +93,10 @@ function post(
 
 // ---- checks
 
-/** There is nobody to write to, or the session that this message would make is being made already. */
-function isSendRefused(target: ComposerTarget): boolean {
+/** There is nobody to write to, or a second press on a starter, or on the side, would begin the same once more. */
+function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
   const { sessionId, draftId, side } = target
-  if (isSessionStarting(target)) return true
+  if ((isPreset || side?.isActive) && isSessionStarting(target)) return true
   if (!sessionId) return draftId === null
   const { creating, pendingSend } = getBtwPanelState(sessionId)
   return Boolean(side?.isActive && (creating || pendingSend))
