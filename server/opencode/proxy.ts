@@ -18,6 +18,10 @@ const harmless = { 'content-security-policy': 'sandbox', 'x-content-type-options
 /** Without a directory these answer for the folder the server works in, which may have changed since OpenCode started. */
 const answersForDirectory = /^\/api\/(agent|command|config|location|model|provider)(\/|$)/
 
+/** Here OpenCode only notes something down. One that hangs would leave a window waiting for ever, and its message nowhere. */
+const soonAnswered = /^\/api\/session\/[^/]+\/(agent|model|prompt)$/
+const longestNoting = 60_000
+
 /** Hands a window's requests on to OpenCode, with the server's own credentials in place of the window's. */
 export class Proxy {
   readonly #openCode: OpenCodeLink
@@ -37,12 +41,16 @@ export class Proxy {
       if (value !== null) headers.set(name, value)
     }
     if (body !== undefined) headers.set('content-type', 'application/json')
+    const wholeBody = body ?? (await readWholeBody(request))
+    const limit = soonAnswered.test(pathname) ? AbortSignal.timeout(longestNoting) : null
     const answer = await this.#openCode.request(pathname + withoutToken(search, searchParams), {
       method: request.method,
       headers,
-      body: body ?? (await readWholeBody(request)),
-      signal: request.signal,
+      body: wholeBody,
+      signal: limit ? AbortSignal.any([request.signal, limit]) : request.signal,
       directory: this.#directoryOf(request, pathname),
+    }).catch((error: unknown) => {
+      throw limit?.aborted ? new HttpFailure(504, 'OpenCode takes too long to answer.') : error
     })
     if (answer.status === 404 && !isJson(answer)) {
       await answer.body?.cancel()

@@ -34,6 +34,7 @@ import { isSessionViewed } from './activity/viewed-sessions'
 const longestWaitForStream = 1_500
 /** After a start OpenCode tells that it is there, which is no news then. */
 const recentReading = 5_000
+const failedReadingPause = 10_000
 
 const chatReleaseDelay = 5 * 60_000
 const worktreeReleaseDelay = 30 * 60_000
@@ -168,7 +169,16 @@ class ServerSync {
       if (this.#isCurrent()) GlobalSyncState.setState(change)
     })
     this.#readAt = Date.now()
+    if (!isComplete) this.#readGlobalsLater()
     return isComplete
+  }
+
+  /** OpenCode may fail for a while without its connection breaking off. */
+  #readGlobalsLater(): void {
+    const failed = this.#readAt
+    setTimeout(() => {
+      if (this.#isCurrent() && this.#readAt === failed) this.#globalsRead = this.#readGlobals()
+    }, failedReadingPause)
   }
 
   async #readDirectory(run: BootstrapRun): Promise<void> {

@@ -43,11 +43,15 @@ export async function createSessionFromAssistantMessage(answer: SourceAnswer, ch
   const made = choices.createWorktree ? await makeWorktree(answer.sessionId, source) : null
   assertRuntimeUnchanged(runtimeKey)
   const directory = made?.worktree.path ?? source
-  const session = await createSessionFromDraftPlace({ directory })
+  let failure: unknown = new Error('Failed to create session')
+  const session = await createSessionFromDraftPlace({ directory }).catch((error: unknown) => {
+    failure = error
+    return null
+  })
   assertRuntimeUnchanged(runtimeKey)
   if (!session) {
     if (made) await removeWorktree(made.project, made.worktree, { deleteLocalBranch: true }).catch(() => {})
-    throw new Error('Failed to create session')
+    throw failure
   }
   if (made) setWorktreeMetadata(session.id, { ...made.worktree, kind: 'standard' })
 

@@ -43,11 +43,15 @@ export async function createSessionFromDraft(
   const metadata = notes.length + plans.length > 0 ? { morvalen: { project_context_pins: { notes, plans } } } : undefined
   const given = { ...choice, agent: choice.agent?.trim() || undefined }
   const request = { title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given) }
-  const session = await createSessionFromDraftPlace(request, draft)
+  let failure: unknown = new Error('Failed to create session')
+  const session = await createSessionFromDraftPlace(request, draft).catch((error: unknown) => {
+    failure = error
+    return null
+  })
   assertRuntimeUnchanged(runtimeKey)
   if (!session) {
     if (isChat && place) deleteChatDirectory(place).catch(() => {})
-    throw new Error('Failed to create session')
+    throw failure
   }
 
   const directory = normalizeCandidatePath(session.directory || place)

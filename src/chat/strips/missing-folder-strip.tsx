@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
-import { opencodeClient } from '../../runtime/opencode/client'
+import { followMissingFolder } from '../../runtime/opencode/directory-availability'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
 import { StripButton, StripRow, useStripAction } from './strip-parts'
@@ -28,11 +28,7 @@ function useFolderMissing(directory: string): boolean {
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const [missing, setMissing] = useState<string | null>(null)
   useEffect(() => {
-    let isCurrent = true
-    void opencodeClient.getDirectoryAvailability(directory).then((availability) => {
-      if (isCurrent) setMissing(availability === 'missing' ? directory : null)
-    })
-    return () => void (isCurrent = false)
+    return followMissingFolder(directory, (isMissing) => setMissing(isMissing ? directory : null))
   }, [directory, worktrees])
   return missing === directory
 }

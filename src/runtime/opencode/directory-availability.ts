@@ -10,6 +10,8 @@ type Batch = { runtimeKey: string; waiting: Map<string, Answer[]> }
 
 /** Rows that are drawn together ask together. */
 const collectingTime = 10
+/** Nobody is told when a folder comes back. */
+const missingRecheck = 5_000
 
 let openBatch: Batch | null = null
 
@@ -25,6 +27,32 @@ export function getDirectoryAvailability(path: string | null | undefined): Promi
 
 export async function probeDirectory(path: string | null | undefined): Promise<boolean> {
   return (await getDirectoryAvailability(path)) === 'available'
+}
+
+/**
+ * Tells whether a folder is gone: now, whenever the user comes back to the window, and again and again while it is. An answer
+ * that tells nothing changes nothing. Answers how to stop.
+ */
+export function followMissingFolder(path: string, tell: (isMissing: boolean) => void): () => void {
+  const stopped = new AbortController()
+  let isMissing = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const look = async () => {
+    const availability = await getDirectoryAvailability(path)
+    if (stopped.signal.aborted) return
+    if (availability !== 'unknown') {
+      isMissing = availability === 'missing'
+      tell(isMissing)
+    }
+    clearTimeout(timer)
+    if (isMissing) timer = setTimeout(() => void look(), missingRecheck)
+  }
+  void look()
+  window.addEventListener('focus', () => void look(), stopped)
+  return () => {
+    stopped.abort()
+    clearTimeout(timer)
+  }
 }
 
 function startBatch(): Batch {

@@ -219,8 +219,8 @@ export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boo
 }
 
 /**
- * Makes a session in the place of the draft. Whoever has gone on to another chat by then stays there. Null when it failed
- * or the draft has another place by now.
+ * Makes a session in the place of the draft. Whoever has gone on to another chat by then stays there. Null when the draft
+ * has another place by now.
  */
 export async function createSessionFromDraftPlace(
   { reason, ...request }: DraftedSession = {},
@@ -229,25 +229,20 @@ export async function createSessionFromDraftPlace(
   const runtime = captureRuntime()
   const { lastLoadedDirectory } = useSessionUiStore.getState()
   const isLeft = () => draft.open && !isDraftShown(draft)
-  try {
-    const check = await checkDraftDirectory(draft, request.directory ?? null)
-    if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
-    const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
-    // From now on the folder is the session's: it must not go with the draft.
-    if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
-    const session = await createSession({ ...request, directory, mode: 'background' })
-    if (!session) return null
-    if (!isLeft()) {
-      setCurrentSession(session.id, session.directory || directory, reason)
-      tellSessionStarted(session)
-    }
-    const place = directory ?? lastLoadedDirectory ?? session.directory
-    if (draft.targetFolderId) {
-      useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)
-    }
-    return session
-  } catch (error) {
-    console.error('[session-ui-store] createSession failed', error)
-    return null
+  const check = await checkDraftDirectory(draft, request.directory ?? null)
+  if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
+  const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
+  // From now on the folder is the session's: it must not go with the draft.
+  if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory) changeDraft({ preparedChatDirectory: null })
+  const session = await createSession({ ...request, directory, mode: 'background' })
+  if (!session) return null
+  if (!isLeft()) {
+    setCurrentSession(session.id, session.directory || directory, reason)
+    tellSessionStarted(session)
   }
+  const place = directory ?? lastLoadedDirectory ?? session.directory
+  if (draft.targetFolderId) {
+    useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)
+  }
+  return session
 }

@@ -1,4 +1,5 @@
 import { opencodeClient } from '../../runtime/opencode/client'
+import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { ModelReference } from '../../runtime/opencode/model-reference'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -21,7 +22,7 @@ export type NewSessionRequest = {
   mode?: 'open' | 'background'
 }
 
-/** Makes a session and lists it at once. Null when that failed or the window has moved to another server. */
+/** Makes a session and lists it at once. Null when the window has moved to another server. */
 export async function createSession(request: NewSessionRequest = {}): Promise<SessionRecord | null> {
   const { reason, mode = 'open', directory: wanted, ...input } = request
   const runtime = captureRuntime()
@@ -44,7 +45,7 @@ export async function createSession(request: NewSessionRequest = {}): Promise<Se
     if (mode === 'open') setCurrentSession(session.id, directory, reason)
     return session
   } catch (error) {
-    console.error('[session-actions] createSession failed', error)
-    return null
+    const reason = error instanceof OpenCodeApiError ? error.detail : String(error)
+    throw new Error(`Failed to create session: ${reason}`, { cause: error })
   }
 }

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { getDirectoryAvailability } from '../../runtime/opencode/directory-availability'
+import { followMissingFolder } from '../../runtime/opencode/directory-availability'
 import { awaitStartTurn } from '../../runtime/start-order'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useSyncContext } from '../../sync/sync-context'
@@ -15,20 +15,23 @@ export function useProjectFolderMissing(directory: string): boolean {
   return useMissingFolders((missing) => missing[directory] === true)
 }
 
-/** Looks at the projects' folders, and again when the user comes back to the window. An answer that tells nothing changes nothing. */
+/** Follows whether the projects' folders are there. */
 export function useMissingFolderChecks(projects: readonly SidebarProject[], enabled: boolean): void {
   const { runtimeKey } = useSyncContext()
   const paths = projects.map(({ normalizedPath }) => normalizedPath).sort().join('\n')
   useEffect(() => {
     if (!enabled || !paths) return undefined
-    const stopped = new AbortController()
-    const check = async (path: string) => {
-      const availability = await getDirectoryAvailability(path)
-      if (!stopped.signal.aborted && availability !== 'unknown') useMissingFolders.setState({ [path]: availability === 'missing' })
+    let isOver = false
+    let stops: (() => void)[] = []
+    void awaitStartTurn().then(() => {
+      if (isOver) return
+      stops = paths.split('\n').map((path) => {
+        return followMissingFolder(path, (isMissing) => useMissingFolders.setState({ [path]: isMissing }))
+      })
+    })
+    return () => {
+      isOver = true
+      for (const stop of stops) stop()
     }
-    const checkAll = () => void Promise.all(paths.split('\n').map(check))
-    void awaitStartTurn().then(() => !stopped.signal.aborted && checkAll())
-    window.addEventListener('focus', checkAll, stopped)
-    return () => stopped.abort()
   }, [enabled, paths, runtimeKey])
 }

@@ -376,6 +376,11 @@ export class MessageLoader {
     })
   }
 
+  /** Whether a message of the session is still on its way. */
+  isSending(target: HistoryTarget): boolean {
+    return (this.#entries.open(target)?.optimistic.size ?? 0) > 0
+  }
+
   /** The server has the message: from now on it is one like any other. */
   optimisticConfirm({ messageID, ...target }: HistoryTarget & { messageID: string }): void {
     this.#entries.open(target)?.optimistic.delete(messageID)

@@ -6,6 +6,7 @@ import { useSessionIdle } from '../../../sessions/metadata/session-assist'
 import type { ChildStoreState } from '../../../sync/directories/child-store'
 import { isSameContent } from '../../../sync/same-content'
 import { useRecordedSessionError } from '../../../sync/activity/session-errors'
+import { getMessageLoader } from '../../../sync/messages/message-loader'
 import { useSessionMessagesSelector, useSessionRecord } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
 import { ErrorDetails } from '../../messages/parts/error-details'
@@ -32,7 +33,7 @@ function IdleSessionCard({ sessionId, directory }: SessionErrorCardProps & { ses
   const recorded = useRecordedSessionError(sessionId)
   const last = useSessionMessagesSelector(sessionId, directory, summarizeLastMessage, isSameContent)
   const trouble = findSessionTrouble({ recorded, last, outcome: useSessionOutcomeFacts(sessionId, directory) })
-  const isConfirmed = useConfirmedSilence(sessionId, trouble?.kind === 'unanswered' ? trouble.since : null)
+  const isConfirmed = useConfirmedSilence(sessionId, directory ?? '', trouble?.kind === 'unanswered' ? trouble.since : null)
   if (!trouble || (trouble.kind === 'unanswered' && !isConfirmed)) return null
 
   const { error, text: told } = trouble.kind === 'unanswered' ? { error: null, text: null } : trouble
@@ -63,20 +64,23 @@ function useSessionOutcomeFacts(sessionId: string, directory: string | null | un
 }
 
 /** The answer may only have been missed: the newest messages are read again before anybody is told that none came. */
-function useConfirmedSilence(sessionId: string, since: number | null): boolean {
+function useConfirmedSilence(sessionId: string, directory: string, since: number | null): boolean {
   const [confirmed, setConfirmed] = useState<number | null>(null)
   useEffect(() => {
     if (since === null) return undefined
     let isWanted = true
     const confirm = () => {
       // Without an answer of the server nobody knows whether one of the agent came.
-      refreshSessionMessages(sessionId).then(() => isWanted && setConfirmed(since), () => {})
+      refreshSessionMessages(sessionId).then(() => {
+        const isSending = getMessageLoader()?.isSending({ directory, sessionID: sessionId })
+        if (isWanted && !isSending) setConfirmed(since)
+      }, () => {})
     }
     const timer = setTimeout(confirm, Math.min(noReplyDelay, Math.max(0, since + noReplyDelay - Date.now())) + 50)
     return () => {
       isWanted = false
       clearTimeout(timer)
     }
-  }, [sessionId, since])
+  }, [sessionId, directory, since])
   return since !== null && confirmed === since
 }
