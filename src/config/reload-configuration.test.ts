@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../runtime/opencode/client'
 import { createFakeServer } from '../runtime/opencode/test-server'
 import { useProjectsStore } from '../sessions/projects/projects-store'
+import { useSessionStatusStore } from '../sync/activity/session-status-store'
+import { confirmQuestion } from '../ui/dialogs/confirm-question'
 import { refreshConfigurationAfterRestart } from './reload-configuration'
 import { restartOpenCode } from './restart-opencode'
 
@@ -41,4 +43,17 @@ test.each([
   const shown = toast.loading.mock.calls.map(([text]) => text).filter((text) => !text.startsWith('settings.'))
   expect([...new Set(shown)]).toEqual(notices)
   await vi.waitFor(() => expect(toast.dismiss).toHaveBeenCalled())
+})
+
+test('agents at work are stopped only after a yes', async () => {
+  useSessionStatusStore.setState({ activeSessionIds: new Set(['ses_1']) })
+  server.answers['POST /api/config/reload'] = { requiresManualRestart: true }
+  const declined = restartOpenCode((text) => text)
+  confirmQuestion.answer(false)
+  await declined
+  expect(server.calls()).toEqual([])
+  const confirmed = restartOpenCode((text) => text)
+  confirmQuestion.answer(true)
+  await confirmed
+  expect(server.calls()).toContain('POST /api/config/reload')
 })

@@ -67,8 +67,10 @@ const readers: { [Field in Exclude<keyof StoredUIState, keyof UISettings>]: Read
 
 const storedFields = [...uiSettingKeys, ...Object.keys(readers)] as (keyof StoredUIState)[]
 
-export function pickStoredUIState(state: StoredUIState): StoredUIState {
-  return Object.fromEntries(storedFields.map((field) => [field, state[field]])) as StoredUIState
+export function pickStoredUIState(state: StoredUIState & Pick<WindowFields, 'isSidebarOpenWhenWide'>): StoredUIState {
+  const stored = Object.fromEntries(storedFields.map((field) => [field, state[field]])) as StoredUIState
+  // A sidebar that only made way is there again in the next wide window.
+  return { ...stored, isSidebarOpen: state.isSidebarOpenWhenWide ?? state.isSidebarOpen }
 }
 
 /** What a stored state says of the fields there are now. Fields of earlier versions end here. */

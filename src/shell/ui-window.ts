@@ -7,6 +7,8 @@ export type FileNavigation = { path: string; line?: number; column?: number }
 
 export type WindowFields = {
   isSidebarOpen: boolean
+  /** Set while the window is so narrow that the sidebar lies over the chat: whether it stands beside it in a wider one. */
+  isSidebarOpenWhenWide: boolean | null
   /** Pixels; 0: the sidebar's default width. */
   sidebarWidth: number
   /** The phone's sheet and the drop-down of the header. */
@@ -49,6 +51,7 @@ export type WindowFields = {
 
 export const initialWindowFields: WindowFields = {
   isSidebarOpen: true,
+  isSidebarOpenWhenWide: null,
   sidebarWidth: 0,
   isSessionSwitcherOpen: false,
   isSessionDropdownOpen: false,

@@ -52,7 +52,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
       offset={{ top: 52, left: 16, right: 16 }}
-      mobileOffset={{ top: 'max(16px, env(safe-area-inset-top))' }}
+      mobileOffset={{ top: 'calc(52px + env(safe-area-inset-top, 0px))' }}
       gap={8}
       icons={icons}
       style={themeColors}

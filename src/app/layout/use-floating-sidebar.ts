@@ -11,12 +11,10 @@ export function useFloatingSidebar(): void {
   useLayoutEffect(() => {
     const narrow = matchMedia(narrowWindow)
     const { setSidebarOpen } = useUIStore.getState()
-    let wasOpen = false
     const followWidth = () => {
-      if (narrow.matches) {
-        wasOpen = useUIStore.getState().isSidebarOpen
-        setSidebarOpen(false)
-      } else if (wasOpen) setSidebarOpen(true)
+      const { isSidebarOpen, isSidebarOpenWhenWide } = useUIStore.getState()
+      if (narrow.matches) useUIStore.setState({ isSidebarOpenWhenWide: isSidebarOpenWhenWide ?? isSidebarOpen, isSidebarOpen: false })
+      else useUIStore.setState({ isSidebarOpenWhenWide: null, isSidebarOpen: isSidebarOpen || isSidebarOpenWhenWide === true })
     }
     const makeWay = () => narrow.matches && setSidebarOpen(false)
 

@@ -46,8 +46,8 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
     <div role="group" aria-label={t('chat.revertPopover.title')}>
       {items.length === 1 ? (
         <StripRow icon="arrow-go-back">
-          <span className="max-w-full shrink-0 truncate">{title}</span>
-          <span className="flex min-w-0 grow text-faint-foreground">{texts}</span>
+          <span className="line-clamp-2 py-1">{title}</span>
+          <span className="flex min-w-0 flex-1 text-faint-foreground">{texts}</span>
           {restore}
         </StripRow>
       ) : (

@@ -48,7 +48,7 @@ export const commandPalette = {
   'commandPalette.item.openSettings': 'Settings',
   'commandPalette.item.reloadUi': 'Reload window',
   'commandPalette.item.pinSession': 'Pin or unpin this session',
-  'commandPalette.item.copySessionId': 'Copy session id',
+  'commandPalette.item.copySessionId': 'Copy session ID',
   'commandPalette.item.openArchive': 'Show archived sessions',
   'commandPalette.item.restartOpenCode': 'Restart OpenCode',
   'commandPalette.item.openProjectActions': 'Project actions…',

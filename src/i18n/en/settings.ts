@@ -73,6 +73,10 @@ export const settings = {
   'settings.morvalen.keyboardShortcuts.action.quake_mode_global.label': 'Drop down the window',
 
   'settings.morvalen.opencodeCli.actions.restartingOpenCode': 'Restarting OpenCode…',
+  'settings.morvalen.opencodeCli.actions.restart': 'Restart',
+  'settings.morvalen.opencodeCli.restart.question': 'Restart OpenCode?',
+  'settings.morvalen.opencodeCli.restart.atWork.one': 'A session is at work. It will be stopped.',
+  'settings.morvalen.opencodeCli.restart.atWork.many': '{count} sessions are at work. They will be stopped.',
   'settings.morvalen.opencodeCli.restart.external': 'This OpenCode was not started by Morvalen. Restart it yourself to apply the changes.',
   'settings.morvalen.opencodeCli.restart.restartFailed': 'OpenCode could not be restarted',
   'settings.commands.agentSelector.notSelected': 'Not selected',

@@ -30,7 +30,7 @@ export function ChatSettingsPage() {
         options={chatSettingsTabs.map((value) => ({ value, label: t(`settings.layout.chat.tab.${value}`) }))}
         onChange={setTab}
       />
-      {sectionsOf[tab].map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
+      <div>{sectionsOf[tab].map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}</div>
     </SettingsPageFrame>
   )
 }

@@ -1,9 +1,7 @@
 import { useState } from 'react'
 import { restartOpenCode } from '../../config/restart-opencode'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Button } from '../../ui/button'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { SettingsCardRow } from '../preferences/preference-section'
 import { VariablesCard } from '../projects/variables-card'
 
@@ -27,16 +25,9 @@ export function UserVariables() {
 
 function RestartRow() {
   const { t } = useI18n()
-  const { confirm, dialog } = useConfirmDialog()
   const [state, setState] = useState<'needed' | 'running' | 'done'>('needed')
   if (state === 'done') return null
   const restart = async () => {
-    const { size: count } = useSessionStatusStore.getState().activeSessionIds
-    const title = t('settings.environment.user.restartQuestion')
-    const message = count === 1
-      ? t('settings.environment.user.restartWarningSingle')
-      : t('settings.environment.user.restartWarningPlural', { count })
-    if (count > 0 && !(await confirm({ title, message, action: t('settings.environment.user.restart'), destructive: true }))) return
     setState('running')
     setState((await restartOpenCode(t)) ? 'done' : 'needed')
   }
@@ -45,7 +36,6 @@ function RestartRow() {
       <Button variant="outline" size="sm" disabled={state === 'running'} onClick={() => void restart()}>
         {t('settings.environment.user.restart')}
       </Button>
-      {dialog}
     </SettingsCardRow>
   )
 }

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { useDeviceInfo } from '../../runtime/platform'
 import { type SettingsPageSlug, useSettingsPages } from '../../shell/settings-pages'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
@@ -12,7 +13,7 @@ import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { PageScrollTrackStart } from '../kit/page-frame'
 import { findSettingsPage, normalizeSettingsPageSlug } from '../page-registry'
 import type { FoundItem } from '../search-items'
-import { type OfferedPage, useOfferedPages, usePageTitle } from '../use-offered-pages'
+import { type OfferedPage, useOfferedPages } from '../use-offered-pages'
 import { SettingsNavigation } from './settings-navigation'
 import { SettingsSearch } from './settings-search'
 import { useJumpTarget } from './use-jump-target'
@@ -25,17 +26,23 @@ export type SettingsViewProps = {
   visiblePageSlugs?: readonly SettingsPageSlug[]
 }
 
-/** The settings: a navigation that can be searched, and the chosen page. On a phone one after the other. */
+/** Whether there is room for only one of navigation and page: on a phone, and in a window as narrow as one. */
+export function useHasOneColumn(): boolean {
+  const { breakpoint } = useDeviceInfo()
+  return useUIStore((state) => state.isMobile) || breakpoint === 'xs'
+}
+
+/** The settings: a navigation that can be searched, and the chosen page. Where there is little room, one after the other. */
 export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: SettingsViewProps) {
   const { t } = useI18n()
   const root = useRef<HTMLDivElement>(null)
   const isMobile = useUIStore((state) => forceMobile ?? state.isMobile)
+  const hasOneColumn = useHasOneColumn() || isMobile
   const pages = useOfferedPages(isMobile, visiblePageSlugs)
-  const titleOf = usePageTitle()
   const stored = useUIStore((state) => normalizeSettingsPageSlug(state.settingsPage))
   const chosen = pages.find(({ slug }) => slug === stored) ?? null
   // Beside the navigation there is always a page.
-  const page = chosen ?? (isMobile ? null : (pages[0] ?? null))
+  const page = chosen ?? (hasOneColumn ? null : (pages[0] ?? null))
   const detail = usePageDetail(page?.slug ?? null)
   const { open: openDetail } = detail
   const [target, setTarget] = useState(() => useUIStore.getState().settingsJumpRequest?.itemId ?? null)
@@ -73,12 +80,13 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
     </SettingsSearch>
   )
 
-  if (isMobile) {
+  if (hasOneColumn) {
+    const Title = page ? 'span' : 'h1'
     const isList = page?.kind === 'split' && !detail.isOpen
     const isDetail = page?.kind === 'split' && detail.isOpen
     return (
       <div ref={root} data-settings-view="true" className="flex h-full flex-col bg-background">
-        <header className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
+        <div className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
           {page && (
             <IconButton
               icon="arrow-left-s"
@@ -87,9 +95,10 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
               onClick={() => (isDetail ? detail.close() : select('home'))}
             />
           )}
-          <h1 className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{page ? titleOf(page.slug) : t('settings.view.home.title')}</h1>
+          {/* A page has a heading of its own. */}
+          <Title className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{t('settings.view.home.title')}</Title>
           {onClose && <CloseButton className="size-touch" onClose={onClose} />}
-        </header>
+        </div>
         <div className="min-h-0 grow">
           {isList && <PageList page={page} onItemSelect={() => openDetail(page.slug)} />}
           {page && !isList && <PageContent page={page} />}

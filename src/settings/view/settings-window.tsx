@@ -1,9 +1,8 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SettingsScreenProps } from '../../shell/layout-views'
-import { useUIStore } from '../../shell/ui-store'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
-import { SettingsView } from './settings-view'
+import { SettingsView, useHasOneColumn } from './settings-view'
 
 /** A list that is open in the settings closes first. */
 const openLists = '[data-slot="dropdown-menu-content"][data-open], [data-slot="select-content"][data-open]'
@@ -11,10 +10,10 @@ const openLists = '[data-slot="dropdown-menu-content"][data-open], [data-slot="s
 /** Forms that are saved by a button carry it while something is typed in them. */
 const unsavedForms = '[data-settings-view] [data-unsaved="true"]'
 
-/** The settings over the application. On a phone they take all of it. */
+/** The settings over the application. Where there is little room they take all of it. */
 export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
   const { t } = useI18n()
-  const isMobile = useUIStore((state) => state.isMobile)
+  const hasOneColumn = useHasOneColumn()
   const { confirm, dialog } = useConfirmDialog()
   const close = async () => {
     const question = {
@@ -33,11 +32,11 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
     <Dialog open={open} onOpenChange={change}>
       <DialogContent
         showCloseButton={false}
-        layerClassName={isMobile ? 'px-0 pt-[env(safe-area-inset-top)] pb-[env(safe-area-inset-bottom)]' : undefined}
-        initialFocus={isMobile ? undefined : findSearchField}
+        layerClassName={hasOneColumn ? 'p-0' : undefined}
+        initialFocus={hasOneColumn ? undefined : findSearchField}
         className={
-          isMobile
-            ? 'h-full max-h-none max-w-none gap-0 rounded-none p-0'
+          hasOneColumn
+            ? 'h-full max-w-none gap-0 rounded-none bg-background p-(--edges) [--edges:env(safe-area-inset-top)_env(safe-area-inset-right)_env(safe-area-inset-bottom)_env(safe-area-inset-left)]'
             : 'h-[85%] max-h-[900px] w-[90%] max-w-[1200px] gap-0 overflow-hidden p-0'
         }
       >

@@ -28,7 +28,7 @@ export function RequestBadges({ status }: { status: SessionStatus }) {
   return (
     <>
       {status.hasPermission && (
-        <Mark icon="shield" label={t('sessions.sidebar.session.status.permissionRequired')} className="text-error" />
+        <Mark icon="shield" label={t('sessions.sidebar.session.status.permissionRequired')} className="text-info" />
       )}
       {status.hasForm && <Mark icon="question" label={t('sessions.sidebar.session.status.questionPending')} className="text-info" />}
     </>

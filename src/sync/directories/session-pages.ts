@@ -66,9 +66,9 @@ export async function listAllSessionPages(
   }
 }
 
-/** Without what a revert would put back into files: lists keep a great many records, and nobody reads that in them. */
+/** Without the texts that a revert would put back into files: lists keep a great many records, and only count those files. */
 export function stripRevertSnapshot(session: SessionRecord): SessionRecord {
-  if (!session.revert?.files && !session.revert?.snapshot) return session
-  const { files: _files, snapshot: _snapshot, ...revert } = session.revert
-  return { ...session, revert }
+  if (!session.revert?.files?.some(({ patch }) => patch) && !session.revert?.snapshot) return session
+  const { files, snapshot: _snapshot, ...revert } = session.revert
+  return { ...session, revert: { ...revert, files: files?.map((file) => ({ ...file, patch: '' })) } }
 }

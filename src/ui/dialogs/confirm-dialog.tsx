@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
+import { confirmQuestion } from './confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
 import { useLastShown } from '../use-last-shown'
 
@@ -48,6 +49,11 @@ export function useConfirmDialog(): Confirmation {
   }, [])
 
   return { confirm, dialog: <ConfirmDialog options={options} onSettle={settle} /> }
+}
+
+/** What code outside the views asks. One lies in every window. */
+export function WindowConfirmDialog() {
+  return <ConfirmDialog options={confirmQuestion.useRequest()} onSettle={confirmQuestion.answer} />
 }
 
 type ConfirmDialogProps = { options: ConfirmDialogOptions | null; onSettle: (isConfirmed: boolean) => void }

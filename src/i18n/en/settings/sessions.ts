@@ -6,7 +6,7 @@ export const sessions = {
   'settings.morvalen.defaults.option.default': 'Default',
   'settings.morvalen.defaults.actions.clear': 'Choose none',
   'settings.sessions.permissions.defaultMode': 'When the agent asks for permission',
-  'settings.sessions.permissions.defaultModeInfo': 'For new sessions. What an agent’s own rules allow or deny comes first.',
+  'settings.sessions.permissions.defaultModeInfo': 'What an agent’s own rules allow or deny comes first.',
   'settings.sessions.permissions.mode.ask': 'Ask me',
   'settings.sessions.permissions.mode.safety': 'Ask me if risky',
   'settings.sessions.permissions.mode.auto': 'Allow',

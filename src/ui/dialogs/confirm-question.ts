@@ -1,0 +1,5 @@
+import type { ConfirmDialogOptions } from './confirm-dialog'
+import { createQuestion } from './question'
+
+/** For code outside the views: `await confirmQuestion.ask({...})` answers true or false. `WindowConfirmDialog` shows it. */
+export const confirmQuestion = createQuestion<ConfirmDialogOptions, boolean>(false)
