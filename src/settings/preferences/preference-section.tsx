@@ -122,7 +122,7 @@ function SwitchControl({ preference: { setting }, disabled, labels }: ControlPro
 
 function NumberControl({ preference, disabled, labels }: ControlProps<{ control: 'number' }>) {
   const { t } = useI18n()
-  const { setting, min, max, step, unit } = preference
+  const { setting, min, max, step, unit, label } = preference
   const [value, change] = useSetting(setting)
   return (
     <span className="flex items-center gap-2">
@@ -134,7 +134,8 @@ function NumberControl({ preference, disabled, labels }: ControlProps<{ control:
         disabled={disabled}
         deferExternalValueWhileFocused
         onValueChange={(next) => change(next as SettingValue<typeof setting>)}
-        {...labels}
+        aria-label={t(label)}
+        aria-describedby={labels['aria-describedby']}
       />
       {unit && <span className="text-meta text-muted-foreground">{t(unit)}</span>}
     </span>

@@ -17,11 +17,11 @@ export const messages = {
   'chat.message.context.mrCheck': 'Failed pipeline job, {label}',
   'chat.message.context.showQuoteSource': 'Show where it was said',
 
-  'chat.message.error.retry': 'Opencode failed to send a message. Retry attempt info: {text}',
+  'chat.message.error.retry': 'No answer yet, OpenCode tries again. {text}',
   'chat.message.error.auth':
     'The provider did not accept the sign-in. Sign in to it again or check its API key, then send the message once more.',
-  'chat.message.error.aborted': 'The running turn was stopped before OpenCode could send the next message.',
-  'chat.message.error.failed': 'Opencode failed to send message with error: {text}',
+  'chat.message.error.aborted': 'Stopped before it was finished.',
+  'chat.message.error.failed': 'The answer failed: {text}',
   'chat.message.ending.length': 'The answer ends here because the model reached its limit of length.',
   'chat.message.ending.filter': 'The answer ends here because the provider’s content filter held back the rest.',
   'chat.message.ending.lengthEmpty': 'There is no answer: the model reached its limit of length before it said anything.',
