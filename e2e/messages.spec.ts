@@ -220,7 +220,7 @@ test('while an answer streams no other message is drawn, and that one once an in
   await expect(page.locator('[data-md-end]')).toHaveCount(1)
 
   await agent.client.session.interrupt({ sessionID: session })
-  await expect(answers(page).last()).toContainText('The running turn was stopped')
+  await expect(answers(page).last()).toContainText('Stopped before it was finished')
   await expect(page.locator('[data-streaming-reply]')).toHaveCount(0)
   expect((await group.boundingBox())!.height).toBeCloseTo(skippedHeight, 0)
   const beginnings = await answers(page).last().locator('[data-md-block]').evaluateAll((blocks) => {

@@ -27,13 +27,13 @@ test.each([
 ])('the link %s', (link, target) => expect(parseMessageLink(link, ['http://here'])).toEqual(target))
 
 test.each([
-  [{ type: 'SessionRetry', message: 'unauthorized' }, 'retry', /Retry attempt info: unauthorized$/],
-  [{ type: 'x', message: ' Aborted ' }, 'stopped', /was stopped/],
-  [{ type: 'aborted', message: 'Interrupted' }, 'stopped', /was stopped/],
+  [{ type: 'SessionRetry', message: 'unauthorized' }, 'retry', /tries again. unauthorized$/],
+  [{ type: 'x', message: ' Aborted ' }, 'stopped', /^Stopped/],
+  [{ type: 'aborted', message: 'Interrupted' }, 'stopped', /^Stopped/],
   [{ type: 'x', message: 'error 401: invalid auth' }, 'failed', /sign-in/],
   [{ type: 'x', message: 'OAuth login failed' }, 'failed', /sign-in/],
-  [{ type: 'x', message: 'error 4010 token' }, 'failed', /error: error 4010 token$/],
-  [{ name: 'APIError', data: { message: '401 items' } }, 'failed', /error: 401 items$/],
+  [{ type: 'x', message: 'error 4010 token' }, 'failed', /failed: error 4010 token$/],
+  [{ name: 'APIError', data: { message: '401 items' } }, 'failed', /failed: 401 items$/],
 ])('the error %j', (error, kind, words) => {
   expect(describeMessageError(error, translateNow)).toMatchObject({ kind, text: expect.stringMatching(words) })
 })
