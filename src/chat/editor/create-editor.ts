@@ -94,7 +94,7 @@ export function applyValue(view: EditorView, value: string, isUndoable: boolean,
   const text = view.state.toText(value)
   const { doc, selection } = view.state
   if (text.eq(doc)) return
-  const staysInPlace = isTyping && text.length > doc.length && text.slice(0, doc.length).eq(doc)
+  const staysInPlace = isTyping && doc.length > 0 && text.length > doc.length && text.slice(0, doc.length).eq(doc)
   view.dispatch({
     changes: { from: 0, to: doc.length, insert: text },
     selection: staysInPlace ? selection : { anchor: text.length },
