@@ -140,8 +140,11 @@ for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged 
       await goBackInto(dock.getByRole('group', { name: 'flour', exact: true }))
       await expectFocusInSight()
       await page.keyboard.press('Space')
-      await page.keyboard.press('ControlOrMeta+Enter')
-      await expect(dock).toBeHidden()
+      // A request takes no answer before it could be read.
+      await expect(async () => {
+        await page.keyboard.press('ControlOrMeta+Enter')
+        await expect(dock).toBeHidden({ timeout: 1_000 })
+      }).toPass({ timeout: 15_000 })
     })
 
     await test.step('a menu, its hint and a notice let go of the keys', async () => {
