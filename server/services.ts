@@ -3,6 +3,7 @@ import type { Hono } from 'hono'
 import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
+import type { CommandStatus } from '../src/contract/environment-variables'
 import type { PageNotice } from '../src/contract/sessions'
 
 // What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
@@ -35,7 +36,7 @@ export type Environment = {
   pagesDirectory: string | null
   /** The folder this server was started in: OpenCode's first working directory. */
   workingDirectory: string
-  /** A running OpenCode without its credentials; null: the demonstration agent. */
+  /** A running OpenCode without its credentials; null: this server starts its agent itself. */
   openCodeUrl: string | null
   openCodeCredentials: { user: string; password: string } | null
   /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
@@ -91,7 +92,12 @@ export type VariableStore = {
   read(project: string | null): Readonly<Record<string, string>>
   /** Null takes a variable away. */
   change(project: string | null, change: Record<string, string | null>): Promise<void>
+  /** What prints more variables for a project, and has printed. Null: nothing does. */
+  readCommand(project: string): Readonly<VariablesCommand> | null
+  changeCommand(project: string, update: (held: VariablesCommand | null) => VariablesCommand | null): Promise<void>
 }
+
+export type VariablesCommand = { command: string; variables: Record<string, string>; status: CommandStatus | null }
 
 // ---- folders the caller may see (files/)
 
@@ -149,6 +155,8 @@ export type OpenCodeLink = {
   /** Sends a request to OpenCode with the server's own credentials. Rejects with OpenCodeDownError while it is down. */
   request(path: string, init?: RequestInit & { directory?: string }): Promise<Response>
   state(): OpenCodeState
+  /** Asks the agent that this server has started to end. It is started again at once, with the settings as they are then. */
+  endAgent(): void
   /** Resolves true as soon as OpenCode answers, false when it still does not after this time. */
   waitUntilReady(milliseconds: number): Promise<boolean>
   /** Every event of OpenCode, in order. `json` is the event as OpenCode wrote it, for whoever passes it on. */

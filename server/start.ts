@@ -77,7 +77,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
   const { serverId } = await openServerIdentity(dataDirectory)
 
   const variables = await openVariables(dataDirectory)
-  const openCode = createOpenCodeLink({ environment, log, variables })
+  const openCode = createOpenCodeLink({ environment, log, variables, settings })
   const stream = createMessageStream(openCode)
   openCode.onOutage(() => stream.publish({ type: 'morvalen:opencode-away', properties: {} }))
   openCode.onInterruption((session) => {

@@ -64,8 +64,8 @@ function describeHealth({ environment, openCode, serverId }: Services, isAuthori
     lastOpenCodeError: lastError,
     opencodeViaWsl: false,
     // An agent that was not started from a program of the person's own has no program to name.
-    opencodeBinaryResolved: null,
-    opencodeBinarySource: null,
+    opencodeBinaryResolved: history?.lastOpenCodeLaunchDiagnostics?.binary ?? null,
+    opencodeBinarySource: history?.lastOpenCodeLaunchDiagnostics?.binary ? 'settings' : null,
     opencodeLaunchBinary: null,
     opencodeLaunchWrapperType: null,
     nodeBinaryResolved: null,

@@ -1,22 +1,29 @@
 import { join } from 'node:path'
 import { z } from 'zod'
-import { variablesChange, type VariableNames } from '../../src/contract/environment-variables'
+import { commandStatus, variablesChange, type VariableNames } from '../../src/contract/environment-variables'
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room, VariableStore } from '../services'
 import { JsonFile } from '../storage/json-file'
 
 const variables = z.record(z.string(), z.string())
-const fileSchema = z.object({ user: variables, projects: z.record(z.string(), variables) })
+const commands = z.record(z.string(), z.object({ command: z.string(), variables, status: commandStatus.nullable() }))
+const fileSchema = z.object({ user: variables, projects: z.record(z.string(), variables), commands: commands.default({}) })
 
 /** The file is for its owner's eyes only. */
 export async function openVariables(dataDirectory: string): Promise<VariableStore> {
-  const file = await JsonFile.open(join(dataDirectory, 'environment-variables.json'), { user: {}, projects: {} }, fileSchema.parse)
+  const file = await JsonFile.open(join(dataDirectory, 'environment-variables.json'), { user: {}, projects: {}, commands: {} }, fileSchema.parse)
   return {
     read: (project) => (project === null ? file.value.user : file.value.projects[project]) ?? {},
     change: (project, change) => file.change((all) => {
       if (project === null) return { ...all, user: changeVariables(all.user, change) }
       return { ...all, projects: { ...all.projects, [project]: changeVariables(all.projects[project] ?? {}, change) } }
+    }),
+    readCommand: (project) => file.value.commands[project] ?? null,
+    changeCommand: (project, update) => file.change((all) => {
+      const { [project]: held = null, ...others } = all.commands
+      const next = update(held)
+      return { ...all, commands: next ? { ...others, [project]: next } : others }
     }),
   }
 }

@@ -8,11 +8,10 @@ const pause = 20
 /** Ends the agent that this server started; it is started again at once. Resolves when the old one no longer answers. */
 export async function restartAgent({ openCode }: Pick<Services, 'openCode'>): Promise<void> {
   const { running, history } = openCode.state()
-  const pid = history?.lastManagedOpenCodeProcess?.pid
   // One that does not run is being started already.
-  if (!running || !pid) return
-  const launchedAt = history.lastOpenCodeLaunchDiagnostics?.launchedAt
-  process.kill(pid)
+  if (!running) return
+  const launchedAt = history?.lastOpenCodeLaunchDiagnostics?.launchedAt
+  openCode.endAgent()
   await waitForEnd(openCode, launchedAt)
 }
 

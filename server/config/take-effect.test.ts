@@ -15,6 +15,7 @@ function openServices(answers: Record<string, unknown>, openCodeUrl: string | nu
     environment: { openCodeUrl },
     stream: { publish: (event: { type: string }) => void published.push(event) },
     openCode: {
+      state: () => ({}),
       onEvent: (listener: typeof hear) => {
         hear = listener
         return () => (hear = () => {})

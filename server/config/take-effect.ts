@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
 import { answerJson } from '../files/calls'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
+import { playsDemonstration } from '../opencode/plays-demonstration'
 import type { OpenCodeEvent, Services } from '../services'
 import { askOpenCode } from './ask-opencode'
 import type { ConfigTarget } from './places'
@@ -46,7 +47,7 @@ export async function takeEffect(services: Services, change: ConfigChange): Prom
     return { requiresReload: true }
   }
   // The demonstration agent reads the files whenever it is asked.
-  if (services.environment.openCodeUrl === null) return {}
+  if (playsDemonstration(services)) return {}
   return (await isTakenUp(services, change).catch(() => false)) ? {} : { requiresManualRestart: true }
 }
 

@@ -29,6 +29,7 @@ export function openTestRoom() {
     settings: { read: () => settings, onChange: () => () => {} },
     stream: { publish: () => {} },
     openCode: {
+      state: () => ({}),
       onEvent: () => () => {},
       request: async (path: string) => {
         return path in openCode ? Response.json({ data: openCode[path] }) : Response.json({ message: 'Unknown' }, { status: 404 })

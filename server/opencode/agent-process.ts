@@ -1,10 +1,9 @@
-import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
-import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Environment, Log, OpenCodeState } from '../services'
-import { basicAuthorization, type Target } from './http-request'
+import type { AgentProgram } from './agent-program'
+import type { Target } from './http-request'
 
 const longestStart = 30_000
 const longestFarewell = 5_000
@@ -18,7 +17,8 @@ const ownVariables = /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST|NODE_ENV|INIT_CWD|npm
 type History = Pick<NonNullable<OpenCodeState['history']>, 'lastManagedOpenCodeProcess' | 'lastOpenCodeLaunchDiagnostics'>
 
 type Start = {
-  child: ChildProcess
+  child: ChildProcessWithoutNullStreams
+  program: AgentProgram
   launchedAt: string
   /** The last lines of its error output. */
   errors: string[]
@@ -26,25 +26,22 @@ type Start = {
   hasEnded: boolean
 }
 
-/**
- * The demonstration agent as a child of this server. It ends when the pipe to its standard input closes, so it never
- * outlives the server, however that ended.
- */
+type AgentOptions = {
+  environment: Pick<Environment, 'workingDirectory'>
+  log: Log
+  /** Asked at each start. */
+  chooseProgram: () => AgentProgram
+  /** What the user wants it to have besides the environment of this server. */
+  readVariables: () => Readonly<Record<string, string>>
+  onDeath?: () => void
+}
+
+/** The agent as a child of this server. */
 export class AgentProcess {
-  readonly #environment: Environment
-  readonly #log: Log
-  readonly #onDeath: () => void
-  readonly #readVariables: () => Readonly<Record<string, string>>
   #start: Start | null = null
   #isClosing = false
 
-  /** `readVariables`: what the user wants it to have besides the environment of this server. */
-  constructor(environment: Environment, log: Log, onDeath: () => void, readVariables: () => Readonly<Record<string, string>>) {
-    this.#environment = environment
-    this.#log = log
-    this.#onDeath = onDeath
-    this.#readVariables = readVariables
-  }
+  constructor(private readonly options: AgentOptions) {}
 
   get isRunning(): boolean {
     return this.#start !== null && !this.#start.hasEnded
@@ -52,73 +49,77 @@ export class AgentProcess {
 
   get history(): History {
     if (!this.#start) return {}
-    const { child, launchedAt, errors } = this.#start
+    const { child, program, launchedAt, errors } = this.#start
     const { pid, exitCode, signalCode } = child
+    const { binary, arguments: args } = program
     return {
       lastManagedOpenCodeProcess: { pid, exitCode, signalCode, stderrTail: errors.join('\n') },
-      lastOpenCodeLaunchDiagnostics: { launchedAt },
+      lastOpenCodeLaunchDiagnostics: { launchedAt, ...(binary !== null && { binary, args }) },
     }
   }
 
   /** Where the agent listens. Starts it when it does not run. Rejects when it ends before it listens. */
-  reach(): Promise<Target> {
+  async reach(): Promise<Target> {
+    if (this.#isClosing) throw new Error('The server is ending.')
     if (!this.#start || this.#start.hasEnded) this.#start = this.#launch()
     return this.#start.target
   }
 
+  /** Asks it to end. The next `reach` starts it anew. */
+  end(): void {
+    if (!this.#start || this.#start.hasEnded) return
+    const { child, program } = this.#start
+    if (program.endsWithInput) child.kill()
+    else signalAll(child, 'SIGTERM')
+  }
+
   /** Ends an agent that no longer answers. */
   kill(): void {
-    this.#start?.child.kill('SIGKILL')
+    if (this.#start) signalAll(this.#start.child, 'SIGKILL')
   }
 
   async close(): Promise<void> {
     this.#isClosing = true
     if (!this.#start || this.#start.hasEnded) return
-    const { child } = this.#start
+    const { child, program } = this.#start
     const ended = once(child, 'exit')
-    child.stdin?.end()
+    if (program.endsWithInput) child.stdin.end()
+    else this.end()
     const timer = setTimeout(() => this.kill(), longestFarewell)
     await ended
     clearTimeout(timer)
   }
 
   #launch(): Start {
-    const { agentCommand, dataDirectory, workingDirectory } = this.#environment
-    const secret = randomBytes(24).toString('base64url')
-    const variables = this.#readVariables()
-    const secrets = [secret, ...Object.values(variables).flatMap((value) => value.split('\n'))].filter(({ length }) => length >= shortestSecret)
+    const { environment, chooseProgram, readVariables, log, onDeath } = this.options
+    const program = chooseProgram()
+    const variables = readVariables()
+    const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...Object.values(variables).flatMap((value) => value.split('\n'))]
+      .filter(({ length }) => length >= shortestSecret)
     const inherited = Object.entries(process.env).filter(([name]) => !ownVariables.test(name))
-    const child = spawn(agentCommand.command, agentCommand.arguments, {
-      cwd: workingDirectory,
-      env: {
-        ...Object.fromEntries(inherited),
-        ...variables,
-        MORVALEN_AGENT_PORT: '0',
-        MORVALEN_AGENT_DATA: join(dataDirectory, 'agent'),
-        MORVALEN_AGENT_SECRET: secret,
-        // Somebody holds its standard input, and its end means the end of that program.
-        MORVALEN_AGENT_PARENT: '1',
-      },
+    const child = spawn(program.command, program.arguments, {
+      cwd: environment.workingDirectory,
+      env: { ...Object.fromEntries(inherited), ...variables, ...program.variables },
       stdio: 'pipe',
       windowsHide: true,
       // Ctrl+C in the terminal is for the server, which then ends the agent in good order.
       detached: process.platform !== 'win32',
     })
-    const target = readPort(child).then((port) => toTarget(port, secret))
-    const start: Start = { child, launchedAt: new Date().toISOString(), errors: [], target, hasEnded: false }
+    const target = findTarget(program, child)
+    const start: Start = { child, program, launchedAt: new Date().toISOString(), errors: [], target, hasEnded: false }
 
     child.stdin.on('error', () => {})
     createInterface({ input: child.stderr }).on('line', (text) => {
       const line = secrets.reduce((shown, hidden) => shown.replaceAll(hidden, '(secret)'), text)
-      this.#log.warn('agent', line)
+      log.warn('agent', line)
       start.errors.push(line)
       if (start.errors.length > keptErrorLines) start.errors.shift()
     })
     const end = (reason: string) => {
       start.hasEnded = true
       if (this.#isClosing) return
-      this.#log.warn('opencode', `The agent ended (${reason}).`)
-      this.#onDeath()
+      log.warn('opencode', `The agent ended (${reason}).`)
+      onDeath?.()
     }
     child.on('error', (error) => end(error.message))
     child.on('exit', (code, signal) => end(signal ?? `code ${code}`))
@@ -126,28 +127,28 @@ export class AgentProcess {
   }
 }
 
-function toTarget(port: number, secret: string): Target {
-  return { url: `http://127.0.0.1:${port}`, authorization: basicAuthorization('opencode', secret) }
+function findTarget(program: AgentProgram, child: ChildProcessWithoutNullStreams): Promise<Target> {
+  const search = new AbortController()
+  const timer = setTimeout(() => {
+    search.abort(new Error('The agent did not start in time.'))
+    signalAll(child, 'SIGKILL')
+  }, longestStart)
+  child.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+    const reason = code === 'ENOENT' ? 'There is no such program' : code === 'EACCES' ? 'This program may not be run' : message
+    search.abort(new Error(`${reason}: ${program.command}`))
+  })
+  child.on('exit', () => search.abort(new Error('The agent ended before it answered.')))
+  return program.findTarget(child, search.signal).catch((error: unknown) => {
+    throw search.signal.aborted ? search.signal.reason : error
+  }).finally(() => clearTimeout(timer))
 }
 
-/** The agent tells its port in one line of JSON as soon as it listens. */
-function readPort(child: ChildProcessWithoutNullStreams): Promise<number> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => {
-      reject(new Error('The agent did not start in time.'))
-      child.kill('SIGKILL')
-    }, longestStart)
-    const fail = () => {
-      clearTimeout(timer)
-      reject(new Error('The agent ended before it answered.'))
-    }
-    child.on('error', fail)
-    child.on('exit', fail)
-    createInterface({ input: child.stdout }).on('line', (line) => {
-      const port = /^\{.*"port": ?(\d+)/.exec(line)?.[1]
-      if (!port) return
-      clearTimeout(timer)
-      resolve(Number(port))
-    })
-  })
+/** Installed programs are often started by a small one, which must not end alone. */
+function signalAll(child: ChildProcessWithoutNullStreams, signal: NodeJS.Signals): void {
+  try {
+    if (process.platform === 'win32' || !child.pid) child.kill(signal)
+    else process.kill(-child.pid, signal)
+  } catch {
+    // It has ended by itself.
+  }
 }

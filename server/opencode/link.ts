@@ -1,9 +1,13 @@
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, VariableStore } from '../services'
+import { readSetting } from '../../src/contract/settings'
+import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, SettingsFile, VariableStore } from '../services'
 import { AgentProcess } from './agent-process'
+import { demonstrationAgent } from './agent-program'
 import { OpenCodeDownError } from './down-error'
 import { readEventStream } from './event-reader'
 import { basicAuthorization, sendRequest, type Target } from './http-request'
+import { endLeftServices, installedOpenCode } from './installed-opencode'
 
 const longestHealthCheck = 10_000
 const longestPause = 3_000
@@ -15,17 +19,20 @@ const attemptsWithHungAgent = 4
 type SessionAtWork = { sessionId: string; directory: string | undefined }
 
 export type OpenCodeConnection = OpenCodeLink & {
-  /** The demonstration agent has ended, on purpose or not, while this session was at work. */
+  /** The agent of this server has ended, on purpose or not, while this session was at work. */
   onInterruption(listener: (session: SessionAtWork) => void): void
   /** OpenCode cannot be reached any more. When it is back, there is a gap in the events. */
   onOutage(listener: () => void): void
-  /** Ends the demonstration agent, if there is one, and all waiting. */
+  /** Ends the agent of this server, if there is one, and all waiting. */
   close(): Promise<void>
 }
 
-type Services = { environment: Environment; log: Log; variables?: Pick<VariableStore, 'read'> }
+type Services = { environment: Environment; log: Log; variables?: Pick<VariableStore, 'read'>; settings?: Pick<SettingsFile, 'read'> }
 
-/** Connects to the OpenCode of the environment, or starts the demonstration agent, and stays connected until closed. */
+/**
+ * Connects to the OpenCode at the address of the environment, or starts an agent: the OpenCode that the settings name, else the
+ * demonstration agent. Stays connected until closed.
+ */
 export function createOpenCodeLink(services: Services): OpenCodeConnection {
   const link = new Link(services)
   void link.stayConnected()
@@ -63,13 +70,29 @@ class Link implements OpenCodeConnection {
   #hadEvents = false
   #history: NonNullable<OpenCodeState['history']> = {}
 
-  constructor({ environment, log, variables }: Services) {
+  constructor({ environment, log, variables, settings }: Services) {
     const { openCodeUrl: url, openCodeCredentials: credentials } = environment
     this.#log = log
     if (url === null) {
-      const agent = new AgentProcess(environment, log, () => this.#noteDeath(), () => variables?.read(null) ?? {})
+      const serviceFolder = join(environment.dataDirectory, 'opencode-services')
+      let cleaning: Promise<void> | undefined
+      const agent = new AgentProcess({
+        environment,
+        log,
+        chooseProgram: () => {
+          const binary = readSetting(settings?.read(), 'opencodeBinary')
+          return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
+        },
+        readVariables: () => variables?.read(null) ?? {},
+        onDeath: () => this.#noteDeath(),
+      })
       this.#agent = agent
-      this.#reach = () => agent.reach()
+      this.#reach = async () => {
+        await (cleaning ??= endLeftServices(serviceFolder).catch((error: unknown) => {
+          log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
+        }))
+        return agent.reach()
+      }
     } else {
       const authorization = credentials && basicAuthorization(credentials.user, credentials.password)
       this.#agent = null
@@ -134,6 +157,10 @@ class Link implements OpenCodeConnection {
 
   onOutage(listener: () => void): void {
     this.#outageListeners.add(listener)
+  }
+
+  endAgent(): void {
+    this.#agent?.end()
   }
 
   async close(): Promise<void> {
@@ -241,8 +268,8 @@ function parseEvent(json: string): OpenCodeEvent | null {
 }
 
 /** The version of the OpenCode at this address. Rejects with a sentence for the user when it can't be used. */
-async function readVersion(target: Target, closing: AbortSignal): Promise<string> {
-  const signal = AbortSignal.any([closing, AbortSignal.timeout(longestHealthCheck)])
+export async function readVersion(target: Target, closing?: AbortSignal): Promise<string> {
+  const signal = AbortSignal.any([AbortSignal.timeout(longestHealthCheck), ...(closing ? [closing] : [])])
   const response = await sendRequest(target, '/api/health', { signal })
   if (response.status === 401) throw new ConnectionFailure('refused', 'OpenCode does not accept the credentials of this server.')
   const health = (await response.json().catch(() => null)) as { healthy?: boolean; version?: string } | null

@@ -4,6 +4,7 @@ import {
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room, Services } from '../services'
+import { playsDemonstration } from './plays-demonstration'
 import type { WindowStream } from './message-stream'
 import { Proxy } from './proxy'
 import { enterRoutedCalls } from './routed-calls'
@@ -84,8 +85,9 @@ async function checkHealth(openCode: OpenCodeLink): Promise<boolean> {
 function describeCompatibility({ environment, openCode }: Services): OpenCodeCompatibility {
   const { ready, version, history } = openCode.state()
   const found = { version: version ?? undefined, canInstall: false }
-  if (environment.openCodeUrl === null) return { state: 'compatible', installation: 'bundled', ...found }
+  if (playsDemonstration({ environment, openCode })) return { state: 'compatible', installation: 'bundled', ...found }
   const isTooOld = history?.lastOpenCodeHealthFailure?.class === 'incompatible'
   const state = ready ? 'compatible' : isTooOld ? 'incompatible' : 'unavailable'
-  return { state, installation: 'external', ...found, minimumVersion: '2.0.0' }
+  const binary = history?.lastOpenCodeLaunchDiagnostics?.binary
+  return { state, installation: binary ? 'local' : 'external', binary, ...found, minimumVersion: '2.0.0' }
 }

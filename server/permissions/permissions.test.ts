@@ -36,6 +36,7 @@ afterEach(async () => {
 /** Makes sessions of some link to the agent appear as subagents'. */
 function withParents(link: OpenCodeConnection): OpenCodeLink {
   return {
+    endAgent: () => link.endAgent(),
     request(path, init) {
       const parentID = parents.get(path.replace('/api/session/', ''))
       return parentID ? Promise.resolve(Response.json({ data: { parentID } })) : link.request(path, init)

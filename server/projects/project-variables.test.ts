@@ -6,7 +6,7 @@ import { userVariablesRoom } from '../config/environment-variables'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { gitRoom } from '../git/routes'
 import type { OpenCodeLink } from '../services'
-import { projectVariablesRoom } from './project-variables'
+import { projectVariablesRoom, variablesForFolders } from './project-variables'
 
 let room: TestRoom
 let sent: unknown[]
@@ -38,8 +38,8 @@ const change = (path: string, variables: object) => room.call('PATCH', path, {},
 test('values are kept for the user alone, and never told', async () => {
   for (const path of ['/api/config/environment', ownPath()]) {
     await change(path, { TOKEN: 'hush\nhush', EMPTY: '', GONE: 'x' })
-    expect((await change(path, { GONE: null })).body).toEqual({ names: ['EMPTY', 'TOKEN'] })
-    expect((await room.call('GET', path)).body).toEqual({ names: ['EMPTY', 'TOKEN'] })
+    expect((await change(path, { GONE: null })).body).toMatchObject({ names: ['EMPTY', 'TOKEN'] })
+    expect((await room.call('GET', path)).body).toMatchObject({ names: ['EMPTY', 'TOKEN'] })
     for (const wrong of [{ '1A': 'hush' }, { 'A=B': 'hush' }, { TOKEN: 'hush\0' }, { TOKEN: 'hush'.repeat(10_000) }]) {
       const { status, body } = await change(path, wrong)
       expect([status, JSON.stringify(body)]).toEqual([400, expect.not.stringContaining('hush')])
@@ -71,4 +71,32 @@ test('the set-up commands of a worktree have the variables of the project before
   const { body } = await room.call<{ path: string }>('POST', '/api/git/worktrees', { directory: room.project }, request)
   const read = () => readFileSync(join(body.path, 'seen.txt'), 'utf8')
   await expect.poll(() => { try { return read() } catch { return null } }).toBe('user project\n')
+})
+
+test('a command prints more variables; what was typed comes first, and a failure takes none away', async () => {
+  await change(ownPath(), { TWO: 'typed' })
+  const run = async (command: string) => {
+    await room.call('PATCH', ownPath(), {}, { command })
+    return (await room.call('POST', `${ownPath()}/run`)).body
+  }
+  const read = () => variablesForFolders(room.services, [room.project])
+  for (const [command, status] of [
+    ['exit 3', { state: 'failed', reason: 'exit', exitCode: 3 }],
+    ['echo hush', { state: 'failed', reason: 'output' }],
+    [`echo '{"NOT A NAME":"hush"}'`, { state: 'failed', reason: 'output' }],
+    ['true', { state: 'applied', count: 0 }],
+  ] as const) {
+    expect(await run(command)).toEqual({ names: ['TWO'], command, status })
+    expect(await read()).toEqual({ TWO: 'typed' })
+  }
+
+  const command = `test -e broken && exit 1; echo '{"ONE":"'$TWO'","TWO":"printed","PORT":3000,"GONE":null}'`
+  expect(await run(command)).toEqual({ names: ['TWO'], command, status: { state: 'applied', count: 3 } })
+  const all = { ONE: 'typed', TWO: 'typed', PORT: '3000' }
+  expect(await read()).toEqual(all)
+  room.put({ 'project/broken': '' })
+  expect((await room.call('POST', `${ownPath()}/run`)).body).toMatchObject({ status: { state: 'failed' } })
+  expect(await read()).toEqual(all)
+  await room.call('PATCH', ownPath(), {}, { command: null })
+  expect(await read()).toEqual({ TWO: 'typed' })
 })

@@ -1,19 +1,25 @@
 import type { SessionInfo } from '@opencode-ai/client'
 import type { Context } from 'hono'
-import { variablesChange, type VariableNames } from '../../src/contract/environment-variables'
+import { projectVariablesChange, type VariableNames } from '../../src/contract/environment-variables'
 import { normalizePath } from '../../src/lib/paths'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../config/ask-opencode'
 import { namesOf } from '../config/environment-variables'
 import { answerJson } from '../files/calls'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
 import { ProjectRoots } from '../opencode/project-roots'
 import type { Room, Services } from '../services'
 import { readProjects, waitForProject } from './known-projects'
+import { runVariablesCommand } from './variables-command'
 
 type Stores = Pick<Services, 'settings' | 'variables'>
 
-const readOf = ({ variables }: Stores, project: { path: string }) => variables.read(normalizePath(project.path))
+/** What the user has typed comes before what a command has printed. */
+function readOf({ variables }: Stores, project: { path: string }): Readonly<Record<string, string>> {
+  const path = normalizePath(project.path)
+  return { ...variables.readCommand(path)?.variables, ...variables.read(path) }
+}
 
 /** What the user has set for the innermost project around one of these folders. */
 export async function variablesForFolders(stores: Stores, folders: readonly string[]): Promise<Readonly<Record<string, string>>> {
@@ -30,13 +36,28 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
   const path = '/api/projects/:projectId/environment'
   const projectOf = async (context: Context) => normalizePath((await waitForProject(settings, context.req.param('projectId') ?? '')).path)
 
-  const answerNames = (project: string) => answerJson({ names: namesOf(variables, project) } satisfies VariableNames)
+  function answer(project: string): Response {
+    const { command = null, status = null } = variables.readCommand(project) ?? {}
+    return answerJson({ names: namesOf(variables, project), command, status } satisfies VariableNames)
+  }
 
-  http.get(path, async (context) => answerNames(await projectOf(context)))
+  http.get(path, async (context) => answer(await projectOf(context)))
   http.patch(path, async (context) => {
     const project = await projectOf(context)
-    await variables.change(project, (await readBody(context.req.raw, variablesChange)).variables)
-    return answerNames(project)
+    const change = await readBody(context.req.raw, projectVariablesChange)
+    if ('variables' in change) await variables.change(project, change.variables)
+    else await variables.changeCommand(project, () => change.command === null ? null : { command: change.command, variables: {}, status: null })
+    return answer(project)
+  })
+
+  http.post(`${path}/run`, async (context) => {
+    const project = await projectOf(context)
+    const command = variables.readCommand(project)?.command
+    if (command === undefined) throw new HttpFailure(409, 'There is no command to run.')
+    const result = await runVariablesCommand(project, command, { ...variables.read(null), ...variables.read(project) })
+    // It may have been replaced meanwhile.
+    await variables.changeCommand(project, (held) => (held?.command === command ? { ...held, ...result } : held))
+    return answer(project)
   })
 
   const roots = new ProjectRoots(openCode)

@@ -45,6 +45,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const openCode: OpenCodeLink = {
     request: (path, init) => intercept(path, () => link.request(path, init)),
     state: () => link.state(),
+    endAgent: () => link.endAgent(),
     waitUntilReady: (time) => link.waitUntilReady(time),
     onEvent: (listener) => link.onEvent(listener),
     onGap: (listener) => link.onGap(listener),

@@ -5,6 +5,7 @@ import {
 } from '../../src/contract/routing'
 import { chooseModel, generateWith, listCallableModels, readJsonReply } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'
+import { playsDemonstration } from '../opencode/plays-demonstration'
 import type { Services } from '../services'
 import { ClassifierFailure } from './classifier-failure'
 import { askEndpoint } from './custom-endpoint'
@@ -56,9 +57,9 @@ export class Classifier {
   }
 
   async #listWays(): Promise<Way[]> {
-    const { environment, openCode } = this.services
+    const { openCode } = this.services
     // Behind the providers of the demonstration agent there is no model that could judge anything.
-    if (environment.openCodeUrl !== null) this.#models = await listCallableModels(openCode, null).catch(() => this.#models)
+    if (!playsDemonstration(this.services)) this.#models = await listCallableModels(openCode, null).catch(() => this.#models)
     const { endpoint } = this.file.value
     const ways = classifierSources.flatMap((source) => this.#wayThroughOpenCode(source) ?? [])
     return endpoint ? [...ways, wayToEndpoint(endpoint)] : ways

@@ -1,6 +1,6 @@
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { createHash } from 'node:crypto'
-import { readFile, rm } from 'node:fs/promises'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { messageRoleSchema } from '../../src/contract/message-search'
@@ -51,6 +51,29 @@ export class MessageIndex {
   async refreshAll(): Promise<void> {
     await this.#refreshing?.catch(() => {})
     await (this.#refreshing ??= this.#refreshAll().finally(() => (this.#refreshing = null)))
+  }
+
+  /** How many of the known sessions are read as they are now. */
+  get progress(): { done: number; total: number } {
+    const waiting = new Set([...this.#outdated.keys(), ...this.#readings.keys()])
+    const total = new Set([...this.sessions.keys(), ...waiting]).size
+    return { done: total - waiting.size, total }
+  }
+
+  async readSize(): Promise<number> {
+    const names = await readdir(this.#folder).catch(() => [])
+    const sizes = await Promise.all(names.map((name) => stat(join(this.#folder, name)).then(({ size }) => size, () => 0)))
+    return sizes.reduce((sum, size) => sum + size, 0)
+  }
+
+  /** Forgets everything, also what is on disk. The next search reads it anew. */
+  async clear(): Promise<void> {
+    await this.#refreshing?.catch(() => {})
+    await Promise.allSettled(this.#readings.values())
+    this.sessions.clear()
+    this.#outdated.clear()
+    this.#listing = null
+    await rm(this.#folder, { recursive: true, force: true })
   }
 
   /** The newest sessions come first. One that can't be read is tried again the next time. */

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import {
-  isSearchableMessageQuery, messageQueryTerms, messageRoleSchema, mostMessageHits, type MessageSearchResult,
+  isSearchableMessageQuery, type MessageIndexStatus, messageQueryTerms, messageRoleSchema, mostMessageHits, type MessageSearchResult,
 } from '../../src/contract/message-search'
 import { readSetting } from '../../src/contract/settings'
 import { isPathWithin } from '../../src/lib/paths'
@@ -16,9 +16,10 @@ const longestWait = 1_000
 /** Finds words in the messages of one session, or of all. */
 export const searchRoom: Room = ({ http }, services) => {
   const index = new MessageIndex(services)
+  const isOn = () => readSetting(services.settings.read(), 'messageSearchEnabled')
 
   http.get('/api/morvalen/message-search', async (context) => {
-    if (!readSetting(services.settings.read(), 'messageSearchEnabled')) throw new HttpFailure(503, 'Searching messages is switched off.')
+    if (!isOn()) throw new HttpFailure(503, 'Searching messages is switched off.')
     const { q = '', session, role, reasoning, order, before, limit } = context.req.query()
     if (!isSearchableMessageQuery(q)) return answerJson({ status: 'query-too-short' } satisfies MessageSearchResult)
     const reading = (session ? index.refreshSession(session) : index.refreshAll()).then(() => undefined)
@@ -40,5 +41,38 @@ export const searchRoom: Room = ({ http }, services) => {
     })
     const messages = all.reduce((sum, { texts }) => sum + texts.length, 0)
     return answerJson({ status: 'ok', ...found, index: { sessions: all.length, messages }, isReading } satisfies MessageSearchResult)
+  })
+
+  let reading: Promise<void> | null = null
+  let hasFailed = false
+
+  /** Whoever looks at the state of the index wants it to be complete. */
+  async function complete(): Promise<void> {
+    reading ??= index.refreshAll().then(() => false, () => true).then((failed) => {
+      hasFailed = failed
+      reading = null
+    })
+    await Promise.race([reading, wait(longestWait, undefined, { ref: false })])
+  }
+
+  async function answerStatus(): Promise<Response> {
+    const sizeBytes = await index.readSize()
+    if (!isOn()) return answerJson({ state: 'off', sizeBytes } satisfies MessageIndexStatus)
+    const sessions = [...index.sessions.values()]
+    const messages = sessions.reduce((sum, { texts }) => sum + texts.length, 0)
+    const backfill = { state: reading ? 'running' as const : 'done' as const, ...index.progress }
+    const state = hasFailed ? 'failed' : 'on'
+    return answerJson({ state, sizeBytes, index: { sessions: sessions.length, messages, backfill } } satisfies MessageIndexStatus)
+  }
+
+  const path = '/api/morvalen/message-search/index'
+  http.get(path, async () => {
+    if (isOn()) await complete()
+    return answerStatus()
+  })
+  http.post(path, async () => {
+    await index.clear()
+    if (isOn()) await complete()
+    return answerStatus()
   })
 }

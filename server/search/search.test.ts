@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { MessageHit } from '../../src/contract/message-search'
+import type { MessageHit, MessageIndexStatus } from '../../src/contract/message-search'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import type { OpenCodeEvent, Services } from '../services'
 import { snippetOf } from './find-hits'
@@ -103,6 +103,23 @@ test('after a restart only the sessions that changed are read again', async () =
   asked = []
   await new MessageIndex(room.services).refreshAll()
   expect(asked.filter((address) => address.includes('/message')).map((address) => address.split('/')[3])).toEqual(['b'])
+})
+
+test('the index tells what it holds and how far it is, is built anew, and deleted while searching is off', async () => {
+  const ask = async (method: string) => (await room.call<MessageIndexStatus>(method, '/api/morvalen/message-search/index')).body
+  let release = () => {}
+  isHeld = new Promise((resolve) => (release = resolve))
+  expect(await ask('GET')).toMatchObject({ state: 'on', index: { backfill: { state: 'running', done: 1, total: 2 } } })
+  release()
+  const whole = { state: 'on', index: { sessions: 2, messages: 4, backfill: { state: 'done', done: 2, total: 2 } } }
+  await expect.poll(() => ask('GET')).toMatchObject(whole)
+
+  asked = []
+  expect(await ask('POST')).toMatchObject(whole)
+  expect(asked.filter((address) => address.includes('/message'))).toHaveLength(2)
+  await room.services.settings.change({ messageSearchEnabled: false })
+  expect(await ask('GET')).toEqual({ state: 'off', sizeBytes: expect.toSatisfy((size: number) => size > 0) })
+  expect(await ask('POST')).toEqual({ state: 'off', sizeBytes: 0 })
 })
 
 test('a query that is too short, and a search that is off, say so', async () => {

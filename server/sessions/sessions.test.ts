@@ -33,6 +33,7 @@ async function openServer() {
       return path in answers ? Response.json({ data: answers[path] }) : new Response(null, { status: 404 })
     },
     state: () => ({ running: true, ready: true, version: null, lastError: null, port: null }),
+    endAgent() {},
     waitUntilReady: async () => true,
     onEvent(listener) {
       eventListeners.push(listener)

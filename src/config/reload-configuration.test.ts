@@ -27,19 +27,19 @@ test('only what changed is read again', async () => {
 })
 
 test.each([
-  ['an OpenCode that is not ours', { requiresManualRestart: true }, 'warning', 'restart.external', []],
+  ['an OpenCode that is not ours', { requiresManualRestart: true }, 'warning', ['restart.external'], []],
   [
-    'a refusal', () => Response.json({ error: 'Busy' }, { status: 503 }), 'error', 'restart.restartFailed',
+    'a refusal', () => Response.json({ error: 'Busy' }, { status: 503 }), 'error', ['restart.restartFailed', { description: 'Busy' }],
     ['Failed to reload configuration. Please try again.'],
   ],
-] as const)('the user is told of %s', async (_, answer, kind, key, notices) => {
+] as const)('the user is told of %s', async (_, answer, kind, [key, ...reason], notices) => {
   vi.useFakeTimers()
   server.answers['POST /api/config/reload'] = answer
   const restart = restartOpenCode((text) => text)
   await vi.advanceTimersByTimeAsync(5_000)
   await restart
   vi.useRealTimers()
-  expect(toast[kind]).toHaveBeenCalledExactlyOnceWith(`settings.morvalen.opencodeCli.${key}`)
+  expect(toast[kind]).toHaveBeenCalledExactlyOnceWith(`settings.morvalen.opencodeCli.${key}`, ...reason)
   const shown = toast.loading.mock.calls.map(([text]) => text).filter((text) => !text.startsWith('settings.'))
   expect([...new Set(shown)]).toEqual(notices)
   await vi.waitFor(() => expect(toast.dismiss).toHaveBeenCalled())

@@ -22,6 +22,8 @@ type ReloadOptions = {
   scopes?: readonly ConfigChangeScope[]
   /** Only the folder on screen, or all projects. */
   mode?: 'active' | 'projects'
+  /** The program to start as OpenCode from now on; "" is the demonstration agent. */
+  opencodeBinary?: string
 }
 
 /** Waits until OpenCode is back. Fails when it does not come. */
@@ -82,7 +84,9 @@ export async function reloadOpenCodeConfiguration(options: ReloadOptions = {}): 
   const runtime = captureRuntime()
   showConfigRefreshNotice(options.message ?? 'Reloading OpenCode configuration…')
   try {
-    const request = { method: 'POST', failure: 'Failed to reload configuration' }
+    const { opencodeBinary } = options
+    const body = opencodeBinary === undefined ? undefined : { opencodeBinary }
+    const request = { method: 'POST', body, failure: 'Failed to reload configuration' }
     const answer = ((await requestConfig('/api/config/reload', request)) ?? {}) as ConfigWriteAnswer
     if (answer.requiresManualRestart) {
       throw new ManualRestartError(answer.message || 'Restart your connected OpenCode server to apply the changes.')

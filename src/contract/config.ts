@@ -254,6 +254,23 @@ export type SmallModelAnswer = { available: boolean; authenticatedProviders: str
 export const webSearchChoice = z.object({ selection: z.union([z.null(), z.literal(false), text.min(1)]) })
 export const warmingChoice = z.object({ enabled: flag })
 
+/** POST /api/config/reload starts OpenCode anew. With a program it is tried, and saved only when it can be used. */
+export const reloadRequest = z.object({ opencodeBinary: text.optional() })
+
+/** GET /api/config/opencode-resolution: which OpenCode is at work. */
+export const openCodeResolution = z.object({
+  /** The setting, which counts from the next start on; "" is the demonstration agent. */
+  configured: text,
+  /** "address": OpenCode runs by itself, and this server was only told where. */
+  source: z.enum(['address', 'settings', 'demonstration']),
+  /** The program that this server has started. */
+  resolved: text.optional(),
+  launchArgs: texts.optional(),
+  /** One that is installed on the server's machine. */
+  detectedNow: text.optional(),
+})
+export type OpenCodeResolution = z.output<typeof openCodeResolution>
+
 // ---- behaviour
 
 export type BehaviorFileAnswer = { path: string; exists: boolean; content?: string }

@@ -31,6 +31,19 @@ export const messageSearchResultSchema = z.discriminatedUnion('status', [
 ])
 export type MessageSearchResult = z.output<typeof messageSearchResultSchema>
 
+/** GET /api/morvalen/message-search/index. POST reads everything anew or, while searching is off, deletes what is kept. */
+export const messageIndexStatusSchema = z.object({
+  state: z.enum(['on', 'off', 'failed']),
+  /** On the server's disk. */
+  sizeBytes: z.number(),
+  index: z.object({
+    sessions: z.number(),
+    messages: z.number(),
+    backfill: z.object({ state: z.enum(['running', 'done']), done: z.number(), total: z.number() }),
+  }).optional(),
+})
+export type MessageIndexStatus = z.output<typeof messageIndexStatusSchema>
+
 export const matchMarks = { start: '\u0002', end: '\u0003' }
 
 export const mostMessageHits = 200

@@ -42,7 +42,7 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
       const description = t('startup.connection.description')
       toast.loading(t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable'), {
         id,
-        description: diagnostics?.error ? `${diagnostics.error}. ${description}` : description,
+        description: diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${description}` : description,
         action: { label: t('startup.connection.retry'), onClick: () => void refreshRuntimeConnection() },
       })
     }

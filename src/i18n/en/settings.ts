@@ -2,18 +2,26 @@ import { appearance } from './settings/appearance'
 import { chat } from './settings/chat'
 import { general } from './settings/general'
 import { notifications } from './settings/notifications'
+import { opencodeProgram } from './settings/opencode-program'
 import { projects } from './settings/projects'
+import { retention } from './settings/retention'
 import { screen } from './settings/screen'
+import { searchIndex } from './settings/search-index'
 import { sessions } from './settings/sessions'
+import { variablesCommand } from './settings/variables-command'
 
 export const settings = {
   ...appearance,
   ...chat,
   ...general,
   ...notifications,
+  ...opencodeProgram,
   ...projects,
+  ...retention,
   ...screen,
+  ...searchIndex,
   ...sessions,
+  ...variablesCommand,
   'settings.common.infoAria': 'More information',
 
   'settings.morvalen.keyboardShortcuts.unassigned': 'Not set',

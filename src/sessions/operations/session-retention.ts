@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { useUIStore } from '../../shell/ui-store'
+import { type UIState, useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
@@ -28,8 +28,9 @@ export type RetentionResult = {
 
 export const useSessionRetentionRunState = create<{ isRunning: boolean }>()(() => ({ isRunning: false }))
 
-function readSettings() {
-  const state = useUIStore.getState()
+/** `changed`: what the user thinks of changing. */
+function readSettings(changed: RetentionSettings = {}) {
+  const state = { ...useUIStore.getState(), ...changed }
   const { autoDeleteEnabled, autoDeleteAfterDays, autoDeleteLastRunAt, sessionRetentionAction, sessionRetentionOnlyArchived } = state
   return {
     isEnabled: autoDeleteEnabled,
@@ -40,6 +41,10 @@ function readSettings() {
   }
 }
 
+export type RetentionSettings = Partial<
+  Pick<UIState, 'autoDeleteAfterDays' | 'sessionRetentionAction' | 'sessionRetentionOnlyArchived'>
+>
+
 function chooseAction(action: RetentionAction, onlyArchived: boolean): RetentionAction {
   return onlyArchived ? 'delete' : action
 }
@@ -49,8 +54,8 @@ function isCoolingDown(lastRunAt: number | null | undefined): boolean {
 }
 
 /** What can change while a pass runs. */
-function readFacts(now: number): RetentionFacts {
-  const { cutoffDays, onlyArchived } = readSettings()
+function readFacts(now: number, changed?: RetentionSettings): RetentionFacts {
+  const { cutoffDays, onlyArchived } = readSettings(changed)
   const { ids } = usePinnedSessionsStore.getState()
   return {
     currentSessionId: useSessionUiStore.getState().currentSessionId,
@@ -60,6 +65,13 @@ function readFacts(now: number): RetentionFacts {
     onlyArchived,
     now,
   }
+}
+
+/** How many sessions a pass would touch now with other settings. */
+export function countExpiredSessions(changed: RetentionSettings): number {
+  const { action } = readSettings(changed)
+  const sessions = [...useGlobalSessions.getState().entityById.values()]
+  return selectRetentionCandidates({ ...readFacts(Date.now(), changed), action, sessions }).length
 }
 
 /** `force`: the user asked for it. Rejects when the sessions can't be listed. */

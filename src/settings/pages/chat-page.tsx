@@ -9,6 +9,7 @@ import { PreferenceCard, SettingsCardRow } from '../preferences/preference-secti
 import { changeSetting, useSetting } from '../preferences/setting-values'
 import { assistanceSections, composerSections, messagesSections } from './chat-preferences'
 import { chatSettingsTabs, useChatSettingsTabStore } from './chat-tab-store'
+import { SearchIndexRow } from './search-index-row'
 
 const sectionsOf = { messages: messagesSections, composer: composerSections, assistance: assistanceSections }
 
@@ -20,6 +21,7 @@ export function ChatSettingsPage() {
     'chat.enter-to-send': <EnterToSendRow key="enter" />,
     'chat.persist-drafts': <PersistDraftsRow key="drafts" />,
     'chat.readback-model': <ReadbackModelRow key="model" />,
+    'chat.message-search-index': <SearchIndexRow key="index" />,
   }
   return (
     <SettingsPageFrame title={t('settings.page.chat.title')} showSaveStatus>

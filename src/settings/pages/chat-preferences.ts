@@ -98,6 +98,10 @@ export const messagesSections: readonly PreferenceSection[] = [
         id: 'chat.message-search-reasoning', control: 'switch', setting: 'messageSearchReasoning', needs: 'messageSearchEnabled',
         label: 'settings.morvalen.messageSearch.field.reasoning', keywords: 'thinking index',
       },
+      {
+        id: 'chat.message-search-index', control: 'own',
+        label: 'settings.morvalen.messageSearch.field.index', keywords: 'rebuild reindex delete size disk space search messages',
+      },
     ],
   },
 ]

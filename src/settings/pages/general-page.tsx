@@ -1,16 +1,23 @@
+import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../kit/page-frame'
 import { PreferenceCard } from '../preferences/preference-section'
 import { generalSections } from './general-preferences'
+import { HiddenFilesRow } from './hidden-files-row'
+import { OpenCodeProgramCard } from './opencode-program-card'
 import { TrustedAppLinks } from './trusted-app-links'
 import { UserVariables } from './user-variables'
 
+const own = { 'chat.dotfiles': <HiddenFilesRow key="hidden" /> }
+
 export function GeneralPage() {
   const { t } = useI18n()
+  const [restarts, setRestarts] = useState(0)
   return (
     <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>
-      {generalSections.map((section) => <PreferenceCard key={section.title} section={section} />)}
-      <UserVariables />
+      {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
+      <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
+      <UserVariables restarts={restarts} />
       <TrustedAppLinks />
     </SettingsPageFrame>
   )

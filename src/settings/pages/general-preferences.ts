@@ -16,6 +16,11 @@ export const generalSections: readonly PreferenceSection[] = [
         label: 'settings.morvalen.visual.field.layoutAnimations', description: 'settings.morvalen.visual.field.layoutAnimationsInfo',
         keywords: 'motion movement reduce transitions speed',
       },
+      {
+        id: 'chat.dotfiles', control: 'own',
+        label: 'settings.morvalen.visual.field.showDotfiles', description: 'settings.morvalen.visual.field.showDotfilesInfo',
+        keywords: 'dotfiles dot files folders hidden tree',
+      },
     ],
   },
   {
@@ -60,6 +65,14 @@ export const generalSections: readonly PreferenceSection[] = [
 
 export const generalItems: readonly SettingsItem[] = [
   ...itemsOf(generalSections),
+  {
+    id: 'sessions.opencode-binary', titleKey: 'settings.morvalen.opencodeCli.field.binaryPath',
+    keywords: 'opencode binary path program cli command executable install',
+  },
+  {
+    id: 'sessions.opencode-restart', titleKey: 'settings.morvalen.opencodeCli.restart.title',
+    descriptionKey: 'settings.morvalen.opencodeCli.restart.description', keywords: 'reload reboot agent',
+  },
   { id: 'general.environment-variables', titleKey: 'settings.environment.user.title', keywords: 'env secrets tokens keys shell path' },
   { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
 ]

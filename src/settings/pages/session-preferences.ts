@@ -10,6 +10,10 @@ export const defaultsSection: PreferenceSection = {
       id: 'sessions.permission-default', control: 'own', label: 'settings.sessions.permissions.defaultMode',
       description: 'settings.sessions.permissions.defaultModeInfo', keywords: 'auto accept approve allow ask yolo safety',
     },
+    {
+      id: 'sessions.warming', control: 'own', label: 'settings.morvalen.defaults.field.sessionWarming',
+      description: 'settings.morvalen.defaults.field.sessionWarmingInfo', keywords: 'prompt cache keep alive warm faster',
+    },
   ],
 }
 
@@ -41,4 +45,27 @@ export const sidebarSection: PreferenceSection = {
   ],
 }
 
-export const sessionSections = [defaultsSection, helperModelsSection, sidebarSection]
+export const retentionSection: PreferenceSection = {
+  title: 'settings.morvalen.sessionRetention.title',
+  description: 'settings.morvalen.sessionRetention.tooltip',
+  rows: [
+    {
+      id: 'sessions.retention-action', control: 'own', label: 'settings.morvalen.sessionRetention.field.whenSessionsExpire',
+      keywords: 'old sessions expire archive delete retention',
+    },
+    {
+      id: 'sessions.retention-period', control: 'own', label: 'settings.morvalen.sessionRetention.field.retentionPeriod',
+      keywords: 'old sessions age expire retention period',
+    },
+    {
+      id: 'sessions.retention-run', control: 'own', label: 'settings.morvalen.sessionRetention.manualCleanup.title',
+      keywords: 'old sessions cleanup delete archive all',
+    },
+    {
+      id: 'sessions.auto-cleanup', control: 'own', label: 'settings.morvalen.sessionRetention.field.enableAutoCleanup',
+      keywords: 'old sessions automatic cleanup auto delete retention',
+    },
+  ],
+}
+
+export const sessionSections = [defaultsSection, helperModelsSection, sidebarSection, retentionSection]

@@ -14,8 +14,10 @@ import { ToggleSwitch } from '../../ui/toggle-switch'
 import { SettingsPageFrame } from '../kit/page-frame'
 import { PreferenceCard, SettingsCardRow } from '../preferences/preference-section'
 import { useSetting } from '../preferences/setting-values'
+import { RetentionCard } from './retention-card'
 import { changeSessionDefaults } from './session-defaults'
 import { defaultsSection, helperModelsSection, sidebarSection } from './session-preferences'
+import { SessionWarmingRow } from './session-warming-row'
 import { useStoredSetting } from './use-stored-setting'
 
 export function SessionsPage() {
@@ -29,10 +31,12 @@ export function SessionsPage() {
           'sessions.default-thinking': <DefaultThinkingRow key="thinking" />,
           'sessions.default-agent': <DefaultAgentRow key="agent" />,
           'sessions.permission-default': <PermissionModeRow key="permission" />,
+          'sessions.warming': <SessionWarmingRow key="warming" />,
         }}
       />
       <PreferenceCard section={helperModelsSection} own={{ 'sessions.small-model': <SmallModelRows key="small" /> }} />
       <PreferenceCard section={sidebarSection} />
+      <RetentionCard />
     </SettingsPageFrame>
   )
 }

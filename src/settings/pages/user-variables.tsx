@@ -5,7 +5,8 @@ import { Button } from '../../ui/button'
 import { SettingsCardRow } from '../preferences/preference-section'
 import { VariablesCard } from '../projects/variables-card'
 
-export function UserVariables() {
+/** `restarts`: how often OpenCode was started anew elsewhere on the page. */
+export function UserVariables({ restarts }: { restarts: number }) {
   const { t } = useI18n()
   return (
     <VariablesCard
@@ -17,16 +18,17 @@ export function UserVariables() {
       {({ known, changes }) => {
         if (known.isOpenCodeForeign) return <SettingsCardRow label={t('settings.environment.user.external')} />
         // Each change needs another start.
-        return changes > 0 && <RestartRow key={changes} />
+        return changes > 0 && <RestartRow key={changes} restarts={restarts} />
       }}
     </VariablesCard>
   )
 }
 
-function RestartRow() {
+function RestartRow({ restarts }: { restarts: number }) {
   const { t } = useI18n()
+  const [before] = useState(restarts)
   const [state, setState] = useState<'needed' | 'running' | 'done'>('needed')
-  if (state === 'done') return null
+  if (state === 'done' || restarts !== before) return null
   const restart = async () => {
     setState('running')
     setState((await restartOpenCode(t)) ? 'done' : 'needed')

@@ -59,6 +59,7 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
       canShare={canShare}
       onMove={() => change(moveAction(entry))}
       onRemove={() => change(removeAction(entry))}
+      ownQuestion={t('settings.projects.actions.removeQuestion')}
     >
       <span className="flex min-w-0 flex-[1_1_16rem] flex-col">
         <CommandField

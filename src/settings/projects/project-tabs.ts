@@ -43,7 +43,7 @@ export const projectCards = {
     id: 'projects.worktree', titleKey: 'settings.projects.worktrees.title',
     keywords: 'setup set-up scripts install bootstrap shared trust team hooks',
   },
-  variables: { id: 'projects.environment', titleKey: 'settings.environment.project.title', keywords: 'env secrets tokens keys dotenv' },
+  variables: { id: 'projects.environment', titleKey: 'settings.environment.project.title', keywords: 'env secrets tokens keys dotenv direnv command script' },
 } as const
 
 export function listProjectItems(): SettingsItem[] {

@@ -13,6 +13,7 @@ import { ProjectGeneral } from './project-general'
 import { canRunActions, projectCards, projectTabs, useProjectTabStore } from './project-tabs'
 import { ProjectWorktrees } from './project-worktrees'
 import { VariablesCard } from './variables-card'
+import { VariablesCommandRow } from './variables-command-row'
 
 /** The chosen project. One that is removed meanwhile isn't replaced by another: somebody may be typing. */
 export function ProjectsPage() {
@@ -45,6 +46,7 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
   const tab = useProjectTabStore((state) => state.tab)
   const setTab = useProjectTabStore((state) => state.setTab)
   const home = useDirectoryStore((state) => state.homeDirectory)
+  const variablesAddress = `/api/projects/${encodeURIComponent(project.id)}/environment`
   return (
     <SettingsPageFrame
       title={project.label ?? projectDisplayName(project.path, home)}
@@ -65,11 +67,13 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
         {tab === 'worktrees' && <ProjectWorktrees project={project} />}
         {tab === 'variables' && (
           <VariablesCard
-            address={`/api/projects/${encodeURIComponent(project.id)}/environment`}
+            address={variablesAddress}
             title={t('settings.environment.project.title')}
             description={t('settings.environment.project.description')}
             settingsItem={projectCards.variables.id}
-          />
+          >
+            {({ known, update }) => <VariablesCommandRow address={variablesAddress} known={known} onChanged={update} />}
+          </VariablesCard>
         )}
       </div>
     </SettingsPageFrame>

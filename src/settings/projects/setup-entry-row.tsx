@@ -19,23 +19,21 @@ type SetupEntryRowProps = {
   canShare: boolean
   onMove: () => unknown
   onRemove: () => unknown
+  /** Asked before one of the user's own is removed. */
+  ownQuestion?: string
   children: ReactNode
 }
 
 /** One command or action, with where it belongs and what can be done with it. */
 export function SetupEntryRow(props: SetupEntryRowProps) {
-  const { scope, summary, note, menuLabel, menuItems, canShare, onMove, onRemove, children } = props
+  const { scope, summary, note, menuLabel, menuItems, canShare, onMove, onRemove, ownQuestion, children } = props
   const { t } = useI18n()
   const { confirm, dialog } = useConfirmDialog()
   const isShared = scope === 'shared'
   const remove = async () => {
-    const question = {
-      title: t('settings.projects.shared.removeQuestion'),
-      message: summary,
-      action: t('settings.projects.shared.actions.removeForEveryone'),
-      destructive: true,
-    }
-    if (!isShared || (await confirm(question))) onRemove()
+    const title = isShared ? t('settings.projects.shared.removeQuestion') : ownQuestion
+    const action = t(isShared ? 'settings.projects.shared.actions.removeForEveryone' : 'settings.projects.shared.actions.remove')
+    if (!title || (await confirm({ title, message: summary, action, destructive: true }))) onRemove()
   }
   return (
     <div className="flex flex-wrap items-center justify-end gap-x-2 py-2 ps-1.5 pe-2">

@@ -16,8 +16,8 @@ type VariablesCardProps = {
   title: string
   description: string
   settingsItem: string
-  /** Below the list. `changes`: how many there have been since it was opened. */
-  children?: (state: { known: VariableNames; changes: number }) => ReactNode
+  /** Below the list. `changes`: how many there have been since it was opened. `update` takes what another call has answered. */
+  children?: (state: { known: VariableNames; changes: number; update: (known: VariableNames) => void }) => ReactNode
 }
 
 /** Environment variables, many of them secrets: only their names come back from the server. Made anew for another address. */
@@ -26,6 +26,7 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
   const [known, setKnown] = useState<VariableNames | null>(null)
   const [hasFailed, setFailed] = useState(false)
   const [changes, setChanges] = useState(0)
+  const [retries, setRetries] = useState(0)
   const { confirm, dialog } = useConfirmDialog()
 
   useEffect(() => {
@@ -34,7 +35,7 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
     return () => {
       isCurrent = false
     }
-  }, [address])
+  }, [address, retries])
 
   async function save(name: string, value: string | null): Promise<boolean> {
     const runtime = captureRuntime()
@@ -60,13 +61,25 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
   }
 
   if (!known) {
-    return <SettingsCard {...card}>{hasFailed && <SettingsCardRow label={t('settings.environment.editor.loadFailed')} />}</SettingsCard>
+    const retry = () => {
+      setFailed(false)
+      setRetries((count) => count + 1)
+    }
+    return (
+      <SettingsCard {...card}>
+        {hasFailed && (
+          <SettingsCardRow label={t('settings.environment.editor.loadFailed')}>
+            <Button variant="outline" size="sm" onClick={retry}>{t('settings.projects.setup.retry')}</Button>
+          </SettingsCardRow>
+        )}
+      </SettingsCard>
+    )
   }
   return (
     <SettingsCard {...card}>
       {known.names.map((name) => <VariableRow key={name} name={name} onReplace={(value) => save(name, value)} onRemove={() => void remove(name)} />)}
       <NewVariable names={known.names} onAdd={save} />
-      {children?.({ known, changes })}
+      {children?.({ known, changes, update: setKnown })}
       {dialog}
     </SettingsCard>
   )

@@ -5,6 +5,7 @@ import { useComposerInputStore } from '../../../sessions/drafts/composer-input-s
 import { projectDisplayName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useUIStore } from '../../../shell/ui-store'
 import { openAddProjectDialog } from '../../../sidebar/projects/add-project-request'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
@@ -67,7 +68,11 @@ function DemonstrationNote() {
         </LinkButton>
         {after}
       </p>
-      <p className="mt-1 text-faint-foreground">{t('chat.start.ownAgent')}</p>
+      <p className="mt-1">
+        <LinkButton onClick={() => useUIStore.getState().requestSettingsJump('general', 'sessions.opencode-binary')}>
+          {t('chat.start.ownAgent')}
+        </LinkButton>
+      </p>
     </div>
   )
 }

@@ -13,7 +13,7 @@ export const transcript = {
   'chat.start.noProjects': 'Add a project to work on its files, or just ask something above.',
   'chat.start.addProject': 'Add a project',
   'chat.start.demonstration': 'The demonstration agent answers here. Send {command} to list the runs it can play.',
-  'chat.start.ownAgent': 'Start the server with OPENCODE_URL to work with your own OpenCode.',
+  'chat.start.ownAgent': 'Work with your own OpenCode',
 
   'chat.notice.readOnly': 'This conversation is read-only here.',
   'chat.notice.subagent': 'A subagent works in this session. It takes its instructions from the session that started it.',

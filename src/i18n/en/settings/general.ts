@@ -4,6 +4,8 @@ export const general = {
   'settings.morvalen.visual.field.sessionTabsInfo': 'Keeps the sessions you opened above the chat.',
   'settings.morvalen.visual.field.layoutAnimations': 'Move panels and lists smoothly',
   'settings.morvalen.visual.field.layoutAnimationsInfo': 'Nothing moves when your system asks for less motion.',
+  'settings.morvalen.visual.field.showDotfiles': 'Show hidden files',
+  'settings.morvalen.visual.field.showDotfilesInfo': 'Files and folders whose names begin with a dot.',
   'settings.layout.general.agentTools.title': 'Tools for the agent',
   'settings.layout.general.agentTools.description': 'What Morvalen lets the agent do here, beside its own tools. Sessions that are open keep what they have.',
   'settings.agentTools.control.label': 'Start and read other sessions',

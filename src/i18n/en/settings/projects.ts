@@ -35,6 +35,7 @@ export const projects = {
   'settings.projects.actions.menuAria': 'More for {name}',
   'settings.projects.actions.nameAria': 'Name of {name}',
   'settings.projects.actions.commandAria': 'Command of {name}',
+  'settings.projects.actions.removeQuestion': 'Remove this action?',
   'settings.projects.actions.newName': 'New action',
   'settings.projects.actions.newCommand': 'Command',
 

@@ -13,6 +13,8 @@ export const sessions = {
   'settings.sessions.permissions.explain.ask': 'Every request waits for you.',
   'settings.sessions.permissions.explain.safety': 'A small model looks at each request. What it finds harmless goes through.',
   'settings.sessions.permissions.explain.auto': 'The agent does everything it asks for, also what can’t be undone.',
+  'settings.morvalen.defaults.field.sessionWarming': 'Keep recent sessions warm',
+  'settings.morvalen.defaults.field.sessionWarmingInfo': 'OpenCode sends a small request now and then, so that the model still knows the conversation. It costs a little.',
   'settings.layout.sessions.helperModels.title': 'Small model',
   'settings.morvalen.defaults.smallModel.useDefault': 'Choose it automatically',
   'settings.morvalen.defaults.smallModel.description': 'It writes titles, recaps and suggestions.',

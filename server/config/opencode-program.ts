@@ -1,0 +1,51 @@
+import { reloadRequest, type ConfigWriteAnswer, type OpenCodeResolution } from '../../src/contract/config'
+import { readSetting } from '../../src/contract/settings'
+import { answerJson, fileCall } from '../files/calls'
+import { readBody } from '../http/body'
+import { findInstalledOpenCode } from '../opencode/installed-opencode'
+import { tryOpenCode } from '../opencode/try-opencode'
+import type { Room, Services } from '../services'
+import { restartAgent } from './restart-agent'
+
+/** Which OpenCode is at work, and its new start. */
+export const openCodeProgramRoom: Room = ({ http }, services) => {
+  const { environment, openCode, settings } = services
+
+  http.get('/api/config/opencode-resolution', async () => {
+    const { binary, args } = openCode.state().history?.lastOpenCodeLaunchDiagnostics ?? {}
+    const isForeign = environment.openCodeUrl !== null
+    return answerJson({
+      configured: readSetting(settings.read(), 'opencodeBinary'),
+      source: isForeign ? 'address' : binary ? 'settings' : 'demonstration',
+      ...(binary && { resolved: binary, launchArgs: args }),
+      detectedNow: (await findInstalledOpenCode()) ?? undefined,
+    } satisfies OpenCodeResolution)
+  })
+
+  http.post('/api/config/reload', fileCall(async (context) => {
+    // An OpenCode at an address of its own was started by somebody else.
+    if (environment.openCodeUrl !== null) {
+      const message = 'Restart your connected OpenCode server to apply the changes.'
+      return answerJson({ requiresManualRestart: true, message } satisfies ConfigWriteAnswer)
+    }
+    const { opencodeBinary } = await readBody(context.req.raw, reloadRequest)
+    await chooseProgram(services, opencodeBinary)
+    await restartAgent(services)
+    return answerJson({ requiresReload: true } satisfies ConfigWriteAnswer)
+  }))
+}
+
+/** One that can't be used must not take the place of the one at work, neither now nor at the next start of this server. */
+async function chooseProgram(services: Services, wanted?: string): Promise<void> {
+  const { openCode, settings } = services
+  const stored = readSetting(settings.read(), 'opencodeBinary')
+  const chosen = wanted ?? stored
+  const atWork = openCode.state().history?.lastOpenCodeLaunchDiagnostics?.binary ?? ''
+  try {
+    if (chosen && chosen !== atWork) await tryOpenCode(services, chosen)
+  } catch (error) {
+    if (stored === chosen) await settings.change({ opencodeBinary: atWork })
+    throw error
+  }
+  if (chosen !== stored) await settings.change({ opencodeBinary: chosen })
+}

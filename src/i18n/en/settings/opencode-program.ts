@@ -1,0 +1,16 @@
+export const opencodeProgram = {
+  'settings.morvalen.opencodeCli.title': 'OpenCode',
+  'settings.morvalen.opencodeCli.field.binaryPath': 'Your own OpenCode',
+  'settings.morvalen.opencodeCli.field.binaryPathPlaceholder': 'Path of the program, such as {example}',
+  'settings.morvalen.opencodeCli.field.found': 'Use {path}',
+  'settings.morvalen.opencodeCli.atWork.demonstration': 'The demonstration agent is at work. It only plays prepared runs.',
+  'settings.morvalen.opencodeCli.atWork.settings': 'Version 2 or later. Leave it empty for the demonstration agent.',
+  'settings.morvalen.opencodeCli.atWork.address': 'OpenCode runs by itself. OPENCODE_URL tells Morvalen where.',
+  'settings.morvalen.opencodeCli.loadFailed': 'Which OpenCode is at work could not be found out.',
+  'settings.morvalen.opencodeCli.retry': 'Try again',
+  'settings.morvalen.opencodeCli.actions.browse': 'Choose the program',
+  'settings.morvalen.opencodeCli.actions.saveAndReload': 'Use it',
+  'settings.morvalen.opencodeCli.actions.trying': 'Trying it…',
+  'settings.morvalen.opencodeCli.restart.title': 'Restart OpenCode',
+  'settings.morvalen.opencodeCli.restart.description': 'It reads its configuration and your variables again.',
+} as const
