@@ -39,7 +39,8 @@ async function showPush(payload) {
   // Whoever has a window before them hears of it there.
   if (windows.some(({ focused, visibilityState }) => focused || visibilityState === 'visible')) return
   const { title, body = '', icon = '/apple-touch-icon-180x180.png', badge = '/favicon-32.png', tag, data } = payload
-  await self.registration.showNotification(title || 'Morvalen', { body, icon, badge, tag, data })
+  // Without `renotify` it would take the place of an earlier one unheard.
+  await self.registration.showNotification(title || 'Morvalen', { body, icon, badge, tag, renotify: Boolean(tag), data })
 }
 
 function findTarget(data) {

@@ -25,6 +25,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     openCodeCredentials: openCode?.credentials ?? null,
     allowedOrigins: [...shellOrigins, ...readOrigins(variables.MORVALEN_ALLOWED_ORIGINS)],
     themeRegistryUrl: readWebAddress(variables, 'MORVALEN_THEME_REGISTRY'),
+    pushServiceUrl: readWebAddress(variables, 'MORVALEN_PUSH_SERVICE'),
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,

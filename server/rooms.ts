@@ -4,6 +4,7 @@ import { configRoom } from './config/routes'
 import { filesRoom, previewFilesRoom } from './files/routes'
 import { gitRoom } from './git/routes'
 import type { RoomTable } from './http/app'
+import { pushRoom } from './notifications/push-routes'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
@@ -22,6 +23,6 @@ export const rooms: RoomTable = {
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
-    updatesRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, openCodeRoom,
+    updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, openCodeRoom,
   ],
 }

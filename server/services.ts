@@ -4,6 +4,8 @@ import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
 import type { CommandStatus } from '../src/contract/environment-variables'
+import type { ServerEvents } from '../src/contract/opencode'
+import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice } from '../src/contract/sessions'
 
 // What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
@@ -22,6 +24,7 @@ export type Services = {
   stream: MessageStream
   notices: NoticeHub
   notifier: Notifier
+  push: Push
   pages: WaitingPages
   routing: Routing
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
@@ -44,6 +47,8 @@ export type Environment = {
   allowedOrigins: string[]
   /** A public registry of editor extensions in which people can look for themes; null: only the enclosed ones. */
   themeRegistryUrl: string | null
+  /** A push service that may lie in the own network; null: only those on the internet. */
+  pushServiceUrl: string | null
   /** Where the newest release is described; null: nobody is asked. */
   updateFeedUrl: string | null
   /** The command line that installs it; null: people do that by hand. */
@@ -185,6 +190,17 @@ export type Notifier = {
   tellOfQuestion(sessionId: string, question: string): void
   /** Enters a reason for which a session goes on by itself: the end of its run is no news then. */
   keepQuietWhile(goesOn: (sessionId: string) => boolean): void
+}
+
+/** Notices for browsers that have no window open. */
+export type Push = {
+  publicKey: string
+  /** Whether notices may be sent to this address. */
+  allows(endpoint: string): boolean
+  subscribe(subscription: PushSubscriptionRecord): Promise<void>
+  unsubscribe(endpoint: string): Promise<void>
+  noteActivity(activity: PushActivity): void
+  send(notice: ServerEvents['morvalen:notification']): void
 }
 
 // ---- pages of the agent that wait for the user (agent-tools/)

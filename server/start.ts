@@ -1,5 +1,6 @@
 import { access, constants, mkdir } from 'node:fs/promises'
 import { isIP } from 'node:net'
+import type { ServerEvents } from '../src/contract/opencode'
 import { createAuthority } from './access/authority'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
@@ -11,6 +12,7 @@ import { createOriginRules } from './http/origin-rules'
 import { createSocketTable } from './http/socket-table'
 import { terminalLog } from './log'
 import { createNotifier } from './notifications/notifier'
+import { openPush } from './notifications/push'
 import { createOpenCodeLink } from './opencode/link'
 import { createMessageStream } from './opencode/message-stream'
 import { rooms } from './rooms'
@@ -77,8 +79,12 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
   const { serverId } = await openServerIdentity(dataDirectory)
 
   const variables = await openVariables(dataDirectory)
+  const push = await openPush({ ...environment, log })
   const openCode = createOpenCodeLink({ environment, log, variables, settings })
   const stream = createMessageStream(openCode)
+  stream.onPublish(({ type, properties }) => {
+    if (type === 'morvalen:notification') push.send(properties as ServerEvents['morvalen:notification'])
+  })
   openCode.onOutage(() => stream.publish({ type: 'morvalen:opencode-away', properties: {} }))
   openCode.onInterruption((session) => {
     stream.publish({ type: 'morvalen:notification', properties: { kind: 'opencode-restart-interrupted', ...session } }, session.directory)
@@ -105,6 +111,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       stream,
       notices,
       notifier,
+      push,
       pages: createWaitingPages(openCode, stream, notifier),
       routing: await openRouting({ environment, openCode, settings, notices, log }),
     }

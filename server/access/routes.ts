@@ -4,6 +4,7 @@ import type { damagedFilesSchema } from '../../src/contract/damaged-files'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { damagedFiles } from '../storage/json-file'
+import { listNetworkAddresses } from './network-addresses'
 
 /** Abilities that applications ask for before they rely on them. */
 const capabilities = ['message-part-shells', 'message-queue']
@@ -30,7 +31,15 @@ export const accessRoom: Room = ({ http }, { authority, environment, openCode })
   )
 
   http.get('/api/system/info', (context) =>
-    context.json<SystemInfo>({ morvalenVersion: environment.version, port: environment.port }, 200, fresh),
+    context.json<SystemInfo>(
+      {
+        morvalenVersion: environment.version,
+        port: environment.port,
+        addresses: listNetworkAddresses(environment.host, environment.port),
+      },
+      200,
+      fresh,
+    ),
   )
 
   http.get('/api/system/damaged-files', (context) => {

@@ -30,6 +30,8 @@ type Window = {
   bundle?: FrameBundle
 }
 
+type PublishListener = (payload: { type: string; properties: Record<string, unknown> }) => void
+
 export type WindowStream = MessageStream & {
   /** Sends a window what came after the event it names, then everything that happens. */
   follow(socket: WebSocket, lastEventId: string | null, takesBundles?: boolean): void
@@ -37,6 +39,8 @@ export type WindowStream = MessageStream & {
   sendBundles(): void
   /** The payloads from now on, as a body of the type text/event-stream. */
   open(): ReadableStream<Uint8Array>
+  /** Tells of what the server itself publishes. */
+  onPublish(listener: PublishListener): void
   close(): void
 }
 
@@ -65,6 +69,7 @@ class Stream implements WindowStream {
   #run = newRun()
   #missedEventsAt = -Infinity
   #isClosed = false
+  readonly #publishListeners: PublishListener[] = []
 
   /** Writing costs more than all else here. So events that arrive together, as they do under load, are written together. */
   #isWriteDue = false
@@ -73,6 +78,11 @@ class Stream implements WindowStream {
 
   publish(payload: { type: string; properties: Record<string, unknown> }, directory?: string): void {
     this.send(JSON.stringify(payload), { directory })
+    for (const listener of this.#publishListeners) listener(payload)
+  }
+
+  onPublish(listener: PublishListener): void {
+    this.#publishListeners.push(listener)
   }
 
   send(payload: string, { directory, piece }: { directory?: string; piece?: PieceOfText }): void {

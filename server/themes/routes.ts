@@ -30,7 +30,7 @@ export const themesRoom: Room = ({ http }, { environment, log }) => {
   })
 
   http.get('/api/config/themes/catalog/search', async (context) => {
-    return answerJson({ extensions: await catalog.search(context.req.query('q') ?? '') })
+    return answerJson(await catalog.search(context.req.query('q') ?? ''))
   })
 
   http.post('/api/config/themes/catalog/package', async (context) => {

@@ -31,15 +31,16 @@ test('finds themes of the registry beside the enclosed ones, which are there wit
   const files = { icon: 'https://example.org/a.png' }
   const found = { namespace: 'somebody', name: 'brass', displayName: 'Brass', version: '1.0.0', files }
   const { asked, catalog } = await openRegistry({ '/api/-/search': { extensions: [found] } })
-  expect(await catalog.search(' brass ')).toEqual([
+  const extensions = [
     { namespace: 'morvalen', name: 'brasslight', label: 'Brasslight' },
     { namespace: 'somebody', name: 'brass', label: 'Brass', icon: 'https://example.org/a.png' },
-  ])
+  ]
+  expect(await catalog.search(' brass ')).toEqual({ extensions, isOffline: false })
   expect(asked).toEqual(['/api/-/search?query=brass&category=Themes&size=30'])
 
   const offline = new ThemeCatalog(log, 'http://127.0.0.1:1')
-  const [extension] = await offline.search('brass')
-  const items = await offline.files(extension!)
+  expect(await offline.search('brass')).toEqual({ extensions: extensions.slice(0, 1), isOffline: true })
+  const items = await offline.files(extensions[0]!)
   expect(themePackageAnswer.parse({ items }).items.map(({ name }) => name)).toEqual(['Brasslight Dark', 'Brasslight Light'])
   await expect(offline.search('something else')).rejects.toMatchObject({ status: 502 })
 })

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { longestCatalogQuery, type ThemeExtension, type ThemeFile } from '../../src/contract/themes'
+import { longestCatalogQuery, type ThemeCatalogAnswer, type ThemeExtension, type ThemeFile } from '../../src/contract/themes'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
 import type { Log } from '../services'
@@ -31,16 +31,17 @@ export class ThemeCatalog {
     private readonly registry: string | null,
   ) {}
 
-  async search(query: string): Promise<ThemeExtension[]> {
+  async search(query: string): Promise<ThemeCatalogAnswer> {
     const wanted = query.trim().slice(0, longestCatalogQuery)
     const enclosed = enclosedExtensions
       .map(({ extension }) => extension)
       .filter(({ label }) => label.toLowerCase().includes(wanted.toLowerCase()))
     try {
-      return [...enclosed, ...(wanted && this.registry ? await this.#searchRegistry(wanted) : [])]
+      const found = wanted && this.registry ? await this.#searchRegistry(wanted) : []
+      return { extensions: [...enclosed, ...found], isOffline: false }
     } catch (error) {
       this.log.warn('themes', 'The registry of editor themes does not answer', error)
-      if (enclosed.length > 0) return enclosed
+      if (enclosed.length > 0) return { extensions: enclosed, isOffline: true }
       throw new HttpFailure(502, 'The catalogue of editor themes cannot be reached.')
     }
   }

@@ -54,7 +54,13 @@ export const serverVersion = z.object({
 export type ServerVersion = z.output<typeof serverVersion>
 
 /** GET /api/system/info */
-export const systemInfo = z.object({ morvalenVersion: z.string(), port: z.number(), tunnelUrl: z.string().optional() })
+export const systemInfo = z.object({
+  morvalenVersion: z.string(),
+  port: z.number(),
+  /** Where other devices of the network find the server. */
+  addresses: z.array(z.string()).default([]),
+  tunnelUrl: z.string().optional(),
+})
 export type SystemInfo = z.output<typeof systemInfo>
 
 /** GET /api/info: OpenCode's version. */

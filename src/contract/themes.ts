@@ -185,7 +185,12 @@ export const themeExtension = z.looseObject({
 })
 export type ThemeExtension = z.output<typeof themeExtension>
 
-export const themeCatalogAnswer = z.object({ extensions: z.array(themeExtension) })
+export const themeCatalogAnswer = z.object({
+  extensions: z.array(themeExtension),
+  /** The public registry did not answer: these are only the enclosed ones. */
+  isOffline: z.boolean().default(false),
+})
+export type ThemeCatalogAnswer = z.output<typeof themeCatalogAnswer>
 
 /** One theme file of an extension. With `error` it can't be used. */
 export const themeFile = z.object({ path: z.string(), name: z.string(), text: z.string(), error: z.string().optional() })

@@ -1,4 +1,5 @@
 import { createContext, useContext } from 'react'
+import type { PushSubscriptionRecord } from '../contract/push'
 import { isRecord } from '../lib/is-record'
 import type { FilesApi } from './files/files-api'
 import { readHostGlobal } from './host-globals'
@@ -10,6 +11,7 @@ export type RuntimeApis = {
   files?: FilesApi
   settings?: SettingsApi
   notifications?: NotificationsApi
+  push?: PushApi
   /** Only inside the editor's web view. */
   vscode?: EditorWorkbench
   editor?: EditorFiles
@@ -44,6 +46,13 @@ export type NotificationsApi = {
   /** Answers whether the user was told, or needs not to be. */
   notifyAgentCompletion(request: NotificationRequest): Promise<boolean>
   canNotify(): boolean
+}
+
+/** Notices that the server sends through the browser's push service. */
+export type PushApi = {
+  getVapidPublicKey(): Promise<{ publicKey: string }>
+  subscribe(subscription: Omit<PushSubscriptionRecord, 'installId'>): Promise<{ ok: boolean }>
+  unsubscribe(subscription: { endpoint: string }): Promise<void>
 }
 
 export type PickedFiles = {
@@ -103,6 +112,9 @@ export function createWebRuntimeApis({ urls }: { urls?: RuntimeUrlBuilder } = {}
     },
     get notifications() {
       return (made.notifications ??= creators.notifications?.())
+    },
+    get push() {
+      return (made.push ??= creators.push?.())
     },
     ...(isRecord(editorHost) ? (editorHost as Pick<RuntimeApis, 'vscode' | 'editor'>) : {}),
   }

@@ -39,7 +39,7 @@ function operatingSystem(): string {
 }
 
 /** A chance text that stays the same for this installation and says nothing about its user. */
-function readInstallId(): string {
+export function readInstallId(): string {
   const storage = getLocalStorage()
   const stored = storage.getItem('morvalen.installId')
   if (stored) return stored

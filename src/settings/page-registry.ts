@@ -58,7 +58,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('shortcuts', 'Shortcuts', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
     { isAvailable: (context) => !context.isVSCode && !context.isMobile }),
   page('about', 'About', 'general', 'information', 'about, version, updates, release, changelog',
-    { isAvailable: (context) => context.isMobile && !context.isVSCode }),
+    { isAvailable: outsideEditor }),
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
 ]

@@ -1,8 +1,11 @@
 import { type NotificationRequest, registerRuntimeApi } from '../../runtime/apis'
 import { isDesktopShell } from '../../runtime/platform'
+import { isPushOn } from '../../runtime/push/push-state'
+import { registerActivityReport } from '../../shell/activity-report'
 import { enterPaletteCommands } from '../../shell/palette-commands'
 import { useUIStore } from '../../shell/ui-store'
 import { registerNoticeDelivery } from '../../sync/events/server-notices'
+import { lateModule } from '../../ui/late-module'
 
 /** What tells the user is fetched with the first notice. */
 async function notify(request: NotificationRequest): Promise<boolean> {
@@ -14,6 +17,26 @@ const canNotify = () => isDesktopShell() || ('Notification' in window && Notific
 const areOn = () => useUIStore.getState().nativeNotificationsEnabled && canNotify()
 
 registerRuntimeApi('notifications', () => ({ notifyAgentCompletion: notify, canNotify }))
+
+const loadPush = () => import('../../runtime/push/push-api').then((module) => module.pushApi)
+registerRuntimeApi('push', () => ({
+  getVapidPublicKey: async () => (await loadPush()).getVapidPublicKey(),
+  subscribe: async (subscription) => (await loadPush()).subscribe(subscription),
+  unsubscribe: async (subscription) => (await loadPush()).unsubscribe(subscription),
+}))
+
+const latePushKeeping = lateModule(() => import('./keep-push'), { isOnDemand: true })
+registerActivityReport((isActive) => {
+  if (!isPushOn()) return
+  // Called at once where it can be: a page that closes does not live to see the end of an import.
+  const keeping = latePushKeeping.get()
+  if (keeping) void keeping.keepPush(isActive)
+  else void latePushKeeping.load().then((module) => module?.keepPush(isActive))
+})
+useUIStore.subscribe((state, before) => {
+  const isSwitchedOff = before.nativeNotificationsEnabled && !state.nativeNotificationsEnabled
+  if (isSwitchedOff && isPushOn()) void latePushKeeping.load().then((module) => module?.endPush())
+})
 
 // The server tells every window what happens in sessions; whether and when that is shown is each device's choice.
 registerNoticeDelivery(async (notice) => {

@@ -1,7 +1,8 @@
 import type { NotificationRequest } from '../../runtime/apis'
+import { isPushOn } from '../../runtime/push/push-state'
+import { getServiceWorkerRegistration } from '../../runtime/push/service-worker'
 import { openSession } from '../../sync/toasts'
 import { allowNotification } from './allow-notification'
-import { getServiceWorkerRegistration } from './service-worker'
 
 const pictures = { icon: '/apple-touch-icon-180x180.png', badge: '/favicon-32.png' }
 
@@ -30,7 +31,7 @@ export async function sendWebNotification(request: NotificationRequest): Promise
 
 /** The server reaches this browser by itself, and its message shows while no window is in sight. */
 async function isLeftToPush(registration: ServiceWorkerRegistration | null): Promise<boolean> {
-  if (document.visibilityState === 'visible' || !registration?.pushManager) return false
+  if (document.visibilityState === 'visible' || !isPushOn() || !registration?.pushManager) return false
   return (await registration.pushManager.getSubscription().catch(() => null)) !== null
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { compareVersions, updateCheckSchema } from '../../contract/updates'
+import { describeInstallation } from './about/diagnostics'
 import { parseChangelogSections } from './changelog'
 import { installServerUpdate, waitForUpdateApplied, type UpdateTarget } from './server-update'
 
@@ -50,4 +51,17 @@ test.each([
   }
   const maxWaitMs = outcome === 'timeout' ? 50 : 10_000
   expect((await waitForUpdateApplied(target, '1.2.0', { fetchUpdate, maxWaitMs, intervalMs: 1 })).status).toBe(outcome)
+})
+
+test('a report names versions and kinds of failures, and none of the texts that may hold secrets', () => {
+  const secret = 'http://ada:s3cret@10.0.0.7/home/ada'
+  const health = {
+    serverId: secret, isOpenCodeReady: false, openCodeRunning: false, lastOpenCodeError: secret, opencodeBinaryResolved: secret,
+    lastManagedOpenCodeProcess: { exitCode: 3, stderrTail: secret }, lastOpenCodeHealthFailure: { at: '2026-03-01', class: 'refused' },
+  }
+  const system = { morvalenVersion: '1.2.0', port: 1, addresses: [secret], tunnelUrl: secret }
+  const surroundings = { userAgent: 'Browser', language: 'en', width: 390, height: 844, theme: 'dark', isDemonstration: false }
+  const report = describeInstallation({ system, health, openCodeVersion: null }, surroundings)
+  expect(report).toMatch(/server: 1\.2\.0[^]*not running[^]*refused, 2026-03-01\nLast exit: 3\n[^]*390/)
+  expect(report).not.toMatch(/s3cret|ada/)
 })

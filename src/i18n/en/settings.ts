@@ -1,3 +1,4 @@
+import { about } from './settings/about'
 import { appearance } from './settings/appearance'
 import { chat } from './settings/chat'
 import { general } from './settings/general'
@@ -9,8 +10,10 @@ import { screen } from './settings/screen'
 import { searchIndex } from './settings/search-index'
 import { sessions } from './settings/sessions'
 import { variablesCommand } from './settings/variables-command'
+import { themeImport } from './settings/theme-import'
 
 export const settings = {
+  ...about,
   ...appearance,
   ...chat,
   ...general,
@@ -22,6 +25,7 @@ export const settings = {
   ...searchIndex,
   ...sessions,
   ...variablesCommand,
+  ...themeImport,
   'settings.common.infoAria': 'More information',
 
   'settings.morvalen.keyboardShortcuts.unassigned': 'Not set',

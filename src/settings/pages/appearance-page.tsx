@@ -10,6 +10,7 @@ import { SettingsPageFrame } from '../kit/page-frame'
 import { PreferenceCard, SettingsCardRow } from '../preferences/preference-section'
 import { useSetting } from '../preferences/setting-values'
 import { layoutSection, textSection, themeSection } from './appearance-preferences'
+import { ThemeImportRow } from './theme-import/theme-import-row'
 import { ThemePicker } from './theme-picker'
 
 export function AppearancePage() {
@@ -22,6 +23,7 @@ export function AppearancePage() {
           'appearance.theme-mode': <ThemeModeRow key="mode" />,
           'appearance.light-theme': <ThemePicker key="light" variant="light" />,
           'appearance.dark-theme': <ThemePicker key="dark" variant="dark" />,
+          'appearance.import-theme': <ThemeImportRow key="import" />,
         }}
       />
       <PreferenceCard

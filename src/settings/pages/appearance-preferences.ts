@@ -1,3 +1,4 @@
+import { isVSCodeWebView } from '../../runtime/platform'
 import type { PreferenceSection } from '../preferences/preference'
 
 export const themeSection: PreferenceSection = {
@@ -9,6 +10,10 @@ export const themeSection: PreferenceSection = {
     },
     { id: 'appearance.light-theme', control: 'own', label: 'settings.appearance.lightTheme.label', keywords: 'colors colours palette' },
     { id: 'appearance.dark-theme', control: 'own', label: 'settings.appearance.darkTheme.label', keywords: 'colors colours palette black' },
+    {
+      id: 'appearance.import-theme', control: 'own', label: 'settings.themeImport.label', description: 'settings.themeImport.description',
+      keywords: 'import install add custom editor catalog marketplace json', isOffered: () => !isVSCodeWebView(),
+    },
   ],
 }
 

@@ -1,3 +1,4 @@
+import { isWebRuntime } from '../../runtime/platform'
 import type { PreferenceSection } from '../preferences/preference'
 
 export const deliverySection: PreferenceSection = {
@@ -11,6 +12,10 @@ export const deliverySection: PreferenceSection = {
     {
       id: 'notifications.focused', control: 'own', label: 'settings.notifications.page.delivery.focusedLabel',
       keywords: 'always hidden visible window',
+    },
+    {
+      id: 'notifications.push', control: 'own', label: 'settings.notifications.page.push.enableLabel',
+      keywords: 'web push background closed browser service worker phone', isOffered: isWebRuntime,
     },
   ],
 }

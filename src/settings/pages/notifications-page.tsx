@@ -11,6 +11,7 @@ import { SettingsPageFrame } from '../kit/page-frame'
 import { PreferenceCard, SettingsCard, SettingsCardRow } from '../preferences/preference-section'
 import { useSetting } from '../preferences/setting-values'
 import { deliverySection, eventsSection } from './notification-preferences'
+import { PushRow } from './push-row'
 
 const kinds: readonly SessionNoticeKind[] = ['completion', 'subtask', 'error', 'question']
 const placeholders = ['{project_name}', '{worktree}', '{branch}', '{session_name}', '{agent_name}', '{model_name}', '{last_message}']
@@ -44,6 +45,7 @@ export function NotificationsPage() {
         own={{
           'notifications.enabled': <EnabledRow key="enabled" isOn={isOn} permission={permission} onChange={(next) => void choose(next)} />,
           'notifications.focused': isOn && !isPhoneShell() && <FocusedRow key="focused" />,
+          'notifications.push': isOn && <PushRow key="push" />,
         }}
       />
       {isOn && <PreferenceCard section={eventsSection} />}

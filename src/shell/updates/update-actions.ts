@@ -16,7 +16,8 @@ function clientKind(): ClientSurface {
   return isDesktopShell() ? 'desktop' : isVSCodeWebView() ? 'vscode' : isPhoneShell() ? 'mobile' : 'web'
 }
 
-function readShellVersion(): string | undefined {
+/** Of the application around the page; a browser has none. */
+export function readShellVersion(): string | undefined {
   const shell = readHostGlobal('__MORVALEN_DESKTOP_SHELL__')
   return isRecord(shell) && typeof shell.appVersion === 'string' ? shell.appVersion : undefined
 }

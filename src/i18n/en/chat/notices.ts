@@ -1,3 +1,5 @@
+import { opencodeRestartTexts } from '../../../contract/notifications'
+
 export const notices = {
   'chat.appLink.confirm.title': 'Open this link in another app?',
   'chat.appLink.confirm.description': 'The app that handles {scheme} links will open it.',
@@ -8,8 +10,8 @@ export const notices = {
 
   'chat.toast.sessionGone': 'That session no longer exists',
   'chat.toast.sessionGoneTextKept': 'The session you were writing in was deleted. Your text waits in a new one.',
-  'chat.toast.opencodeRestartInterrupted.title': 'OpenCode was restarted',
-  'chat.toast.opencodeRestartInterrupted.description': 'The agent was at work and has stopped. Tell it to go on when you are ready.',
+  'chat.toast.opencodeRestartInterrupted.title': opencodeRestartTexts.title,
+  'chat.toast.opencodeRestartInterrupted.description': opencodeRestartTexts.body,
   'chat.toast.opencodeRestartInterrupted.openSession': 'Open session',
   'chat.toast.permission.title': 'Permission needed',
   'chat.toast.permission.description': 'Agent needs your approval',

@@ -1,0 +1,29 @@
+import { pushActivity, pushSubscription, pushUnsubscription } from '../../src/contract/push'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+
+const largestBody = 16 * 1024
+const done = () => new Response(null, { status: 204 })
+
+export const pushRoom: Room = ({ http }, { push }) => {
+  http.get('/api/push/key', () => answerJson({ publicKey: push.publicKey }))
+
+  http.post('/api/push/subscriptions', async ({ req }) => {
+    const subscription = await readBody(req.raw, pushSubscription, largestBody)
+    if (!push.allows(subscription.endpoint)) throw new HttpFailure(400, 'This browser names a push service that can’t be used.')
+    await push.subscribe(subscription)
+    return answerJson({ ok: true })
+  })
+
+  http.delete('/api/push/subscriptions', async ({ req }) => {
+    await push.unsubscribe((await readBody(req.raw, pushUnsubscription, largestBody)).endpoint)
+    return done()
+  })
+
+  http.post('/api/push/activity', async ({ req }) => {
+    push.noteActivity(await readBody(req.raw, pushActivity, largestBody))
+    return done()
+  })
+}

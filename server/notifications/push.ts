@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import { request as requestPlainly } from 'node:http'
+import { request as requestSafely } from 'node:https'
+import { join } from 'node:path'
+import { generateRequestDetails, generateVAPIDKeys } from 'web-push'
+import { z } from 'zod'
+import { opencodeRestartTexts } from '../../src/contract/notifications'
+import type { ServerEvents } from '../../src/contract/opencode'
+import { type PushPayload, pushSubscription, type PushSubscriptionRecord } from '../../src/contract/push'
+import type { Log, Push } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { createAttention } from './attention'
+import { isPushEndpoint, lookupPublic } from './push-address'
+
+type Notice = ServerEvents['morvalen:notification']
+
+const keyPair = z.object({ publicKey: z.string(), privateKey: z.string() })
+
+const mostSubscriptions = 100
+/** In seconds. A push service drops a notice that it could not deliver in this time. */
+const lifetime = 12 * 3600
+const patience = 20_000
+/** A message has room for 4 KB. */
+const longest = { title: 200, body: 600 }
+
+type Options = { dataDirectory: string; pushServiceUrl: string | null; log: Log }
+
+/** Sends notices to the browsers that asked for them and have no window in sight. */
+export async function openPush({ dataDirectory, pushServiceUrl, log }: Options): Promise<Push> {
+  const keys = await openKeys(dataDirectory)
+  const file = await JsonFile.open<PushSubscriptionRecord[]>(
+    join(dataDirectory, 'push-subscriptions.json'), [], (raw) => z.array(pushSubscription).parse(raw),
+  )
+  const attention = createAttention()
+  const isKnown = (installId: string) => file.value.some((one) => one.installId === installId)
+
+  const remove = (endpoint: string) =>
+    file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
+
+  async function sendTo(subscription: PushSubscriptionRecord, payload: string, topic: string | undefined): Promise<void> {
+    const details = generateRequestDetails(subscription, payload, {
+      vapidDetails: { subject: subjectOf(subscription), ...keys }, TTL: lifetime, urgency: 'high', topic,
+    })
+    const status = await post(details, pushServiceUrl)
+    if (status === 404 || status === 410) await remove(subscription.endpoint)
+    else if (status >= 300) throw new Error(`The push service answered ${status}`)
+  }
+
+  return {
+    publicKey: keys.publicKey,
+    allows: (endpoint) => isPushEndpoint(endpoint, pushServiceUrl),
+    subscribe: (subscription) => file.change((all) => {
+      const others = all.filter(({ endpoint, installId }) => endpoint !== subscription.endpoint && installId !== subscription.installId)
+      return [...others, subscription].slice(-mostSubscriptions)
+    }),
+    unsubscribe: remove,
+    noteActivity({ installId, active, at }) {
+      if (isKnown(installId)) attention.note(installId, active, at)
+      else attention.forget(installId)
+    },
+    send(notice) {
+      const payload = JSON.stringify(describe(notice))
+      const topic = notice.tag && createHash('sha256').update(notice.tag).digest('base64url').slice(0, 32)
+      for (const subscription of file.value) {
+        // The address itself is a secret: whoever knows it can write to this browser.
+        const service = new URL(subscription.endpoint).host
+        attention.tellWhenAway(subscription.installId, () => {
+          sendTo(subscription, payload, topic).catch((error) => log.warn('notifications', `A notice could not be sent by ${service}`, error))
+        })
+      }
+    },
+  }
+}
+
+async function openKeys(dataDirectory: string): Promise<z.output<typeof keyPair>> {
+  const file = await JsonFile.open<z.output<typeof keyPair> | null>(join(dataDirectory, 'push-keys.json'), null, (raw) => keyPair.parse(raw))
+  if (file.value) return file.value
+  // Kept for good: subscriptions hold for this pair alone.
+  const keys = generateVAPIDKeys()
+  file.value = keys
+  await file.save()
+  return keys
+}
+
+/** What a window would show. */
+function describe({ kind, title, body, tag, sessionId }: Notice): PushPayload {
+  const texts = kind === 'opencode-restart-interrupted' ? opencodeRestartTexts : { title, body }
+  return {
+    title: texts.title?.slice(0, longest.title),
+    body: texts.body?.slice(0, longest.body),
+    tag: tag ?? (kind === 'opencode-restart-interrupted' ? kind : undefined),
+    data: { sessionId },
+  }
+}
+
+/** Push services want to know whom to ask when something is wrong with the messages. */
+function subjectOf({ origin }: PushSubscriptionRecord): string {
+  return origin.startsWith('https://') && !origin.includes('localhost') ? origin : 'mailto:morvalen@example.org'
+}
+
+type Details = ReturnType<typeof generateRequestDetails>
+
+/** Answers the status. Redirections are not followed. */
+function post({ endpoint, headers, body }: Details, ownService: string | null): Promise<number> {
+  const url = new URL(endpoint)
+  if (!isPushEndpoint(endpoint, ownService)) return Promise.reject(new Error('This is no address of a push service'))
+  const isOwn = ownService !== null && url.origin === new URL(ownService).origin
+  const request = url.protocol === 'https:' ? requestSafely : requestPlainly
+  return new Promise((resolve, reject) => {
+    const options = { method: 'POST', headers, signal: AbortSignal.timeout(patience), ...(!isOwn && { lookup: lookupPublic }) }
+    request(url, options, (response) => {
+      response.resume()
+      resolve(response.statusCode ?? 0)
+    }).on('error', reject).end(body)
+  })
+}

@@ -1,0 +1,153 @@
+import { useEffect, useState, type ReactNode } from 'react'
+import type { SystemInfo } from '../../../contract/access'
+import { useConfigStore } from '../../../config/config-store'
+import { parseUrl } from '../../../lib/parse-url'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { getApiBaseUrl } from '../../../runtime/endpoint'
+import { isDesktopShell, isPhoneShell, useDeviceInfo } from '../../../runtime/platform'
+import { SettingsPageFrame } from '../../../settings/kit/page-frame'
+import { SettingsCard, SettingsCardRow } from '../../../settings/preferences/preference-section'
+import { readShellVersion } from '../../../shell/updates/update-actions'
+import { useThemeSystem } from '../../../theme/theme-system'
+import { Button } from '../../../ui/button'
+import { copyText } from '../../../ui/copy-text'
+import { IconButton } from '../../../ui/icon-button'
+import { Icon } from '../../../ui/icons/icon'
+import { describeInstallation } from './diagnostics'
+import { useServerFacts, type ServerFacts } from './server-facts'
+import { OwnUpdateRow, ServerUpdateRow } from './update-row'
+
+/** What runs here, whether there is something newer, and where else it can be opened. */
+export function AboutPage() {
+  const { t } = useI18n()
+  const [facts, retry] = useServerFacts()
+  const isInShell = isDesktopShell() || isPhoneShell()
+  const serverLabel = t(isInShell ? 'settings.morvalen.about.field.serverVersion' : 'settings.morvalen.about.field.version')
+  return (
+    <SettingsPageFrame title={t('settings.page.about.title')}>
+      <SettingsCard title={t('settings.morvalen.about.section.versions')} settingsItem="about.versions">
+        {facts === null && (
+          <SettingsCardRow label={<span role="alert" className="text-error">{t('settings.morvalen.about.failed')}</span>}>
+            <Button variant="outline" size="sm" onClick={retry}>{t('settings.morvalen.about.retry')}</Button>
+          </SettingsCardRow>
+        )}
+        {isInShell && <VersionRow label={t('settings.morvalen.about.field.appVersion')} version={readShellVersion()} />}
+        <VersionRow label={serverLabel} version={facts && facts.system.morvalenVersion} />
+        <OpenCodeRow facts={facts} />
+      </SettingsCard>
+      <SettingsCard title={t('settings.morvalen.about.section.updates')} settingsItem="about.updates">
+        {!isPhoneShell() && <OwnUpdateRow label={t(isInShell ? 'settings.morvalen.about.field.appVersion' : 'settings.morvalen.about.field.version')} />}
+        {isInShell && <ServerUpdateRow label={serverLabel} />}
+      </SettingsCard>
+      {facts && <Addresses system={facts.system} />}
+      {facts !== undefined && <Diagnostics facts={facts} />}
+    </SettingsPageFrame>
+  )
+}
+
+/** The version is undefined while it is read, and null when nobody knows it. */
+function VersionRow({ label, version, description }: { label: string; version: string | null | undefined; description?: ReactNode }) {
+  const { t } = useI18n()
+  return (
+    <SettingsCardRow label={label} description={description}>
+      <span className="text-muted-foreground tabular-nums select-text">{version === null ? t('settings.morvalen.about.state.unknown') : version}</span>
+    </SettingsCardRow>
+  )
+}
+
+const useIsDemonstration = () => useConfigStore((state) => state.providers.some(({ id }) => id === 'demonstration'))
+
+function OpenCodeRow({ facts }: { facts: ServerFacts | null | undefined }) {
+  const { t } = useI18n()
+  const isDemonstration = useIsDemonstration()
+  return (
+    <VersionRow
+      label={t('settings.morvalen.about.field.openCodeVersion')}
+      version={facts && (facts.openCodeVersion ?? t('settings.morvalen.about.state.away'))}
+      description={isDemonstration && t('settings.morvalen.about.field.demonstration')}
+    />
+  )
+}
+
+// ---- addresses
+
+const isLocal = (address: string) => ['localhost', '127.0.0.1', '[::1]'].includes(parseUrl(address)?.hostname ?? '')
+
+function Addresses({ system: { port, tunnelUrl, addresses } }: { system: SystemInfo }) {
+  const { t } = useI18n()
+  const { isMobile } = useDeviceInfo()
+  const tunnel = tunnelUrl?.trim()
+  const own = getApiBaseUrl() || location.origin
+  // For a phone, "localhost" is the phone.
+  const isAtServer = isLocal(own) && !isMobile && !isPhoneShell()
+  // Behind a proxy the server does not know how it is reached, but this window does.
+  const inNetwork = addresses.length === 0 && !isLocal(own) && own !== tunnel ? [own] : addresses
+  const isReachable = inNetwork.length > 0 || Boolean(tunnel)
+  if (!isReachable && !isAtServer) return null
+  return (
+    <SettingsCard title={t('settings.morvalen.about.section.addresses')} settingsItem="about.addresses">
+      {!isReachable && <SettingsCardRow label={t('settings.morvalen.about.addresses.none')} description={t('settings.morvalen.about.addresses.how')} />}
+      {inNetwork.map((address) => <AddressRow key={address} label={t('settings.morvalen.about.field.network')} address={address} />)}
+      {tunnel && <AddressRow label={t('settings.morvalen.about.field.tunnelUrl')} address={tunnel} />}
+      {isAtServer && <AddressRow label={t('settings.morvalen.about.field.thisComputer')} address={`http://localhost:${port}`} />}
+    </SettingsCard>
+  )
+}
+
+function AddressRow({ label, address }: { label: string; address: string }) {
+  const { t } = useI18n()
+  const [isCopied, copy] = useCopying()
+  return (
+    <SettingsCardRow label={label}>
+      <span className="flex min-w-0 items-center gap-1">
+        <code dir="ltr" className="min-w-0 font-mono text-code wrap-anywhere text-muted-foreground select-all">{address}</code>
+        <IconButton
+          icon={isCopied ? 'check' : 'clipboard'}
+          label={t('settings.morvalen.about.addresses.copy', { address })}
+          onClick={() => copy(address)}
+        />
+      </span>
+    </SettingsCardRow>
+  )
+}
+
+// ---- diagnostics
+
+function Diagnostics({ facts }: { facts: ServerFacts | null }) {
+  const { t, locale } = useI18n()
+  const { currentTheme } = useThemeSystem()
+  const isDemonstration = useIsDemonstration()
+  const [isCopied, copy] = useCopying()
+  const text = describeInstallation(facts, {
+    appVersion: readShellVersion(),
+    userAgent: navigator.userAgent,
+    language: locale,
+    width: window.innerWidth,
+    height: window.innerHeight,
+    theme: currentTheme.metadata.variant,
+    isDemonstration,
+  })
+  return (
+    <SettingsCard title={t('settings.morvalen.about.section.diagnostics')} settingsItem="about.diagnostics">
+      <SettingsCardRow
+        label={t('settings.morvalen.about.diagnostics.label')}
+        description={t('settings.morvalen.about.diagnostics.description')}
+        footer={<pre dir="ltr" className="rounded-md bg-muted px-3 py-2 font-mono text-code whitespace-pre-wrap wrap-anywhere select-text">{text}</pre>}
+      >
+        <Button variant="outline" size="sm" onClick={() => copy(text)}>
+          <Icon name={isCopied ? 'check' : 'clipboard'} />
+          {t(isCopied ? 'settings.morvalen.about.diagnostics.copied' : 'settings.morvalen.about.diagnostics.copy')}
+        </Button>
+      </SettingsCardRow>
+    </SettingsCard>
+  )
+}
+
+function useCopying(): [isCopied: boolean, copy: (text: string) => void] {
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    const timer = isCopied ? setTimeout(() => setCopied(false), 2_000) : undefined
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  return [isCopied, (text) => void copyText(text).then(setCopied)]
+}

@@ -1,0 +1,36 @@
+import { z } from 'zod'
+
+// Notices that reach a browser while none of its windows is open: the server hands them to the browser's push service.
+
+/** GET /api/push/key: the key that subscriptions are made for, in base64url. */
+export const pushKey = z.object({ publicKey: z.string() })
+
+const shortText = z.string().min(1).max(200)
+
+/** POST /api/push/subscriptions. A device has one; a new one takes its place. */
+export const pushSubscription = z.object({
+  endpoint: z.url().max(2000),
+  keys: z.object({ p256dh: shortText, auth: shortText }),
+  /** Of the page that made it. */
+  origin: shortText,
+  platform: shortText,
+  /** Tells this installation of the application from others. */
+  installId: shortText,
+})
+export type PushSubscriptionRecord = z.output<typeof pushSubscription>
+export const pushSubscribed = z.object({ ok: z.boolean() })
+
+/** DELETE /api/push/subscriptions */
+export const pushUnsubscription = pushSubscription.pick({ endpoint: true })
+
+/** POST /api/push/activity: whether the user has a window of this installation before them. */
+export const pushActivity = z.object({
+  installId: shortText,
+  active: z.boolean(),
+  /** When that was so, by the clock of the device: a later report may arrive first. */
+  at: z.number(),
+})
+export type PushActivity = z.output<typeof pushActivity>
+
+/** What the service worker is sent. */
+export type PushPayload = { title?: string; body?: string; tag?: string; data: { sessionId?: string } }
