@@ -194,6 +194,8 @@ export type Catalog = {
   agents(directory: string): Promise<AgentInfo[]>
   defaultAgent(directory: string): Promise<string>
   defaultModel(directory: string): Promise<ModelRef>
+  /** Why a provider would answer no request now. Null: it would. */
+  providerComplaint(providerID: string): Promise<string | null>
   /** The prompt a slash command stands for. Null: there is no such command. Rejects when its template cannot be evaluated. */
   expandCommand(directory: string, name: string, args: string): Promise<ExpandedCommand | null>
   skill(directory: string, id: string): Promise<SkillInfo | null>

@@ -21,6 +21,7 @@ const createCatalog: CreateCatalog = () => ({
   agents: async () => agents,
   defaultAgent: async () => 'build',
   defaultModel: async () => model,
+  providerComplaint: async () => null,
   expandCommand: async (_directory, name, args) => (name === 'say' ? { text: `Say ${args}` } : null),
   skill: async () => null,
   startShell: () => Promise.reject(new Error('There is no shell here')),

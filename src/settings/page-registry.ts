@@ -61,6 +61,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
     { isAvailable: outsideEditor }),
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
+  page('providers', 'Providers', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),
 ]
 
 const entries = new Map<string, SettingsPageEntry>(settingsPageRegistry.map((entry) => [entry.slug, entry]))

@@ -32,3 +32,7 @@ registerSettingsPage('sessions', {
   load: () => import('./pages/sessions-page').then((module) => module.SessionsPage),
   loadItems: async () => (await loadItems()).sessions,
 })
+registerSettingsPage('providers', {
+  load: () => import('./agent/providers/providers-page').then((module) => module.ProvidersPage),
+  loadItems: async () => (await import('./agent/providers/items')).providerItems,
+})

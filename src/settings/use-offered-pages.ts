@@ -34,6 +34,7 @@ const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
   shortcuts: 'settings.page.shortcuts.title',
   about: 'settings.page.about.title',
   projects: 'settings.page.projects.title',
+  providers: 'settings.page.providers.title',
 }
 
 export function getPageTitle(slug: SettingsPageSlug, t: Translate): string {

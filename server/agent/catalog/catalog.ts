@@ -41,6 +41,7 @@ export const createCatalog: CreateCatalog = (kernel) => {
       const { providerID, id } = models.default ?? { providerID: 'demonstration', id: 'steady' }
       return { providerID, id, ...(models.defaultVariant ? { variant: models.defaultVariant } : {}) }
     },
+    providerComplaint: (providerID) => integrationsOf(kernel).complaintOf(providerID),
     expandCommand: async (directory, name, args) => expandCommand(await kernel.locate(directory), name, args),
     async skill(directory, id) {
       await prepared

@@ -10,7 +10,7 @@ import { perKernel } from '../tools/per-kernel'
 import { addedServiceSchema, readServiceDescription, type AddedService } from './added-services'
 import { readConfigDocuments } from './config-documents'
 import { isDenied } from './models'
-import { scriptedIntegrations, signInCode, type Integration, type Method } from './scripted-integrations'
+import { deviceCode, scriptedIntegrations, signInCode, type Integration, type Method } from './scripted-integrations'
 
 const credentialSchema = z.object({
   id: z.string(),
@@ -35,11 +35,14 @@ type Attempt = {
   time: { created: number; expires: number }
   lasts?: number
   needsCode: boolean
+  /** So many questions about it get no answer, as over a bad connection. */
+  lostAnswers?: number
   cancel(): void
 }
 
 const attemptLasts = 10 * 60 * 1000
-const deviceSignInTakes = 3000
+const browserSignInTakes = 3000
+const deviceSignInTakes = 7000
 const shortVisit = 60 * 1000
 
 export const integrationsOf = perKernel((kernel) => new Integrations(kernel))
@@ -84,9 +87,16 @@ export class Integrations {
   async connectWithKey(location: AgentLocation, integrationID: string, input: KeyInput): Promise<void> {
     const method = await this.#method(location, integrationID, (candidate) => candidate.type === 'key')
     if (input.key.trim() === '') throw invalid('The key is empty.', 'key')
+    if (/wrong/i.test(input.key)) throw invalid(`Incorrect API key provided: ${input.key.trim()}. Keys are listed at https://example.com/keys.`, 'key')
     const answer = checkAnswer('form' in method ? method.form : undefined, input.answer)
     const label = input.label ?? 'API key'
     await this.#add({ integrationID, method: 'key', label, key: input.key.trim(), ...(answer ? { answer } : {}) })
+  }
+
+  /** What the provider has against the account that is in use. A key is only tried when it is needed. */
+  async complaintOf(integrationID: string): Promise<string | null> {
+    const used = (await this.#credentials()).value.find((credential) => credential.integrationID === integrationID && credential.active)
+    return /expired/i.test(used?.key ?? '') ? 'Error 401: this API key has expired.' : null
   }
 
   async connectExternally(location: AgentLocation, integrationID: string, methodID: string, given?: FormAnswer): Promise<void> {
@@ -100,16 +110,21 @@ export class Integrations {
     const needsCode = methodID === 'account'
     const attempt = this.#begin(integrationID, label ?? 'Scripted account', needsCode)
     if (methodID === 'visit') attempt.lasts = shortVisit
+    const isOnDevice = methodID === 'device'
+    if (isOnDevice) attempt.lostAnswers = 1
     if (!needsCode) {
-      const timer = setTimeout(() => void this.#complete(attempt), deviceSignInTakes)
+      const end = () => {
+        if (methodID !== 'stranger') return void this.#complete(attempt)
+        attempt.state = { status: 'failed', message: 'Your organisation does not allow this application.' }
+      }
+      const timer = setTimeout(end, isOnDevice ? deviceSignInTakes : browserSignInTakes)
       attempt.cancel = () => clearTimeout(timer)
     }
+    const task = needsCode ? `Enter the code ${signInCode}.` : 'It completes by itself in a few seconds.'
     return {
       attemptID: attempt.id,
       url: `https://example.com/${integrationID}/sign-in`,
-      instructions: needsCode
-        ? `This sign-in is scripted. Enter the code ${signInCode}.`
-        : 'This sign-in is scripted. It completes by itself in a few seconds.',
+      instructions: `This sign-in is scripted. ${isOnDevice ? `Another device would ask for the code ${deviceCode}. ` : ''}${task}`,
       mode: needsCode ? ('code' as const) : ('auto' as const),
       time: attempt.time,
     }
@@ -138,6 +153,10 @@ export class Integrations {
   status(attemptID: string): IntegrationAttemptStatus {
     const attempt = this.#attempts.get(attemptID)
     if (!attempt) return { status: 'expired', time: { created: 0, expires: 0 } }
+    if (attempt.lostAnswers) {
+      attempt.lostAnswers -= 1
+      throw new ApiError('ServiceUnavailableError', 'The service did not answer.')
+    }
     const isLate = attempt.state.status === 'pending' && Date.now() > attempt.time.expires
     return isLate ? { status: 'expired', time: attempt.time } : { ...attempt.state, time: attempt.time }
   }

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { Core } from '../core'
 import { eventStream } from '../events/event-stream'
 import { generateText } from '../generate/generate-text'
+import { ApiError } from '../http/errors'
 import { readInput } from '../http/input'
 import { ascendingId } from '../ids'
 import type { AgentRoutes } from '../kernel'
@@ -29,7 +30,9 @@ export function serviceRoutes(routes: AgentRoutes, core: Core): void {
   routes.get('/api/experimental/migration/v1', (context) => context.json({ status: 'completed' }))
 
   routes.post('/api/generate', async (context) => {
-    const { prompt } = await readInput(context, z.object({ prompt: z.string(), model: modelRef.optional() }))
+    const { prompt, model } = await readInput(context, z.object({ prompt: z.string(), model: modelRef.optional() }))
+    const complaint = model && (await core.kernel.catalog.providerComplaint(model.providerID))
+    if (complaint) throw new ApiError('ServiceUnavailableError', complaint)
     return context.json({ data: { text: generateText(prompt, []) } })
   })
 

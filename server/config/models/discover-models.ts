@@ -16,7 +16,7 @@ export async function discoverModels(request: ModelDiscovery, stored: Values, ca
     throw new HttpFailure(400, 'The address of the service has to begin with http:// or https://.')
   }
   const key = findKey(request, stored)
-  const models = readModels(await ask(address, { ...headers, ...(key && { authorization: `Bearer ${key}` }) }))
+  const models = readModels(await ask(address, { ...headers, ...(key && { authorization: `Bearer ${key}` }) }, key))
   return Promise.all(models.map(async (model) => {
     const known = await catalog.find(metadataProviderID, model.id)
     return known ? { ...model, metadata: describeKnown(known) } : model
@@ -43,7 +43,7 @@ function readVariable(text: string): string | undefined {
   return value
 }
 
-async function ask(address: URL, headers: Record<string, string>): Promise<unknown> {
+async function ask(address: URL, headers: Record<string, string>, key: string | undefined): Promise<unknown> {
   const signal = AbortSignal.timeout(longestAnswer)
   let response: Response
   let text: string
@@ -55,14 +55,32 @@ async function ask(address: URL, headers: Record<string, string>): Promise<unkno
     if ((error as Error).name === 'TimeoutError') throw new HttpFailure(504, 'The service takes too long to answer.')
     throw new HttpFailure(502, 'The service cannot be reached at this address.')
   }
-  if (response.status === 401 || response.status === 403) {
-    throw new HttpFailure(502, 'The service does not accept the key. Enter it to list the models.')
+  if (!response.ok) {
+    const isAboutKey = response.status === 401 || response.status === 403
+    const about = key ? 'The service does not accept the key.' : 'The service wants a key. Enter it to list the models.'
+    const reason = isAboutKey ? about : `The service answered with status ${response.status}.`
+    const words = readComplaint(text)
+    // Services quote a wrong key.
+    throw new HttpFailure(502, [reason, key ? words.replaceAll(key, '…') : words].filter(Boolean).join(' '))
   }
-  if (!response.ok) throw new HttpFailure(502, `The service answered with status ${response.status}.`)
   try {
     return JSON.parse(text)
   } catch {
     throw new HttpFailure(502, 'The service does not answer with a list of models.')
+  }
+}
+
+const longestComplaint = 500
+
+/** What a service says of its refusal, in one of the forms that most of them use. Empty: nothing that a person could read. */
+function readComplaint(text: string): string {
+  try {
+    const answer: unknown = JSON.parse(text)
+    const { error, message, detail } = isRecord(answer) ? answer : {}
+    const words = [isRecord(error) ? error.message : error, message, detail].find((value) => typeof value === 'string')
+    return String(words ?? '').slice(0, longestComplaint)
+  } catch {
+    return ''
   }
 }
 

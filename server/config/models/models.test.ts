@@ -40,6 +40,9 @@ test('lists the models of a service, and sends a stored key only to its own addr
   const known = 'claude-opus-4-1-20250805'
   const service = createServer((request, response) => {
     seen.push(request.headers)
+    if (request.headers.authorization === 'Bearer wrong') {
+      return void response.writeHead(401).end(JSON.stringify({ error: { message: 'No such key: wrong. Ask at the desk.' } }))
+    }
     if (request.url !== '/v1/models') return void response.writeHead(302, { location: '/v1/models' }).end()
     response.end(JSON.stringify({ data: [{ id: known, context_length: 5, supported_parameters: ['tools'] }, { id: 7 }] }))
   })
@@ -59,8 +62,10 @@ test('lists the models of a service, and sends a stored key only to its own addr
     })
     await ask(`${address}/v1/`, 'typed')
     expect(seen.map((headers) => headers.authorization)).toEqual(['Bearer stored', 'Bearer typed'])
+    const refused = 'The service does not accept the key. No such key: …. Ask at the desk.'
+    expect((await ask(`${address}/v1`, 'wrong')).body).toMatchObject({ error: refused })
     expect((await ask(`${address}/elsewhere`)).status).toBe(502)
-    expect(seen.slice(2).map((headers) => headers.authorization)).toEqual([undefined])
+    expect(seen.slice(3).map((headers) => headers.authorization)).toEqual([undefined])
     expect((await ask('file:///etc')).status).toBe(400)
     expect((await ask(`${address}/v1`, '{env:MORVALEN_NO_SUCH_KEY}')).status).toBe(400)
   } finally {

@@ -18,6 +18,7 @@ import { renderPromptCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../composer/submit/merge-queued'
 import { fingerprintOfPrepared, keepExisting, prepareMessage, trimLineBreaks } from '../composer/submit/prepare-message'
 import { askFirstSideQuestion } from '../composer/submit/side-question'
+import { showMissingModel } from '../pickers/missing-model'
 import { skillInstructionText, wrapSystemNote } from '../sending/agent-notes'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrived, hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
@@ -72,7 +73,7 @@ function showFailure(error: unknown, road: NewMessage['road']): void {
   if (error instanceof LeftBehindError) return
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
-  if (error instanceof NoModelError) return void toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
+  if (error instanceof NoModelError) return showMissingModel()
   if (error instanceof QueueNotTakenError) {
     console.warn('[queue] failed to take queued messages for sending:', error.cause)
     return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause)

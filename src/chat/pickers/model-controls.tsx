@@ -7,6 +7,7 @@ import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { keepFocus } from '../../ui/keep-focus'
+import { Icon } from '../../ui/icons/icon'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { MarqueeText } from '../../ui/marquee-text'
@@ -14,6 +15,7 @@ import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { preloadProviderLogos } from '../../ui/icons/provider-logos'
 import { AgentCycleButton, AgentDropdown } from './agent-control'
+import { openProviderConnection, useNeedsProvider } from './missing-model'
 import { CatalogStatus, controlClasses, ModelIcon, modelLabel, modelPopoverClasses } from './picker-parts'
 import { ThinkingControl, ThinkingSheet } from './thinking-control'
 import { useCatalogReadiness } from './use-catalog-readiness'
@@ -60,7 +62,13 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   const { model } = choice
   const label = model ? modelLabel(choice.providers, model, t) : t('chat.modelControls.selectModel')
   const isAuto = isAutoModel(model?.providerId, model?.modelId)
-  const trigger = (
+  const needsProvider = useNeedsProvider() && !model
+  const trigger = needsProvider ? (
+    <button type="button" className={controlClasses} onClick={openProviderConnection}>
+      <Icon name="add" className="size-3.5" />
+      <span className="truncate">{t('chat.modelControls.connectProvider')}</span>
+    </button>
+  ) : (
     <button
       type="button"
       aria-label={model ? t('chat.modelControls.modelWith', { model: label }) : undefined}
@@ -85,7 +93,7 @@ export const ModelControls = memo(function ModelControls({ className, selection,
   return (
     <div data-slot="model-controls" className={mergeClassNames('flex min-w-0 items-center gap-0.5', className)}>
       {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
-      {isMobile ? (
+      {isMobile || needsProvider ? (
         trigger
       ) : (
         <Popover open={isOpen && isReady && dropdown !== null} onOpenChange={setOpen}>

@@ -1,17 +1,9 @@
-import type { FormField, IntegrationInfo, IntegrationMethod } from '@opencode-ai/client'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { RefusedRequestError, runOpenCodeOperation } from '../../runtime/opencode/errors'
 import { runtimeFetch } from '../../runtime/request'
+import type { IntegrationField, IntegrationRecord, SignInMethod } from '../models/accounts/integrations'
 
 // Search providers mostly want a key. OpenCode keeps it, and says which form it takes to give one.
-
-/** The published types lack what only some servers tell. */
-type FormFieldRecord = FormField & { hidden?: boolean; placeholder?: string }
-type ExternalMethod = { id: string; type: 'external'; label?: string; form?: readonly FormFieldRecord[] }
-export type IntegrationRecord = Omit<IntegrationInfo, 'methods'> & {
-  metadata?: { websearch?: boolean }
-  methods: readonly (IntegrationMethod | ExternalMethod)[]
-}
 
 export type WebSearchKeyField = {
   key: string
@@ -64,13 +56,13 @@ export function pickWebSearchConnectMethod(methods: IntegrationRecord['methods']
   }
   for (const method of methods) {
     const fields = method.type === 'external' && method.form ? readWebSearchKeyForm(method.form) : null
-    if (fields?.length) return { kind: 'form', methodID: (method as ExternalMethod).id, fields }
+    if (fields?.length) return { kind: 'form', methodID: (method as SignInMethod).id, fields }
   }
   return null
 }
 
 /** Null: the page can't show such a form, it has only plain text fields. */
-export function readWebSearchKeyForm(fields: readonly FormFieldRecord[]): WebSearchKeyField[] | null {
+export function readWebSearchKeyForm(fields: readonly IntegrationField[]): WebSearchKeyField[] | null {
   const texts = fields.flatMap((field) => (field.type === 'string' && !field.options && !field.when?.length ? field : []))
   if (texts.length < fields.length) return null
   return texts.filter(({ hidden }) => !hidden).map(({ key, title, description, placeholder, required, format }) => ({

@@ -2,9 +2,11 @@ import { about } from './settings/about'
 import { appearance } from './settings/appearance'
 import { chat } from './settings/chat'
 import { general } from './settings/general'
+import { itemKit } from './settings/item-kit'
 import { notifications } from './settings/notifications'
 import { opencodeProgram } from './settings/opencode-program'
 import { projects } from './settings/projects'
+import { providers } from './settings/providers'
 import { retention } from './settings/retention'
 import { screen } from './settings/screen'
 import { searchIndex } from './settings/search-index'
@@ -17,9 +19,11 @@ export const settings = {
   ...appearance,
   ...chat,
   ...general,
+  ...itemKit,
   ...notifications,
   ...opencodeProgram,
   ...projects,
+  ...providers,
   ...retention,
   ...screen,
   ...searchIndex,

@@ -11,6 +11,7 @@ import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/deliver'
 import { isSessionStarting, type NewMessage } from '../../outbox/outbox'
+import { showMissingModel } from '../../pickers/missing-model'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
 import { parseComposerCommand } from './composer-commands'
@@ -118,6 +119,6 @@ function hasModel(composer: Composer, queued: readonly QueuedMessage[] = []): bo
   const { providersLoaded } = useConfigStore.getState()
   if (!providersLoaded || queued.length > 0 || composer.readChoice()) return true
   console.warn('Cannot send message: provider or model not selected')
-  toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
+  showMissingModel()
   return false
 }

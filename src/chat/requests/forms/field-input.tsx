@@ -12,7 +12,10 @@ import { findFieldProblem } from './field-checks'
 import { fieldTitle, finiteNumber, type FormField, type FormFieldState, readOptionLabel, stateOf } from './form-fields'
 import type { FormControl } from './use-form'
 
-export function FormFieldInput({ field, control }: { field: FormField; control: FormControl }) {
+/** What a field needs of the form that it stands in. */
+export type FieldControl = Pick<FormControl, 'values' | 'showsErrors' | 'isSending' | 'updateValue'>
+
+export function FormFieldInput({ field, control }: { field: FormField; control: FieldControl }) {
   const { t } = useI18n()
   const id = useId()
   const state = stateOf(control.values, field.key)

@@ -42,6 +42,7 @@ export const composer = {
   'chat.chatInput.toast.followsArrived': 'The unconfirmed message arrived after all. This one follows it as a new message.',
   'chat.chatInput.toast.alreadyArrived': 'This message had arrived the first time, so it was not sent again.',
   'chat.chatInput.toast.noModelSelected': 'Choose a model before you send.',
+  'chat.chatInput.toast.noProvider': 'There is no model to answer yet.',
   'chat.chatInput.toast.attachNamedFailed': '{name} could not be attached. Check that the file is still there.',
   'chat.chatInput.toast.clipboardTextAttachFailed': 'The pasted text could not be attached. Paste it again.',
   'chat.chatInput.toast.undoFailed': 'The last prompt could not be taken back.',

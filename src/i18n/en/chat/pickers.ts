@@ -5,6 +5,7 @@ export const pickers = {
   'chat.modelControls.selectModel': 'Select model',
   'chat.modelControls.autoModel': 'Auto',
   'chat.modelControls.addNewProvider': 'Add a provider',
+  'chat.modelControls.connectProvider': 'Connect a provider',
   'chat.modelControls.searchModels': 'Search models',
   'chat.modelControls.searchProvidersOrModels': 'Search providers or models',
   'chat.modelControls.clearSearch': 'Clear search',

@@ -1,0 +1,108 @@
+import type { Page } from '@playwright/test'
+import { once } from 'node:events'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expectNoBarriers } from './barriers'
+import { chatOf } from './composer'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+// From an OpenCode without any model to a first answer, on each of the ways there are.
+
+async function openWithoutModels(page: Page, { home }: Workspace) {
+  const folder = join(home, '.config/opencode')
+  await mkdir(folder, { recursive: true })
+  const policies = [{ action: 'provider.use', resource: 'demonstration', effect: 'deny' }]
+  await writeFile(join(folder, 'opencode.json'), JSON.stringify({ experimental: { policies } }))
+  await openWindow(page)
+  const chat = chatOf(page)
+  // A message without a model isn't lost, and leads to the same place as the button.
+  await chat.send('What is a lighthouse for?')
+  await page.getByRole('listitem').getByRole('button', { name: 'Connect a provider' }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await expect(settings.getByRole('heading', { name: 'Connect a provider' })).toBeVisible()
+  return { chat, settings }
+}
+
+async function expectAnswer(page: Page, chat: ReturnType<typeof chatOf>, model: string): Promise<void> {
+  await expect(chat.card.getByRole('button', { name: new RegExp(model) })).toBeVisible()
+  await expect(chat.field).toHaveText('What is a lighthouse for?')
+  await chat.field.press('Enter')
+  await expect(page.getByRole('article').filter({ hasText: /lighthouse/ }).nth(1)).toBeVisible()
+}
+
+test('by key: a wrong one is told at once, in the words of the provider', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/status of (400|502)/)
+  const { chat, settings } = await openWithoutModels(page, workspace)
+  await settings.getByRole('button', { name: /Lantern/ }).click()
+  const key = settings.getByLabel('API key', { exact: true })
+  const connect = settings.getByRole('button', { name: 'Connect', exact: true })
+  for (const [typed, words] of [['a-wrong-key', 'Incorrect API key provided: ….'], ['an-expired-key', 'this API key has expired']] as const) {
+    await key.fill(typed)
+    await connect.click()
+    await expect(settings.getByRole('alert')).toContainText(words)
+    await expect(key).toHaveValue(typed)
+  }
+  await expectNoBarriers(settings)
+  await key.fill('a-good-key')
+  await connect.click()
+  await expect(settings.getByText('Lantern 2')).toBeVisible()
+  await settings.getByRole('button', { name: 'Add', exact: true }).click()
+  await expect(key).toHaveValue('')
+  await expectNoBarriers(settings)
+  await page.keyboard.press('Escape')
+  await expectAnswer(page, chat, 'Lantern 2')
+})
+
+test('by a code on another device, while the settings are closed', async ({ page, context, workspace, expectedErrors }) => {
+  expectedErrors.push(/status of 503/)
+  await context.route('https://example.com/**', (route) => route.fulfill({ body: 'Sign in' }))
+  const { chat, settings } = await openWithoutModels(page, workspace)
+  await settings.getByRole('button', { name: /Lantern/ }).click()
+  const opened = context.waitForEvent('page')
+  await settings.getByRole('button', { name: 'Sign in: Sign in on another device' }).click()
+  await (await opened).close()
+  await expect(settings.getByLabel('Code to enter there')).toHaveValue('LNTN-4821')
+  await expectNoBarriers(settings)
+  await settings.getByRole('button', { name: 'Close settings' }).click()
+  await expect(page.getByText('Signed in to Lantern')).toBeVisible()
+  await expectAnswer(page, chat, 'Lantern 2')
+})
+
+test('by an address, whose service names its models', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/status of 502/)
+  const service = createServer((request, response) => {
+    const isWelcome = request.headers.authorization === 'Bearer right'
+    const answer = isWelcome ? { data: [{ id: 'granite' }, { id: 'marble' }] } : { error: { message: 'Ask at the desk.' } }
+    response.writeHead(isWelcome ? 200 : 401, { 'content-type': 'application/json' }).end(JSON.stringify(answer))
+  })
+  service.listen(0, '127.0.0.1')
+  await once(service, 'listening')
+  try {
+    const { chat, settings } = await openWithoutModels(page, workspace)
+    await settings.getByRole('button', { name: /Your own provider/ }).click()
+    await settings.getByRole('textbox', { name: 'Name', exact: true }).fill('The quarry')
+    await settings.getByRole('textbox', { name: 'Address' }).fill(`http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`)
+    const key = settings.getByLabel('API key', { exact: true })
+    await key.fill('left')
+    await settings.getByRole('button', { name: 'Find models' }).click()
+    await expect(settings.getByRole('alert')).toContainText('Ask at the desk.')
+
+    // A look at something else costs nothing of it.
+    await settings.getByRole('button', { name: 'Appearance' }).click()
+    await settings.getByRole('button', { name: 'Providers', exact: true }).click()
+    await settings.getByRole('button', { name: /The quarry/ }).click()
+    await key.fill('right')
+    await settings.getByRole('button', { name: 'Find models' }).click()
+    await settings.getByRole('checkbox', { name: 'marble' }).click()
+    await expectNoBarriers(settings)
+    await settings.getByRole('button', { name: 'Add 1' }).click()
+    await settings.getByRole('button', { name: 'Save' }).click()
+    await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
+    await page.keyboard.press('Escape')
+    await expectAnswer(page, chat, 'granite')
+  } finally {
+    service.close()
+  }
+})

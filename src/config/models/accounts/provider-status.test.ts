@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { isAboutKey } from './connect-with-key'
+import type { IntegrationConnection } from './integrations'
+import { deriveProviderCardStatus } from './provider-status'
+
+const account = (id: string, status?: { type: 'reauth' }): IntegrationConnection => ({ type: 'credential', id, label: id, status })
+const variable: IntegrationConnection = { type: 'env', name: 'MILL_KEY' }
+
+test.each([
+  ['a sign-in that has run out, before anything else', [account('a'), account('b', { type: 'reauth' })], {}, { kind: 'reauthNeeded' }],
+  ['several accounts', [account('a'), account('b')], {}, { kind: 'accounts', count: 2 }],
+  ['an account beside a variable', [variable, account('a')], {}, { kind: 'connected' }],
+  ['a key in the configuration', undefined, { optionsApiKey: ' key ' }, { kind: 'connected' }],
+  ['a blank key in the configuration', [], { optionsApiKey: ' ' }, { kind: 'signInNeeded' }],
+  ['only a variable', [variable], {}, { kind: 'environment' }],
+  ['the access of the machine', undefined, { machineCredentials: true }, { kind: 'environment' }],
+  ['no account', [], {}, { kind: 'signInNeeded' }],
+  ['nothing to sign in to', undefined, {}, null],
+])('%s', (_name, connections, more, expected) => {
+  const integrations = connections ? [{ id: 'mill', name: 'Mill', methods: [], connections }] : []
+  expect(deriveProviderCardStatus({ integrations, providerId: 'mill', ...more })).toEqual(expected)
+})
+
+test.each([
+  ['Incorrect API key provided', true],
+  ['invalid x-api-key', true],
+  ['Error 401', true],
+  ['Your credit balance is too low', false],
+  ['Too many requests (429)', false],
+])('%j is about the key: %s', (complaint, expected) => expect(isAboutKey(complaint)).toBe(expected))

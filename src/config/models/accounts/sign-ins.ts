@@ -1,0 +1,183 @@
+import type { FormAnswer, IntegrationOauthConnectOutput } from '@opencode-ai/client'
+import { create } from 'zustand'
+import { translateNow } from '../../../i18n/translate-now'
+import { pause } from '../../../lib/pause'
+import { opencodeClient } from '../../../runtime/opencode/client'
+import { OpenCodeApiError, RefusedRequestError, runOpenCodeOperation } from '../../../runtime/opencode/errors'
+import { runtimeFetch } from '../../../runtime/request'
+import { registerRuntimeReset } from '../../../runtime/switch-reset'
+import { openExternalLink } from '../../../ui/external-link'
+import { toast } from '../../../ui/toast'
+import type { SignInMethod } from './integrations'
+
+// Sign-ins under way. People leave the page, or the settings, to look for the browser's window or their phone: a sign-in ends
+// with its answer, with Cancel, or when its time is over, and not before.
+
+export type OAuthAttempt = Pick<IntegrationOauthConnectOutput['data'], 'attemptID' | 'mode' | 'url' | 'instructions'>
+
+export type SignInPhase =
+  | { kind: 'connecting' }
+  /** Somebody has to agree in a browser, here or elsewhere. */
+  | { kind: 'waiting'; attempt: OAuthAttempt }
+  /** The browser shows a code that has to come back here. */
+  | { kind: 'awaitingCode'; attempt: OAuthAttempt; isSubmitting: boolean; problem: string | null }
+  | { kind: 'failed'; message: string }
+
+export type SignIn = { methodID: string; phase: SignInPhase }
+
+/** By integration: each has one at most. */
+export const useSignInStore = create<Readonly<Record<string, SignIn | undefined>>>()(() => ({}))
+
+type SignInRequest = {
+  integrationID: string
+  /** What the integration is called. */
+  name: string
+  method: SignInMethod
+  answer?: FormAnswer
+  /** Also when whoever began it has gone. */
+  onConnected: () => unknown
+  directory?: string | null
+}
+
+/** A request with the controls to it. Only the newest of an integration may say anything. */
+type Run = SignInRequest & { endsAt: number }
+
+const runs = new Map<string, Run>()
+/** Integrations whose address opens only when the user asks for it. */
+const openedByHand = new Set(['claude-code'])
+const longestSignIn = 5 * 60_000
+const statusInterval = 2_000
+
+const isCurrent = (run: Run) => runs.get(run.integrationID) === run
+
+function show({ integrationID, method }: Run, phase: SignInPhase): void {
+  useSignInStore.setState({ [integrationID]: { methodID: method.id, phase } })
+}
+
+export async function startSignIn(request: SignInRequest): Promise<void> {
+  const { integrationID, method, answer, directory } = request
+  await cancelSignIn(integrationID)
+  const run: Run = { ...request, endsAt: Date.now() + longestSignIn }
+  runs.set(integrationID, run)
+  show(run, { kind: 'connecting' })
+  const client = opencodeClient.clientFor(directory)
+  if (method.type === 'external') {
+    return connectExternally(run).then(
+      () => succeed(run),
+      (error: unknown) => fail(run, error, 'settings.providers.page.toast.externalConnectFailed'),
+    )
+  }
+  try {
+    const { data: attempt } = await runOpenCodeOperation('integration.oauth.connect', () => {
+      return client.integration.oauth.connect({ integrationID, methodID: method.id, answer })
+    })
+    // Cancelled while it began: OpenCode shall not wait for it either.
+    if (!isCurrent(run)) return void cancelAttempt(run, attempt)
+    if (attempt.url && !openedByHand.has(integrationID)) void openExternalLink(attempt.url)
+    if (attempt.mode === 'code') show(run, { kind: 'awaitingCode', attempt, isSubmitting: false, problem: null })
+    else show(run, { kind: 'waiting', attempt })
+    void follow(run, attempt)
+  } catch (error) {
+    fail(run, error, 'settings.providers.page.toast.oauthStartFailed')
+  }
+}
+
+/** The published client doesn't have this call yet. */
+async function connectExternally({ integrationID, method, answer, directory }: Run): Promise<void> {
+  await runOpenCodeOperation('integration.connect.external', async () => {
+    const response = await runtimeFetch(`/api/integration/${encodeURIComponent(integrationID)}/connect/external`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ methodID: method.id, answer }),
+      directory: directory ?? opencodeClient.getDirectory(),
+    })
+    if (response.ok) return
+    const { message } = ((await response.json().catch(() => null)) ?? {}) as { message?: unknown }
+    throw new RefusedRequestError(typeof message === 'string' ? message : '', response.status)
+  })
+}
+
+async function follow(run: Run, attempt: OAuthAttempt): Promise<void> {
+  const { integrationID, directory } = run
+  const { attemptID } = attempt
+  for (;;) {
+    await pause(statusInterval)
+    if (!isCurrent(run)) return
+    if (Date.now() > run.endsAt) {
+      void cancelAttempt(run, attempt)
+      return fail(run, null, 'settings.providers.page.auth.oauth.error.sessionExpired')
+    }
+    if (attempt.mode === 'code') continue
+    const client = opencodeClient.clientFor(directory)
+    // One question without an answer says nothing about the sign-in: the next one may have it.
+    const status = await client.integration.oauth.status({ integrationID, attemptID }).then(({ data }) => data, () => null)
+    if (!isCurrent(run)) return
+    if (status?.status === 'complete') return succeed(run)
+    if (status?.status === 'expired') return fail(run, null, 'settings.providers.page.auth.oauth.error.sessionExpired')
+    if (status?.status === 'failed') return fail(run, new Error(status.message), 'settings.providers.page.toast.oauthCompleteFailed')
+  }
+}
+
+/** A wrong code can be corrected. */
+export async function submitSignInCode(integrationID: string, code: string): Promise<void> {
+  const run = runs.get(integrationID)
+  const phase = useSignInStore.getState()[integrationID]?.phase
+  if (!run || phase?.kind !== 'awaitingCode' || phase.isSubmitting) return
+  show(run, { ...phase, isSubmitting: true, problem: null })
+  const { attemptID } = phase.attempt
+  const client = opencodeClient.clientFor(run.directory)
+  try {
+    await runOpenCodeOperation('integration.oauth.complete', () => client.integration.oauth.complete({ integrationID, attemptID, code }))
+    if (isCurrent(run)) succeed(run)
+  } catch (error) {
+    if (!isCurrent(run)) return
+    show(run, { ...phase, isSubmitting: false, problem: messageOf(error) || translateNow('settings.providers.page.toast.oauthCompleteFailed') })
+  }
+}
+
+/** Also takes away the words of one that has failed. */
+export async function cancelSignIn(integrationID: string): Promise<void> {
+  const run = runs.get(integrationID)
+  const phase = useSignInStore.getState()[integrationID]?.phase
+  runs.delete(integrationID)
+  useSignInStore.setState({ [integrationID]: undefined })
+  if (run && phase && 'attempt' in phase) await cancelAttempt(run, phase.attempt)
+}
+
+/** Without it OpenCode gives up a little later. */
+async function cancelAttempt({ integrationID, directory }: Run, { attemptID }: OAuthAttempt): Promise<void> {
+  await opencodeClient.clientFor(directory).integration.oauth.cancel({ integrationID, attemptID }).catch(() => {})
+}
+
+function succeed(run: Run): void {
+  if (!isCurrent(run)) return
+  runs.delete(run.integrationID)
+  useSignInStore.setState({ [run.integrationID]: undefined })
+  const isExternal = run.method.type === 'external'
+  const text = isExternal ? 'settings.providers.page.toast.externalConnected' : 'settings.providers.page.toast.oauthCompleted'
+  toast.success(translateNow(text, { provider: run.name }))
+  void run.onConnected()
+}
+
+function fail(run: Run, error: unknown, fallback: Parameters<typeof translateNow>[0]): void {
+  if (!isCurrent(run)) return
+  runs.delete(run.integrationID)
+  if (error) console.warn('OAuth flow failed:', error)
+  show(run, { kind: 'failed', message: messageOf(error) || translateNow(fallback) })
+}
+
+/** OpenCode's own words. A broken connection has none that help. */
+function messageOf(error: unknown): string {
+  if (error instanceof OpenCodeApiError) return error.status === undefined ? '' : error.detail
+  return error instanceof Error ? error.message : ''
+}
+
+/** Providers tell a device code only within their instructions. */
+export function extractDeviceCode(instructions: string): string | undefined {
+  return /(?<![A-Z\d-])[A-Z\d]{4}-[A-Z\d]{4,5}(?![A-Z\d-])/.exec(instructions)?.[0]
+}
+
+registerRuntimeReset('middle-caches', () => {
+  runs.clear()
+  useSignInStore.setState({}, true)
+})

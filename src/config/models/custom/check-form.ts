@@ -1,0 +1,142 @@
+import { type CustomProvider, providerId } from '../../../contract/config'
+import type { TranslationKey } from '../../../i18n/translate'
+import {
+  type CustomHeaderRow, type CustomModelRow, type CustomProviderForm, type CustomProviderSaveRequest, isServiceAddress,
+} from './provider-form'
+import { defaultVariantSettings, packageOf, type Protocol } from './protocols'
+
+type Errors<Field extends string> = { [Name in Field]?: TranslationKey }
+export type ModelErrors = Errors<'id' | 'name' | 'contextWindow' | 'maxOutputTokens'>
+export type HeaderErrors = Errors<'key' | 'value'>
+
+export type FormCheck = {
+  err: Errors<'providerID' | 'name' | 'baseURL' | 'apiKey'>
+  /** In the order of the rows. */
+  models: ModelErrors[]
+  headers: HeaderErrors[]
+  /** Only when nothing is wrong. */
+  result?: CustomProviderSaveRequest
+}
+
+type Checked = {
+  form: CustomProviderForm
+  existingProviderIDs: readonly string[]
+  /** Their ids may be taken again. */
+  disabledProviders: readonly string[]
+  editingProviderID?: string
+  /** The provider that is edited has an account already. */
+  allowExistingAuth: boolean
+  /** Of the providers that there are. */
+  listedPackages?: readonly string[]
+}
+
+const prefix = 'settings.providers.page.custom.error'
+
+export function validateCustomProviderForm(checked: Checked): FormCheck {
+  const { form } = checked
+  const key = readKey(form.apiKey)
+  const err = withoutEmpty({
+    providerID: checkProviderId(checked),
+    name: form.name.trim() ? undefined : `${prefix}.name.required`,
+    baseURL: !form.baseURL.trim() ? `${prefix}.baseURL.required` : isServiceAddress(form.baseURL) ? undefined : `${prefix}.baseURL.format`,
+    apiKey: key.apiKey || key.variable || (isEdited(checked) && checked.allowExistingAuth) ? undefined : `${prefix}.apiKey.required`,
+  } satisfies FormCheck['err'])
+  const models = form.models.map((model, index) => checkModel(model, form.models.slice(0, index)))
+  const headers = form.headers.map((header, index) => checkHeader(header, form.headers.slice(0, index)))
+  if ([err, ...models, ...headers].some((errors) => Object.keys(errors).length > 0)) return { err, models, headers }
+
+  const { apiKey, variable } = key
+  const result: CustomProviderSaveRequest = {
+    providerID: form.providerID.trim(),
+    name: form.name.trim(),
+    icon: form.icon,
+    ...(apiKey && { apiKey }),
+    config: buildConfig(form, packageOf(form.protocol, checked.listedPackages), variable),
+  }
+  return { err, models, headers, result }
+}
+
+function isEdited({ form, editingProviderID }: Checked): boolean {
+  return editingProviderID !== undefined && editingProviderID === form.providerID.trim()
+}
+
+function checkProviderId(checked: Checked): TranslationKey | undefined {
+  const id = checked.form.providerID.trim()
+  if (!id) return `${prefix}.providerID.required`
+  if (!providerId.safeParse(id).success) return `${prefix}.providerID.format`
+  const isTaken = checked.existingProviderIDs.includes(id) && !checked.disabledProviders.includes(id)
+  return isTaken && !isEdited(checked) ? `${prefix}.providerID.exists` : undefined
+}
+
+/** "{env:NAME}" names the variable that holds the key. */
+export function readKey(text: string): { apiKey?: string; variable?: string } {
+  const typed = text.trim()
+  const variable = /^\{env:\s*(\w+)\s*\}$/.exec(typed)?.[1]
+  if (variable) return { variable }
+  return typed ? { apiKey: typed } : {}
+}
+
+function checkModel({ id, name, contextWindow, maxOutputTokens }: CustomModelRow, earlier: readonly CustomModelRow[]): ModelErrors {
+  const isTaken = earlier.some((other) => other.id.trim() === id.trim())
+  return withoutEmpty({
+    id: !id.trim() ? `${prefix}.required` : isTaken ? `${prefix}.duplicate` : undefined,
+    name: name.trim() ? undefined : `${prefix}.required`,
+    contextWindow: isCount(contextWindow) ? undefined : `${prefix}.positiveInteger`,
+    maxOutputTokens: isCount(maxOutputTokens) ? undefined : `${prefix}.positiveInteger`,
+  } satisfies ModelErrors)
+}
+
+/** An empty one states nothing. */
+const isCount = (text: string) => /^0*[1-9]\d{0,14}$|^$/.test(text.trim())
+
+const nameOf = ({ key }: CustomHeaderRow) => key.trim().toLowerCase()
+
+function checkHeader(header: CustomHeaderRow, earlier: readonly CustomHeaderRow[]): HeaderErrors {
+  const [key, value] = [nameOf(header), header.value.trim()]
+  if (!key && !value) return {}
+  const isTaken = earlier.some((other) => nameOf(other) === key)
+  return withoutEmpty({
+    key: !key ? `${prefix}.required` : isTaken ? `${prefix}.duplicate` : undefined,
+    value: value ? undefined : `${prefix}.required`,
+  } satisfies HeaderErrors)
+}
+
+function withoutEmpty<Found extends object>(errors: Found): Found {
+  return Object.fromEntries(Object.entries(errors).filter(([, error]) => error !== undefined)) as Found
+}
+
+// ---- what is written
+
+/** Rows that are complete, as the header lines of a request. */
+export function readHeaders(rows: readonly CustomHeaderRow[]): Record<string, string> {
+  return Object.fromEntries(rows.map(({ key, value }) => [key.trim(), value.trim()]).filter(([key, value]) => key && value))
+}
+
+function buildConfig(form: CustomProviderForm, packageName: string, variable: string | undefined): CustomProvider {
+  const { name, protocol, baseURL, headers: rows, models } = form
+  const headers = readHeaders(rows)
+  return {
+    name: name.trim(),
+    package: packageName,
+    ...(variable && { env: [variable] }),
+    settings: { baseURL: baseURL.trim() },
+    ...(Object.keys(headers).length > 0 && { headers }),
+    models: Object.fromEntries(models.map((model) => [model.id.trim(), buildModel(model, protocol)])),
+  }
+}
+
+function buildModel(row: CustomModelRow, protocol: Protocol): CustomProvider['models'][string] {
+  const [context, output] = [Number(row.contextWindow), Number(row.maxOutputTokens)]
+  const variants = [...new Set(row.variants.split(/[\s,]+/).filter(Boolean))]
+  return {
+    modelID: row.id.trim(),
+    name: row.name.trim(),
+    ...((context || output) && { limit: { ...(context && { context }), ...(output && { output }) } }),
+    ...(row.capabilitiesKnown && {
+      capabilities: { tools: row.tools, input: [...row.inputCapabilities], output: [...row.outputCapabilities] },
+    }),
+    ...((variants.length > 0 || row.savedVariants) && {
+      variants: variants.map((id) => ({ id, ...(row.savedVariants?.[id] ?? { settings: defaultVariantSettings(protocol, id) }) })),
+    }),
+  }
+}

@@ -1,0 +1,174 @@
+import type { CustomProvider } from '../../../contract/config'
+import { isRecord } from '../../../lib/is-record'
+import { parseUrl } from '../../../lib/parse-url'
+import type { ProviderRecord } from '../provider-records'
+import { type Protocol, protocolOfPackage } from './protocols'
+
+type VariantSettings = Record<string, unknown>
+
+/** Texts are as they were typed. */
+export type CustomModelRow = {
+  row: string
+  id: string
+  name: string
+  contextWindow: string
+  maxOutputTokens: string
+  inputCapabilities: readonly string[]
+  outputCapabilities: readonly string[]
+  /** The model can call tools. */
+  tools: boolean
+  /** Only what somebody has stated is written. */
+  capabilitiesKnown: boolean
+  /** Ids, with commas between them. */
+  variants: string
+  /** What is stored for each of them. */
+  savedVariants?: Readonly<Record<string, VariantSettings>>
+  /** Where the values come from; left out: from the user. */
+  metadataSource?: 'provider-api' | 'catalogue'
+}
+
+export type CustomHeaderRow = { row: string; key: string; value: string }
+
+export type CustomProviderForm = {
+  providerID: string
+  name: string
+  /** Null: the provider's own logo. */
+  icon: string | null
+  protocol: Protocol
+  baseURL: string
+  /** A key, or "{env:NAME}" for the variable that holds it. */
+  apiKey: string
+  models: readonly CustomModelRow[]
+  headers: readonly CustomHeaderRow[]
+}
+
+export function blankModelRow(): CustomModelRow {
+  return {
+    row: crypto.randomUUID(), id: '', name: '', contextWindow: '', maxOutputTokens: '', variants: '',
+    inputCapabilities: ['text'], outputCapabilities: ['text'], tools: true, capabilitiesKnown: false,
+  }
+}
+
+export function blankHeaderRow(): CustomHeaderRow {
+  return { row: crypto.randomUUID(), key: '', value: '' }
+}
+
+export const isBlankModelRow = ({ id, name }: CustomModelRow) => !id.trim() && !name.trim()
+
+export function blankProviderForm(): CustomProviderForm {
+  return {
+    providerID: '', name: '', icon: null, protocol: 'openai-compatible', baseURL: '', apiKey: '',
+    models: [blankModelRow()], headers: [blankHeaderRow()],
+  }
+}
+
+// ---- from what is stored
+
+/** As OpenCode's configuration has it, or as OpenCode lists it: nothing in it is certain. */
+type ProviderEntry = Readonly<Record<string, unknown>>
+
+export function customProviderFormFromConfig(id: string, entry: ProviderEntry): CustomProviderForm {
+  const settings = recordOf(entry.settings)
+  const headers = Object.entries(recordOf(entry.headers)).filter((pair): pair is [string, string] => typeof pair[1] === 'string')
+  const models = listModels(entry.models)
+  const [variable] = Array.isArray(entry.env) ? entry.env.filter(isFilled) : []
+  return {
+    providerID: id,
+    name: isFilled(entry.name) ? entry.name : id,
+    icon: null,
+    protocol: protocolOf(entry) ?? 'openai-compatible',
+    baseURL: typeof settings.baseURL === 'string' ? settings.baseURL : '',
+    apiKey: variable ? `{env:${variable.trim()}}` : '',
+    models: models.length > 0 ? models.map(toModelRow) : [blankModelRow()],
+    headers: headers.length > 0 ? headers.map(([key, value]) => ({ ...blankHeaderRow(), key, value })) : [blankHeaderRow()],
+  }
+}
+
+/** What is written counts more than what OpenCode makes of it. `stored`: the provider's entry in the configuration. */
+export function customProviderFormForEdit(
+  provider: ProviderRecord,
+  stored: ProviderEntry | undefined,
+  icon: string | null = null,
+): CustomProviderForm {
+  const models = provider.models.map((model) => ({ ...model, variants: undefined }))
+  const listed = customProviderFormFromConfig(provider.id, { ...provider, models })
+  if (!stored) return { ...listed, icon }
+  const own = customProviderFormFromConfig(provider.id, stored)
+  return {
+    ...own,
+    icon,
+    name: isFilled(stored.name) ? own.name : listed.name,
+    protocol: stored.package ? own.protocol : listed.protocol,
+    baseURL: own.baseURL || listed.baseURL,
+    models: listModels(stored.models).length > 0 ? own.models : listed.models,
+  }
+}
+
+export function looksLikeCustomProvider(entry: ProviderEntry): boolean {
+  const { baseURL } = recordOf(entry.settings)
+  return (typeof baseURL === 'string' && isServiceAddress(baseURL)) || protocolOf(entry) !== undefined
+}
+
+export function isServiceAddress(text: string): boolean {
+  return /^https?:$/.test(parseUrl(text.trim())?.protocol ?? '')
+}
+
+function protocolOf(entry: ProviderEntry): Protocol | undefined {
+  const packages = [entry.package, ...listModels(entry.models).map((model) => model.package)]
+  return packages.map(protocolOfPackage).find((protocol) => protocol !== undefined)
+}
+
+/** OpenCode lists models, the configuration names them. */
+function listModels(models: unknown): ProviderEntry[] {
+  if (Array.isArray(models)) return models.filter(isRecord)
+  return Object.entries(recordOf(models)).map(([id, model]) => ({ ...recordOf(model), id }))
+}
+
+function toModelRow(model: ProviderEntry): CustomModelRow {
+  const id = [model.modelID, model.id].find(isFilled) ?? ''
+  const { context, output } = recordOf(model.limit)
+  const capabilities = isRecord(model.capabilities) ? model.capabilities : undefined
+  const variants = Array.isArray(model.variants) ? model.variants.filter(isRecord).filter((variant) => isFilled(variant.id)) : undefined
+  return {
+    ...blankModelRow(),
+    id,
+    name: isFilled(model.name) ? model.name : id,
+    contextWindow: countText(context),
+    maxOutputTokens: countText(output),
+    ...(capabilities && {
+      capabilitiesKnown: true,
+      inputCapabilities: textsOf(capabilities.input),
+      outputCapabilities: textsOf(capabilities.output),
+      tools: capabilities.tools !== false,
+    }),
+    ...(variants && {
+      variants: variants.map((variant) => String(variant.id)).join(', '),
+      savedVariants: Object.fromEntries(variants.map(({ id: variantId, ...settings }) => [String(variantId), settings])),
+    }),
+  }
+}
+
+function recordOf(value: unknown): ProviderEntry {
+  return isRecord(value) ? value : {}
+}
+
+function isFilled(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== ''
+}
+
+function countText(value: unknown): string {
+  return typeof value === 'number' && value > 0 ? String(value) : ''
+}
+
+function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((one) => typeof one === 'string') : ['text']
+}
+
+export type CustomProviderSaveRequest = {
+  providerID: string
+  name: string
+  icon: string | null
+  /** Left out where a variable holds it, or where the stored one stays. */
+  apiKey?: string
+  config: CustomProvider
+}

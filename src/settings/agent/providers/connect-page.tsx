@@ -1,0 +1,145 @@
+import { type ReactNode, useState } from 'react'
+import { findKeyMethod, type IntegrationRecord, isModelProvider, listSignInMethods } from '../../../config/models/accounts/integrations'
+import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
+import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { TranslationKey } from '../../../i18n/translate'
+import { StatusBadge } from '../../../ui/badges'
+import { Button } from '../../../ui/button'
+import { fuzzyFilter, matchesFuzzyQuery } from '../../../ui/fuzzy'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { BackButton } from './back-button'
+import { mayReplaceDraft } from './custom/edit-provider'
+import type { ProvidersView } from './providers-page'
+import { SearchField } from './search-field'
+import { AddTile, ProviderTile, TileGrid } from './tiles'
+
+type PopularProvider = { id: string; noteKey: TranslationKey; recommended?: boolean }
+
+const popularProviders: readonly PopularProvider[] = [
+  { id: 'opencode', noteKey: 'settings.providers.connect.note.opencode', recommended: true },
+  { id: 'anthropic', noteKey: 'settings.providers.connect.note.anthropic' },
+  { id: 'openai', noteKey: 'settings.providers.connect.note.openai' },
+  { id: 'github-copilot', noteKey: 'settings.providers.connect.note.githubCopilot' },
+  { id: 'google', noteKey: 'settings.providers.connect.note.google' },
+  { id: 'openrouter', noteKey: 'settings.providers.connect.note.openrouter' },
+]
+
+type ConnectPageProps = { onOpen: (view: ProvidersView) => void; onBack: () => void }
+
+/** Everything that OpenCode can be connected to. */
+export function ConnectPage({ onOpen, onBack }: ConnectPageProps) {
+  const { t } = useI18n()
+  const { integrations, hasFailed } = useIntegrationsStore()
+  return (
+    <SettingsPageFrame
+      title={t('settings.providers.grid.connect')}
+      titleLeading={<BackButton onClick={onBack} />}
+      description={t('settings.providers.connect.description')}
+    >
+      {integrations ? (
+        <ProviderConnectList providers={integrations.filter(isModelProvider)} onOpen={onOpen} />
+      ) : (
+        <p role="status" className="text-ui text-muted-foreground">
+          {t(hasFailed ? 'settings.providers.page.state.unableToLoadProviderList' : 'settings.providers.page.state.loading')}
+        </p>
+      )}
+    </SettingsPageFrame>
+  )
+}
+
+type ConnectListProps = Pick<ConnectPageProps, 'onOpen'> & { providers: readonly IntegrationRecord[] }
+
+function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
+  const { t } = useI18n()
+  const [query, setQuery] = useState('')
+  const [isExpanded, setExpanded] = useState(false)
+  const nameOf = ({ id, name }: IntegrationRecord) => name || id
+  const sorted = providers.toSorted((one, other) => nameOf(one).localeCompare(nameOf(other), undefined, { sensitivity: 'base' }))
+  const popular = popularProviders.flatMap((entry) => sorted.filter(({ id }) => id === entry.id).map((provider) => ({ ...entry, provider })))
+  const others = sorted.filter(({ id }) => !popular.some((entry) => entry.id === id))
+  const tile = (provider: IntegrationRecord, entry?: PopularProvider) => (
+    <ProviderTile
+      key={provider.id}
+      providerId={provider.id}
+      title={nameOf(provider)}
+      badge={entry?.recommended && <StatusBadge>{t('settings.providers.connect.recommended')}</StatusBadge>}
+      onOpen={() => onOpen({ kind: 'provider', id: provider.id })}
+    >
+      {t(entry?.noteKey ?? describeMethods(provider))}
+    </ProviderTile>
+  )
+  const customTile = <CustomTile key="custom" onOpen={onOpen} />
+
+  const wanted = query.trim()
+  const found = fuzzyFilter(sorted, wanted, ({ id, name }) => [name, id])
+  const customWords = [t('settings.providers.page.custom.title'), 'other', 'custom', 'openai-compatible', 'local']
+  const offersCustom = matchesFuzzyQuery(customWords, wanted)
+  return (
+    <div data-settings-item="providers.connect" className="flex flex-col gap-6">
+      <SearchField value={query} label={t('settings.providers.connect.searchPlaceholder')} onChange={setQuery} />
+      {wanted && found.length === 0 && !offersCustom && (
+        <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.connect.noProvidersFound')}</p>
+      )}
+      {wanted ? (
+        <TileGrid>{found.map((provider) => tile(provider))}{offersCustom && customTile}</TileGrid>
+      ) : (
+        <>
+          {popular.length > 0 && (
+            <Section title={t('settings.providers.connect.popular')}>
+              <TileGrid>{popular.map((entry) => tile(entry.provider, entry))}{customTile}</TileGrid>
+            </Section>
+          )}
+          {(others.length > 0 || popular.length === 0) && (
+            <Section title={t('settings.providers.connect.all')}>
+              {isExpanded || popular.length === 0 ? (
+                <TileGrid>{others.map((provider) => tile(provider))}{popular.length === 0 && customTile}</TileGrid>
+              ) : (
+                <Button variant="outline" className="self-start" onClick={() => setExpanded(true)}>
+                  {t('settings.providers.connect.showAll', { count: others.length })}
+                </Button>
+              )}
+            </Section>
+          )}
+        </>
+      )}
+    </div>
+  )
+}
+
+function describeMethods(provider: IntegrationRecord): TranslationKey {
+  const hasKey = findKeyMethod(provider) !== undefined
+  const hasSignIn = listSignInMethods(provider).length > 0
+  if (hasKey && hasSignIn) return 'settings.providers.connect.note.keyOrAccount'
+  if (hasKey) return 'settings.providers.connect.note.key'
+  return hasSignIn ? 'settings.providers.connect.note.account' : 'settings.providers.connect.note.elsewhere'
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="flex flex-col gap-2.5">
+      <h2 className="text-ui font-semibold">{title}</h2>
+      {children}
+    </section>
+  )
+}
+
+/** Goes on with what was begun. */
+function CustomTile({ onOpen }: Pick<ConnectPageProps, 'onOpen'>) {
+  const { t } = useI18n()
+  const hasDraft = useCustomProviderDraft(({ draft }) => draft !== null && draft.edited === null && isDraftTyped(draft))
+  const open = async () => {
+    if (!hasDraft) {
+      if (!(await mayReplaceDraft())) return
+      beginCustomProvider()
+    }
+    onOpen({ kind: 'custom' })
+  }
+  return (
+    <AddTile
+      label={t('settings.providers.page.custom.title')}
+      hint={t(hasDraft ? 'settings.providers.grid.draft' : 'settings.providers.connect.customHint')}
+      onClick={() => void open()}
+    />
+  )
+}

@@ -1,0 +1,103 @@
+import { type FormEvent, useState } from 'react'
+import type { SignInMethod } from '../../../../config/models/accounts/integrations'
+import { cancelSignIn, type SignInPhase, startSignIn, useSignInStore } from '../../../../config/models/accounts/sign-ins'
+import { useI18n } from '../../../../i18n/i18n-provider'
+import { Button } from '../../../../ui/button'
+import { Spinner } from '../../../../ui/spinner'
+import { MethodFields, useMethodForm } from './method-form'
+import { ProviderWords } from './provider-words'
+import { SignInAttempt } from './sign-in-attempt'
+
+type IntegrationSignInProps = {
+  integrationID: string
+  name: string
+  methods: readonly SignInMethod[]
+  /** Left out: the active folder. */
+  directory?: string | null
+  /** Also when the page is gone by then. */
+  onConnected: () => unknown
+}
+
+/** A row for each way to sign in. One that is under way shows what there is to do. */
+export function IntegrationSignIn({ integrationID, name, methods, directory, onConnected }: IntegrationSignInProps) {
+  const signIn = useSignInStore((state) => state[integrationID])
+  const isBusy = signIn !== undefined && signIn.phase.kind !== 'failed'
+  return methods.map((method) => (
+    <MethodRow
+      key={method.id}
+      method={method}
+      phase={signIn?.methodID === method.id ? signIn.phase : null}
+      isBlocked={isBusy}
+      onStart={(answer) => void startSignIn({ integrationID, name, method, answer, directory, onConnected })}
+      onCancel={() => void cancelSignIn(integrationID)}
+      integrationID={integrationID}
+    />
+  ))
+}
+
+type MethodRowProps = {
+  integrationID: string
+  method: SignInMethod
+  phase: SignInPhase | null
+  isBlocked: boolean
+  onStart: (answer: Parameters<typeof startSignIn>[0]['answer']) => void
+  onCancel: () => void
+}
+
+function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel }: MethodRowProps) {
+  const { t } = useI18n()
+  const [isAsking, setAsking] = useState(false)
+  const form = useMethodForm(method.form)
+  const hasQuestions = method.form?.some(({ type }) => type !== 'external') ?? false
+  const label = method.label || method.id
+  const start = () => (hasQuestions ? setAsking(true) : onStart(undefined))
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    const answer = form.readAnswer()
+    if (answer === null) return
+    setAsking(false)
+    onStart(answer)
+  }
+  const isRunning = phase !== null && phase.kind !== 'failed'
+  return (
+    <div className="flex flex-col gap-3 px-3.5 py-2.5">
+      <div className="flex min-h-7 items-center justify-between gap-6">
+        <bdi className="min-w-0 text-ui font-medium">{label}</bdi>
+        {!isRunning && !isAsking && (
+          <Button
+            variant="outline"
+            size="sm"
+            className="pointer-coarse:h-touch"
+            aria-label={t('settings.providers.page.actions.connectAria', { method: label })}
+            disabled={isBlocked}
+            onClick={start}
+          >
+            {t(phase ? 'settings.providers.page.actions.tryAgain' : 'settings.providers.page.actions.connect')}
+          </Button>
+        )}
+        {isRunning && (
+          <Button variant="ghost" size="sm" className="pointer-coarse:h-touch" onClick={onCancel}>
+            {t('settings.providers.page.actions.cancel')}
+          </Button>
+        )}
+      </div>
+      {isAsking && !isRunning && (
+        <form className="flex flex-col gap-3" onSubmit={submit}>
+          <MethodFields form={form} />
+          <span className="flex justify-end gap-2">
+            <Button variant="ghost" size="sm" onClick={() => setAsking(false)}>{t('settings.providers.page.actions.cancel')}</Button>
+            <Button type="submit" size="sm">{t('settings.providers.page.actions.continue')}</Button>
+          </span>
+        </form>
+      )}
+      {phase?.kind === 'connecting' && (
+        <p role="status" className="flex items-center gap-2 text-ui text-muted-foreground">
+          <Spinner className="size-3.5" />
+          {t(method.type === 'external' ? 'settings.providers.page.auth.external.connecting' : 'settings.providers.page.auth.oauth.starting')}
+        </p>
+      )}
+      {phase && 'attempt' in phase && <SignInAttempt integrationID={integrationID} phase={phase} />}
+      {phase?.kind === 'failed' && <ProviderWords tone="error" title={phase.message} />}
+    </div>
+  )
+}

@@ -1,0 +1,187 @@
+import { type FormEvent, useState } from 'react'
+import { useIntegrationsStore } from '../../../../config/models/accounts/integrations-store'
+import { validateCustomProviderForm } from '../../../../config/models/custom/check-form'
+import {
+  beginCustomProvider, changeDraft, changeDraftForm, type CustomProviderDraft, discardDraft, isDraftTyped, useCustomProviderDraft,
+} from '../../../../config/models/custom/draft-store'
+import { isBlankModelRow } from '../../../../config/models/custom/provider-form'
+import { type Protocol, protocols } from '../../../../config/models/custom/protocols'
+import { saveCustomProvider } from '../../../../config/models/custom/save-provider'
+import { useI18n } from '../../../../i18n/i18n-provider'
+import { Button } from '../../../../ui/button'
+import { useConfirmDialog } from '../../../../ui/dialogs/confirm-dialog'
+import { Input } from '../../../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../../ui/popups/select'
+import { Spinner } from '../../../../ui/spinner'
+import { SettingsPageFrame } from '../../../kit/page-frame'
+import { SettingsCard } from '../../../preferences/preference-section'
+import { BackButton } from '../back-button'
+import { ProviderWords } from '../connecting/provider-words'
+import type { ProvidersView } from '../providers-page'
+import { useShownProviders } from '../use-shown-providers'
+import { CustomHeaders } from './custom-headers'
+import { CustomModels } from './custom-models'
+import { FormRow } from './form-row'
+import { IconChoices } from './icon-choices'
+
+type CustomProviderPageProps = { onOpen: (view: ProvidersView) => void; onBack: () => void }
+
+/** A provider of one's own. What is typed stays until it is saved or discarded, wherever its writer goes meanwhile. */
+export function CustomProviderPage({ onOpen, onBack }: CustomProviderPageProps) {
+  const { t } = useI18n()
+  const draft = useCustomProviderDraft((state) => state.draft)
+  const edited = draft?.edited
+  return (
+    <SettingsPageFrame
+      title={edited ? t('settings.providers.page.custom.editTitle', { provider: draft.initialForm.name || edited.id }) : t('settings.providers.page.custom.title')}
+      titleLeading={<BackButton onClick={onBack} />}
+      description={t('settings.providers.page.custom.description')}
+    >
+      {draft ? (
+        <CustomProviderForm draft={draft} onOpen={onOpen} onBack={onBack} />
+      ) : (
+        <Button variant="outline" onClick={() => beginCustomProvider()}>{t('settings.providers.page.custom.title')}</Button>
+      )}
+    </SettingsPageFrame>
+  )
+}
+
+/** As an id, a name has only small letters, digits and dashes. */
+function toProviderId(name: string): string {
+  return name.toLowerCase().replace(/[^a-z\d_]+/g, '-').replace(/^[-_]+|[-_]+$/g, '')
+}
+
+function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps & { draft: CustomProviderDraft }) {
+  const { t } = useI18n()
+  const { form, edited, isSaving, keyProblem } = draft
+  const { confirm, dialog } = useConfirmDialog()
+  const [showsErrors, setShowsErrors] = useState(false)
+  const providers = useShownProviders()
+  const { integrations, disabledProviders } = useIntegrationsStore()
+
+  // A row that was never begun states nothing, as long as there is another.
+  const begun = form.models.filter((model) => !isBlankModelRow(model))
+  const models = begun.length > 0 ? begun : form.models
+  const check = validateCustomProviderForm({
+    form: { ...form, models },
+    existingProviderIDs: [...providers, ...(integrations ?? [])].map(({ id }) => id),
+    disabledProviders,
+    editingProviderID: edited?.id,
+    allowExistingAuth: edited?.hasAccount ?? false,
+    listedPackages: providers.map((provider) => provider.package),
+  })
+  const submit = async (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    const fields = event.currentTarget
+    const { result } = check
+    if (isSaving) return
+    setShowsErrors(!result)
+    if (!result) requestAnimationFrame(() => fields.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus())
+    else if (await saveCustomProvider(result)) onOpen({ kind: 'provider', id: result.providerID })
+  }
+  const discard = async () => {
+    const question = {
+      title: t('settings.providers.page.custom.discardQuestion'), action: t('settings.providers.page.custom.discard'), destructive: true,
+    }
+    if (isDraftTyped(draft) && !(await confirm(question))) return
+    onBack()
+    discardDraft()
+  }
+  const changeName = (name: string) => {
+    const followsName = !edited && form.providerID === toProviderId(form.name)
+    changeDraftForm({ name, ...(followsName && { providerID: toProviderId(name) }) })
+  }
+  const errors = showsErrors ? check.err : {}
+  const modelErrors = new Map(showsErrors ? models.map(({ row }, index) => [row, check.models[index] ?? {}]) : [])
+  return (
+    <form noValidate onSubmit={(event) => void submit(event)}>
+      <fieldset disabled={isSaving} className="contents">
+        <SettingsCard title={t('settings.providers.page.custom.section.service')}>
+          <FormRow label={t('settings.providers.page.custom.name')} error={errors.name}>
+            {(labels) => (
+              <Input {...labels} value={form.name} placeholder={t('settings.providers.page.custom.namePlaceholder')} onChange={(event) => changeName(event.target.value)} />
+            )}
+          </FormRow>
+          <FormRow label={t('settings.providers.page.custom.baseURL')} error={errors.baseURL}>
+            {(labels) => (
+              <Input
+                {...labels}
+                dir="ltr"
+                inputMode="url"
+                value={form.baseURL}
+                placeholder={t('settings.providers.page.custom.baseURLPlaceholder')}
+                className="not-placeholder-shown:font-mono"
+                onChange={(event) => changeDraftForm({ baseURL: event.target.value })}
+              />
+            )}
+          </FormRow>
+          <FormRow
+            label={t('settings.providers.page.custom.apiKey')}
+            description={t(edited?.hasAccount ? 'settings.providers.page.custom.apiKeyStored' : 'settings.providers.page.custom.apiKeyHint', { 'env:NAME': '{env:NAME}' })}
+            error={errors.apiKey}
+          >
+            {(labels) => (
+              <Input
+                {...labels}
+                dir="ltr"
+                // The name of a variable is no secret.
+                type={form.apiKey.startsWith('{') ? 'text' : 'password'}
+                value={form.apiKey}
+                placeholder={t('settings.providers.page.auth.apiKeyPlaceholder')}
+                className="not-placeholder-shown:font-mono"
+                onChange={(event) => {
+                  changeDraftForm({ apiKey: event.target.value })
+                  changeDraft({ keyProblem: null })
+                }}
+              />
+            )}
+          </FormRow>
+          <FormRow label={t('settings.providers.page.custom.protocol')}>
+            {(labels) => (
+              <Select value={form.protocol} onValueChange={(protocol) => changeDraftForm({ protocol: protocol as Protocol })}>
+                <SelectTrigger {...labels} className="w-full"><SelectValue>{t(`settings.providers.page.custom.protocol.${form.protocol}`)}</SelectValue></SelectTrigger>
+                <SelectContent>
+                  {protocols.map((protocol) => (
+                    <SelectItem key={protocol} value={protocol}>{t(`settings.providers.page.custom.protocol.${protocol}`)}</SelectItem>
+                  ))}
+                </SelectContent>
+              </Select>
+            )}
+          </FormRow>
+        </SettingsCard>
+        <CustomModels draft={draft} errors={modelErrors} />
+        <SettingsCard title={t('settings.providers.page.custom.section.more')}>
+          <FormRow label={t('settings.providers.page.custom.providerID')} description={t('settings.providers.page.custom.providerIDHint')} error={errors.providerID}>
+            {(labels) => (
+              <Input
+                {...labels}
+                dir="ltr"
+                value={form.providerID}
+                readOnly={edited !== null}
+                className="font-mono read-only:text-muted-foreground"
+                onChange={(event) => changeDraftForm({ providerID: event.target.value })}
+              />
+            )}
+          </FormRow>
+          <IconChoices providerId={form.providerID} icon={form.icon} onChange={(icon) => changeDraftForm({ icon })} />
+          <CustomHeaders headers={form.headers} errors={showsErrors ? check.headers : []} />
+        </SettingsCard>
+      </fieldset>
+      <div className="sticky bottom-0 mt-7 flex flex-col gap-3 border-t border-border bg-background py-3">
+        {keyProblem !== null && (
+          <ProviderWords tone="error" title={t('settings.providers.page.custom.authFailure.keyAfterConfig')} words={keyProblem} />
+        )}
+        <span className="flex justify-end gap-2">
+          <Button variant="ghost" disabled={isSaving} onClick={() => void discard()}>
+            {t(isDraftTyped(draft) ? 'settings.providers.page.custom.discard' : 'settings.providers.page.actions.cancel')}
+          </Button>
+          <Button type="submit" disabled={isSaving}>
+            {isSaving && <Spinner className="size-3.5" />}
+            {t(isSaving ? 'settings.providers.page.custom.saving' : 'settings.providers.page.custom.save')}
+          </Button>
+        </span>
+      </div>
+      {dialog}
+    </form>
+  )
+}

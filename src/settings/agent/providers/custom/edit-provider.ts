@@ -1,0 +1,44 @@
+import { credentialsOf, type IntegrationRecord } from '../../../../config/models/accounts/integrations'
+import { readProviderSources } from '../../../../config/models/accounts/change-accounts'
+import { getAccountsDirectory } from '../../../../config/models/accounts/integrations-store'
+import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../../config/models/custom/draft-store'
+import { customProviderFormForEdit } from '../../../../config/models/custom/provider-form'
+import type { ProviderRecord } from '../../../../config/models/provider-records'
+import { translateNow } from '../../../../i18n/translate-now'
+import { opencodeClient } from '../../../../runtime/opencode/client'
+import { captureRuntime } from '../../../../runtime/runtime-guard'
+import { useUIStore } from '../../../../shell/ui-store'
+import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
+import { toast } from '../../../../ui/toast'
+
+/** Fills the form with a provider. False: it stays as it was. */
+export async function editCustomProvider(provider: ProviderRecord, integration: IntegrationRecord | undefined): Promise<boolean> {
+  const { id } = provider
+  if (useCustomProviderDraft.getState().draft?.edited?.id === id) return true
+  if (!(await mayReplaceDraft())) return false
+  const runtime = captureRuntime()
+  try {
+    opencodeClient.clearConfigCache()
+    const [config, { project }] = await Promise.all([opencodeClient.getConfig(getAccountsDirectory()), readProviderSources(id)])
+    if (!runtime.isCurrent()) return false
+    const icon = useUIStore.getState().customProviderIcons[id] ?? null
+    const edited = { id, scope: project.exists ? 'project' as const : 'user' as const, hasAccount: credentialsOf(integration).length > 0 }
+    beginCustomProvider(customProviderFormForEdit(provider, config.providers?.[id], icon), edited)
+    return true
+  } catch (error) {
+    toast.error(translateNow('settings.providers.page.custom.readFailed'), { description: error instanceof Error ? error.message : undefined })
+    return false
+  }
+}
+
+/** There is room for one form only. */
+export async function mayReplaceDraft(): Promise<boolean> {
+  const { draft } = useCustomProviderDraft.getState()
+  if (!draft || !isDraftTyped(draft)) return true
+  return confirmQuestion.ask({
+    title: translateNow('settings.providers.page.custom.discardQuestion'),
+    message: translateNow('settings.providers.page.custom.replaceMessage'),
+    action: translateNow('settings.providers.page.custom.discard'),
+    destructive: true,
+  })
+}

@@ -1,0 +1,36 @@
+import { type ReactNode, useId } from 'react'
+import { useI18n } from '../../../../i18n/i18n-provider'
+import type { TranslationKey } from '../../../../i18n/translate'
+import { SettingsCardRow } from '../../../preferences/preference-section'
+
+type FieldLabels = { 'aria-label': string; 'aria-describedby': string; 'aria-invalid': boolean }
+
+type FormRowProps = {
+  label: string
+  description?: string
+  error?: TranslationKey
+  /** Draws the control, which takes these for its own. */
+  children: (labels: FieldLabels) => ReactNode
+}
+
+/** A field of the form beside its label, and what is wrong with it below. */
+export function FormRow({ label, description, error, children }: FormRowProps) {
+  const { t } = useI18n()
+  const id = useId()
+  return (
+    <SettingsCardRow
+      label={label}
+      description={description}
+      descriptionId={`${id}-description`}
+      footer={error && <p id={`${id}-error`} role="alert" className="-mt-1.5 text-end text-meta text-error">{t(error)}</p>}
+    >
+      <span className="w-80 max-w-full max-sm:w-full">
+        {children({
+          'aria-label': label,
+          'aria-describedby': `${id}-error ${id}-description`,
+          'aria-invalid': error !== undefined,
+        })}
+      </span>
+    </SettingsCardRow>
+  )
+}

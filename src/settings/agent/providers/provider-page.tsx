@@ -1,0 +1,146 @@
+import { useState } from 'react'
+import { disconnectProvider, refreshProviders, worksWithoutAccounts } from '../../../config/models/accounts/change-accounts'
+import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
+import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
+import { useSignInStore } from '../../../config/models/accounts/sign-ins'
+import { looksLikeCustomProvider } from '../../../config/models/custom/provider-form'
+import type { ProviderRecord } from '../../../config/models/provider-records'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { Button } from '../../../ui/button'
+import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { toast } from '../../../ui/toast'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { BackButton } from './back-button'
+import { ApiKeyForm } from './connecting/api-key-form'
+import { IntegrationSignIn } from './connecting/sign-in-methods'
+import { editCustomProvider } from './custom/edit-provider'
+import { ProviderAccounts } from './provider-accounts'
+import { ProviderModels } from './provider-models'
+import type { ProvidersView } from './providers-page'
+import { ProviderMark } from './tiles'
+import { useShownProviders } from './use-shown-providers'
+
+type ProviderPageProps = { providerId: string; onOpen: (view: ProvidersView) => void; onBack: () => void }
+
+/** One provider: its accounts, ways to connect it, its models, and the way out. */
+export function ProviderPage({ providerId, onOpen, onBack }: ProviderPageProps) {
+  const { t } = useI18n()
+  const provider = useShownProviders().find(({ id }) => id === providerId)
+  const integrationID = provider?.integrationID ?? providerId
+  const { integrations, hasFailed } = useIntegrationsStore()
+  const integration = integrations?.find(({ id }) => id === integrationID)
+  const name = provider?.name || integration?.name || providerId
+  const isKnown = provider !== undefined || integration !== undefined
+  const isConnected = provider !== undefined || Boolean(integration?.connections.length)
+  const edit = async (edited: ProviderRecord) => {
+    if (await editCustomProvider(edited, integration)) onOpen({ kind: 'custom' })
+  }
+  return (
+    <SettingsPageFrame
+      title={name}
+      titleLeading={<><BackButton onClick={onBack} /><ProviderMark providerId={providerId} className="size-7" /></>}
+      headerEnd={provider && looksLikeCustomProvider(provider) && (
+        <Button variant="outline" size="sm" onClick={() => void edit(provider)}>{t('settings.providers.page.edit')}</Button>
+      )}
+    >
+      {!isKnown && (
+        <p role="status" className="text-ui text-muted-foreground">
+          {t(integrations ? 'settings.providers.page.gone' : hasFailed ? 'settings.providers.grid.loadFailed' : 'settings.providers.page.state.loading')}
+        </p>
+      )}
+      {integration && integration.connections.length > 0 && <ProviderAccounts connections={integration.connections} />}
+      {integration && <ConnectMethods providerId={providerId} name={name} integration={integration} />}
+      {provider && <ProviderModels provider={provider} />}
+      {isConnected && <Disconnect providerId={providerId} name={name} provider={provider} integration={integration} onDone={onBack} />}
+    </SettingsPageFrame>
+  )
+}
+
+type ConnectMethodsProps = { providerId: string; name: string; integration: IntegrationRecord }
+
+function ConnectMethods({ providerId, name, integration }: ConnectMethodsProps) {
+  const { t } = useI18n()
+  const { id: integrationID, connections, methods } = integration
+  const keyMethod = findKeyMethod(integration)
+  const signInMethods = listSignInMethods(integration)
+  const variables = methods.flatMap((method) => (method.type === 'env' ? method.names : []))
+  const hasNone = !keyMethod && signInMethods.length === 0
+  const hasAccount = connections.length > 0
+  const [isOpen, setOpen] = useState(false)
+  const directory = useIntegrationsStore((state) => state.directory)
+  const isSigningIn = useSignInStore((state) => state[integrationID] !== undefined)
+  const finish = () => {
+    setOpen(false)
+    return refreshProviders()
+  }
+  if (hasAccount && hasNone) return null
+  if (hasAccount && !isOpen && !isSigningIn) {
+    return (
+      <SettingsCard>
+        <SettingsCardRow label={t('settings.providers.page.connectMore')} description={t('settings.providers.page.connectMoreHint')}>
+          <Button variant="outline" size="sm" onClick={() => setOpen(true)}>{t('settings.providers.page.connectMoreAction')}</Button>
+        </SettingsCardRow>
+      </SettingsCard>
+    )
+  }
+  return (
+    <SettingsCard title={t(hasAccount ? 'settings.providers.page.connectMore' : 'settings.providers.page.connectTitle')}>
+      {keyMethod && (
+        <ApiKeyForm providerId={providerId} providerName={name} integrationID={integrationID} method={keyMethod} onSaved={finish} />
+      )}
+      {signInMethods.length > 0 && (
+        <IntegrationSignIn integrationID={integrationID} name={name} methods={signInMethods} directory={directory} onConnected={finish} />
+      )}
+      {hasNone && <p className="px-3.5 py-2.5 text-ui text-muted-foreground">{t('settings.providers.page.noMethods')}</p>}
+      {variables.length > 0 && (
+        <p className="px-3.5 py-2.5 text-meta text-muted-foreground">{t('settings.providers.page.connectEnv', { names: variables.join(', ') })}</p>
+      )}
+    </SettingsCard>
+  )
+}
+
+type DisconnectProps = {
+  providerId: string
+  name: string
+  provider: ProviderRecord | undefined
+  integration: IntegrationRecord | undefined
+  onDone: () => void
+}
+
+function Disconnect({ providerId, name, provider, integration, onDone }: DisconnectProps) {
+  const { t } = useI18n()
+  const { confirm, dialog } = useConfirmDialog()
+  const [isBusy, setBusy] = useState(false)
+  const disconnect = async () => {
+    setBusy(true)
+    try {
+      const switchesOff = await worksWithoutAccounts(providerId, provider, integration)
+      const isAgreed = await confirm({
+        title: t('settings.providers.disconnect.question', { provider: name }),
+        message: t(switchesOff ? 'settings.providers.disconnect.messageSwitchOff' : 'settings.providers.disconnect.message'),
+        action: t('settings.providers.disconnect.action'),
+        destructive: true,
+      })
+      if (!isAgreed) return
+      await disconnectProvider(providerId, integration, { switchesOff })
+      toast.success(t('settings.providers.page.toast.providerDisconnected', { provider: name }))
+      onDone()
+    } catch (error) {
+      console.error('Failed to disconnect provider:', error)
+      toast.error(t('settings.providers.page.toast.providerDisconnectFailed'))
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <SettingsCard>
+      <SettingsCardRow label={t('settings.providers.disconnect.title')} description={t('settings.providers.disconnect.description')}>
+        <Button variant="destructive" size="sm" disabled={isBusy} onClick={() => void disconnect()}>
+          {t('settings.providers.disconnect.action')}
+        </Button>
+      </SettingsCardRow>
+      {dialog}
+    </SettingsCard>
+  )
+}

@@ -1,0 +1,139 @@
+import { useState } from 'react'
+import { useEnterpriseMode } from '../../../config/enterprise-policy-store'
+import { setProviderDisabled } from '../../../config/models/accounts/change-accounts'
+import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
+import { type ListedProvider, listProviders, type ProviderCardStatus } from '../../../config/models/accounts/provider-status'
+import { isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { ScopeChip, StatusBadge, type StatusTone } from '../../../ui/badges'
+import { Button } from '../../../ui/button'
+import { fuzzyFilter } from '../../../ui/fuzzy'
+import { toast } from '../../../ui/toast'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { SettingsProjectSelector } from '../kit/project-selector'
+import { EnterprisePolicyBanner } from './enterprise-policy-banner'
+import type { ProvidersView } from './providers-page'
+import { SearchField } from './search-field'
+import { AddTile, ProviderMark, ProviderTile, TileGrid } from './tiles'
+import { useProjectSourcedProviders } from './use-project-sourced-providers'
+import { useShownProviders } from './use-shown-providers'
+
+export function ProvidersGrid({ onOpen }: { onOpen: (view: ProvidersView) => void }) {
+  const { t } = useI18n()
+  const [query, setQuery] = useState('')
+  const providers = useShownProviders()
+  const { integrations, disabledProviders, hasFailed } = useIntegrationsStore()
+  const isEnterprise = useEnterpriseMode()
+  const projectSourced = useProjectSourcedProviders(providers)
+  const draft = useCustomProviderDraft((state) => state.draft)
+  const listed = listProviders(providers, integrations)
+  const wanted = query.trim()
+  const shown = fuzzyFilter(listed, wanted, ({ id, name }) => [name, id])
+  return (
+    <SettingsPageFrame
+      title={t('settings.page.providers.title')}
+      description={t('settings.providers.grid.description')}
+      headerEnd={<SettingsProjectSelector className="max-w-56" />}
+    >
+      <div className="flex flex-col gap-4">
+        {isEnterprise && <EnterprisePolicyBanner integrations={integrations} />}
+        {hasFailed && <p role="alert" className="text-ui text-error">{t('settings.providers.grid.loadFailed')}</p>}
+        {listed.length > 0 && (
+          <SearchField value={query} label={t('settings.providers.grid.searchPlaceholder')} onChange={setQuery} />
+        )}
+        {listed.length === 0 && integrations && <p className="text-ui text-muted-foreground">{t('settings.providers.grid.empty')}</p>}
+        {listed.length > 0 && shown.length === 0 && (
+          <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.grid.noMatches', { query: wanted })}</p>
+        )}
+        <TileGrid>
+          {!wanted && !isEnterprise && (
+            <AddTile
+              label={t('settings.providers.grid.connect')}
+              hint={t('settings.providers.grid.connectHint')}
+              onClick={() => onOpen({ kind: 'connect' })}
+            />
+          )}
+          {!wanted && draft && isDraftTyped(draft) && (
+            <AddTile
+              icon="pencil"
+              label={draft.form.name.trim() || t('settings.providers.page.custom.title')}
+              hint={t(draft.edited ? 'settings.providers.grid.unsaved' : 'settings.providers.grid.draft')}
+              onClick={() => onOpen({ kind: 'custom' })}
+            />
+          )}
+          {shown.map((provider) => (
+            <ListedTile
+              key={provider.id}
+              provider={provider}
+              isOfProject={projectSourced.has(provider.id)}
+              onOpen={() => onOpen({ kind: 'provider', id: provider.id })}
+            />
+          ))}
+        </TileGrid>
+        {disabledProviders.length > 0 && <DisabledProviders ids={disabledProviders} />}
+      </div>
+    </SettingsPageFrame>
+  )
+}
+
+type ListedTileProps = { provider: ListedProvider; isOfProject: boolean; onOpen: () => void }
+
+function ListedTile({ provider: { id, name, status, modelCount }, isOfProject, onOpen }: ListedTileProps) {
+  const { t } = useI18n()
+  return (
+    <ProviderTile providerId={id} title={name} badge={status && <ProviderStatusBadge status={status} />} onOpen={onOpen}>
+      {isOfProject && <ScopeChip>{t('settings.providers.card.source.project')}</ScopeChip>}
+      {modelCount > 0 && (
+        <span>{modelCount === 1 ? t('settings.providers.card.models.one') : t('settings.providers.card.models', { count: modelCount })}</span>
+      )}
+    </ProviderTile>
+  )
+}
+
+const tones: Record<ProviderCardStatus['kind'], StatusTone> = {
+  signInNeeded: 'warning', reauthNeeded: 'warning', environment: 'neutral', accounts: 'success', connected: 'success',
+}
+
+export function ProviderStatusBadge({ status }: { status: ProviderCardStatus }) {
+  const { t } = useI18n()
+  const count = status.kind === 'accounts' ? status.count : 0
+  return <StatusBadge tone={tones[status.kind]}>{t(`settings.providers.card.status.${status.kind}`, { count })}</StatusBadge>
+}
+
+function DisabledProviders({ ids }: { ids: readonly string[] }) {
+  const { t } = useI18n()
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const enable = async (id: string) => {
+    setBusyId(id)
+    await setProviderDisabled(id, false).catch((error: Error) => {
+      toast.error(t('settings.providers.disabled.enableFailed'), { description: error.message })
+    })
+    setBusyId(null)
+  }
+  return (
+    <SettingsCard title={t('settings.providers.disabled.title')} description={t('settings.providers.disabled.info')} settingsItem="providers.disabled">
+      {ids.map((id) => (
+        <SettingsCardRow
+          key={id}
+          label={(
+            <span className="flex items-center gap-2.5">
+              <ProviderMark providerId={id} className="size-6 opacity-60" />
+              <bdi className="truncate">{id}</bdi>
+            </span>
+          )}
+        >
+          <Button
+            variant="outline"
+            size="sm"
+            aria-label={t('settings.providers.disabled.enableAria', { provider: id })}
+            disabled={busyId !== null}
+            onClick={() => void enable(id)}
+          >
+            {t('settings.providers.disabled.enable')}
+          </Button>
+        </SettingsCardRow>
+      ))}
+    </SettingsCard>
+  )
+}

@@ -1,0 +1,6 @@
+const compact = new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 1 })
+
+/** "200K", "1M": as the makers of models write it. */
+export function formatTokenCount(count: number): string {
+  return compact.format(count)
+}
