@@ -154,9 +154,9 @@ describe('single catalogues', () => {
     const record = { scope: 'project', type: 'remote', url, command: [], oauth: {}, disabled: false, timeout: null, protocol: null }
     expect((await room.call('PATCH', '/api/config/mcp/files', record)).status).toBe(200)
     const { servers } = JSON.parse(room.read('project/opencode.json')).mcp
-    expect(servers).toEqual({ files: { type: 'remote', url, cwd: '/x', oauth: {} } })
+    expect(servers).toEqual({ files: { type: 'remote', url, cwd: '/x' } })
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({})
-    expect((await room.call('GET', '/api/config/mcp')).body).toMatchObject([{ name: 'files', scope: 'project', oauth: {} }])
+    expect((await room.call('GET', '/api/config/mcp')).body).toMatchObject([{ name: 'files', scope: 'project' }])
 
     room.put(userDocument, JSON.stringify({ mcp: { servers: { files: present } } }))
     expect((await room.call('PATCH', '/api/config/mcp/files', { ...record, scope: 'user' })).status).toBe(409)

@@ -4,7 +4,7 @@ import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { recordAt, type Values, withValue } from './editing/differences'
+import { isRecord, recordAt, type Values, withValue } from './editing/differences'
 import { type ConfigDocument, documentFor, editDocument, readDocuments } from './editing/documents'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget } from './places'
@@ -100,7 +100,7 @@ async function save(target: ConfigTarget, name: string, record: McpRecord, prese
 
 const ofOtherType: Record<McpRecord['type'], Partial<Record<keyof McpRecord, undefined>>> = {
   local: { url: undefined, headers: undefined, oauth: undefined },
-  remote: { command: undefined },
+  remote: { command: undefined, environment: undefined },
 }
 
 /** What is written: the whole record, and whatever stands there that no form knows. */
@@ -109,15 +109,16 @@ function toServer({ scope: _scope, ...record }: McpRecord, present: Values): Val
   if (record.type === 'remote' && !record.url) throw new HttpFailure(400, 'The address of the server is missing.')
   const sent = Object.entries({ ...record, ...ofOtherType[record.type] })
   const fields = sent.map(([field, value]) => {
-    const isNone = value === null || (!(field in present) && saysNothing(field, value))
+    const isUnsaid = !(field in present) || (field === 'oauth' && present.oauth === false)
+    const isNone = value === null || (isUnsaid && saysNothing(field, value))
     return [field, isNone ? undefined : value]
   })
   const known = Object.keys(mcpRecord.shape).map((field) => [field, undefined])
   return { ...present, ...Object.fromEntries([...known, ...fields]) }
 }
 
-/** Not so with "oauth": there nothing means on, and false means off. */
+/** With "oauth" nothing means on, as an empty record does, and false means off. */
 function saysNothing(field: string, value: unknown): boolean {
   if (field === 'disabled') return value === false
-  return (field === 'environment' || field === 'headers') && Object.keys(value ?? {}).length === 0
+  return ['environment', 'headers', 'oauth'].includes(field) && isRecord(value) && Object.keys(value).length === 0
 }

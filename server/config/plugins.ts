@@ -5,7 +5,7 @@ import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Context } from 'hono'
 import {
-  type ConfigScope, newPluginEntry, newPluginFile, pluginEntryPatch, pluginFile, type PluginFileAnswer, type PluginListAnswer,
+  type ConfigScope, newPluginEntry, newPluginFile, pluginEntryPatch, pluginFile, type PluginFileAnswer, pluginFileName, type PluginListAnswer,
 } from '../../src/contract/config'
 import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
@@ -23,8 +23,6 @@ import { editText, readText } from './editing/text-file'
 
 type Entry = PluginListAnswer['entries'][number] & { document: string; /** As it stands there. */ written: unknown }
 type File = PluginListAnswer['files'][number]
-
-const scriptName = /^[\w][\w.-]*\.[cm]?[jt]sx?$/i
 
 export const pluginsRoom: Room = ({ http }, services) => {
   const { environment, workspace } = services
@@ -114,7 +112,7 @@ export const pluginsRoom: Room = ({ http }, services) => {
   http.post(`${path}/file`, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     const { fileName, content, scope } = await readBody(context.req.raw, newPluginFile)
-    if (!scriptName.test(checkName(fileName))) throw new HttpFailure(400, 'The name of a plugin file ends like "my-plugin.ts".')
+    if (!pluginFileName.test(checkName(fileName))) throw new HttpFailure(400, 'The name of a plugin file ends like "my-plugin.ts".')
     return write(target, async () => {
       const folder = join(placeFor(target, scope).folder, 'plugins')
       await editText(await pathInside(folder, fileName), (present) => {
@@ -276,6 +274,6 @@ async function listPluginFiles(places: readonly ConfigPlace[], named: ReadonlySe
 
 async function findKind(path: string): Promise<File['kind'] | null> {
   const stats = await stat(path).catch(() => null)
-  if (stats?.isFile()) return scriptName.test(path.slice(dirname(path).length + 1)) ? 'file' : null
+  if (stats?.isFile()) return pluginFileName.test(path.slice(dirname(path).length + 1)) ? 'file' : null
   return stats?.isDirectory() && (await readRegularFile(join(path, 'package.json')).catch(() => null)) ? 'package' : null
 }

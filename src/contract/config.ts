@@ -191,6 +191,8 @@ const pluginEntry = z.object({ spec: text.trim().min(1), options: values.nullish
 export const newPluginEntry = pluginEntry
 /** `options` null clears them. */
 export const pluginEntryPatch = pluginEntry.partial()
+/** OpenCode runs every script in the plugins folder. */
+export const pluginFileName = /^[\w][\w.-]*\.[cm]?[jt]sx?$/i
 export const newPluginFile = z.object({ fileName: text, content: text, scope: configScope })
 export const pluginFile = z.object({ content: text })
 

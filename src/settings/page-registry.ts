@@ -55,6 +55,10 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
     'tools, diff, reasoning, dotfiles, draft, queue, output, copy, image, split messages, message actions'),
   page('notifications', 'Notifications', 'general', 'notification-3', 'alerts, native, summary, summarization'),
   page('sessions', 'Sessions', 'general', 'chat-history', 'defaults, default agent, default model, retention, memory, limits, zen'),
+  page('routing', 'Routing', 'general', 'signpost', 'routing, auto, kesh, model routing, categories, safety net, auto-accept, fallback, classifier', {
+    description: 'Pick the right model for each message automatically, and get asked before risky actions in auto-accepted sessions.',
+    isAvailable: (context) => !context.isVSCode && context.routingAvailable && !context.keshBlockedByEnterprise,
+  }),
   page('shortcuts', 'Shortcuts', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
     { isAvailable: (context) => !context.isVSCode && !context.isMobile }),
   page('about', 'About', 'general', 'information', 'about, version, updates, release, changelog',
@@ -62,6 +66,12 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
   page('providers', 'Providers', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),
+  page('web-search', 'Web search', 'opencode', 'global', 'web search, websearch, search, internet, exa, tavily, firecrawl, parallel'),
+  page('behavior', 'Behavior', 'opencode', 'brain', 'behavior, agents.md, system prompt, global rules, instructions, override'),
+  page('mcp', 'MCP', 'opencode', 'server', 'mcp, model context protocol, servers, tools, remote, stdio', { kind: 'split' }),
+  page('plugins', 'Plugins', 'opencode', 'plug-2', 'plugin, plugins, addons, npm', { kind: 'split' }),
+  page('magic-prompts', 'Magic Prompts', 'content', 'ai-generate-2', 'prompts, templates, git, github, review, commit, pull request',
+    { kind: 'split', isAvailable: outsideEditor }),
 ]
 
 const entries = new Map<string, SettingsPageEntry>(settingsPageRegistry.map((entry) => [entry.slug, entry]))

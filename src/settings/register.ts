@@ -36,3 +36,30 @@ registerSettingsPage('providers', {
   load: () => import('./agent/providers/providers-page').then((module) => module.ProvidersPage),
   loadItems: async () => (await import('./agent/providers/items')).providerItems,
 })
+registerSettingsPage('routing', {
+  load: () => import('./agent/routing/routing-page').then((module) => module.RoutingPage),
+  loadItems: async () => (await import('./agent/routing/items')).routingItems,
+})
+registerSettingsPage('behavior', {
+  load: () => import('./agent/behavior/behavior-page').then((module) => module.BehaviorPage),
+  loadItems: async () => (await import('./agent/behavior/items')).behaviorItems,
+})
+registerSettingsPage('mcp', {
+  load: () => import('./agent/mcp/mcp-page').then((module) => module.McpServerPage),
+  loadList: () => import('./agent/mcp/mcp-list').then((module) => module.McpServersList),
+  loadItems: async () => (await import('./agent/mcp/items')).mcpItems,
+})
+registerSettingsPage('magic-prompts', {
+  load: () => import('./agent/prompts/prompts-page').then((module) => module.MagicPromptPage),
+  loadList: () => import('./agent/prompts/prompts-list').then((module) => module.MagicPromptsSidebar),
+  loadItems: async () => (await import('./agent/prompts/items')).promptItems,
+})
+registerSettingsPage('web-search', {
+  load: () => import('./agent/web-search/web-search-page').then((module) => module.WebSearchPage),
+  loadItems: async () => (await import('./agent/web-search/items')).webSearchItems,
+})
+registerSettingsPage('plugins', {
+  load: () => import('./agent/plugins/plugins-page').then((module) => module.PluginsPage),
+  loadList: () => import('./agent/plugins/plugins-list').then((module) => module.PluginsList),
+  loadItems: async () => (await import('./agent/plugins/items')).pluginItems,
+})

@@ -35,6 +35,12 @@ const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
   about: 'settings.page.about.title',
   projects: 'settings.page.projects.title',
   providers: 'settings.page.providers.title',
+  routing: 'settings.page.routing.title',
+  'web-search': 'settings.page.webSearch.title',
+  behavior: 'settings.page.behavior.title',
+  mcp: 'settings.page.mcp.title',
+  plugins: 'settings.page.plugins.title',
+  'magic-prompts': 'settings.magicPrompts.sidebar.title',
 }
 
 export function getPageTitle(slug: SettingsPageSlug, t: Translate): string {

@@ -163,7 +163,7 @@ const providerSchema = z.object({
   models: recordOf(modelDefinitionSchema),
 })
 
-const mcpServerSchema = z.object({ type: z.enum(['local', 'remote']), disabled: optional(z.boolean()), oauth: z.unknown() })
+const mcpServerSchema = z.object({ type: z.enum(['local', 'remote']), disabled: optional(z.boolean()), oauth: optional(z.unknown()) })
 
 const referenceSchema = z.union([
   z.string(),

@@ -38,6 +38,12 @@ describe('a document', () => {
     ['another value', { ...all, theme: 'light' }, [['"dark"', '"light"']]],
     ['a new entry', { ...all, mcp: { ...mcp, c: 1 } }, [['    }\n  }\n', '    },\n    "c": 1\n  }\n']]],
     ['a value within an entry', { ...all, mcp: { ...mcp, a: { type: 'local', x: true } } }, [['"local" }', '"local", "x": true }']]],
+    ['a record on one line', { ...all, mcp: { ...mcp, a: { type: 'local', x: { y: [1, 2] } } } }, [['"local" }', '"local", "x": { "y": [1, 2] } }']]],
+    [
+      'a record with a list of words',
+      { ...all, mcp: { ...mcp, b: { type: 'remote', x: { y: ['a', 'b'] } } } },
+      [['"remote"\n', '"remote",\n      "x": {\n        "y": ["a", "b"]\n      }\n']],
+    ],
     ['an entry less', { ...all, mcp: { b: mcp.b } }, [['    "a": { "type": "local" }, // first\n', '']]],
     ['the last entry less', { ...all, mcp: { a: mcp.a } }, [[' }, // first\n    "b": {\n      "type": "remote"\n    }\n', ' } // first\n']]],
     ['a longer list', { ...all, odd: [0, 1, 2, 3] }, [['[1,2,   3]', '[0, 1,2,   3]']]],

@@ -88,8 +88,24 @@ function styleOf(text: string): Style {
   return { indent: /\n([ \t]+)\S/.exec(text)?.[1] ?? '  ', newLine: text.includes('\r\n') ? '\r\n' : '\n' }
 }
 
-function write(value: unknown, indent: string, style: Style): string {
-  return JSON.stringify(value, null, style.indent).replaceAll('\n', style.newLine + indent)
+/** A short list is easier to read on one line, such as a command. */
+const longestLine = 80
+
+/** `isOnOneLine`: as what is around it. */
+function write(value: unknown, indent: string, style: Style, isOnOneLine = false): string {
+  if (typeof value !== 'object' || value === null) return JSON.stringify(value)
+  const isList = Array.isArray(value)
+  const inner = indent + style.indent
+  const members = Object.entries(value).filter(([, item]) => item !== undefined).map(([key, item]) => {
+    return (isList ? '' : `${JSON.stringify(key)}: `) + write(item, inner, style, isOnOneLine)
+  })
+  const line = members.join(', ')
+  const isShortList = isList && line.length <= longestLine && value.every((item) => typeof item !== 'object')
+  if (isShortList || (isList && isOnOneLine)) return `[${line}]`
+  if (members.length === 0) return '{}'
+  if (isOnOneLine) return `{ ${line} }`
+  const [open, close] = isList ? '[]' : '{}'
+  return [open, members.map((member) => inner + member).join(`,${style.newLine}`), indent + close].join(style.newLine)
 }
 
 function splice(text: string, start: number, end: number, content: string): string {
@@ -116,7 +132,7 @@ function insert(text: string, parent: Node, key: string | number, value: unknown
 
   const isListed = beginsLine(text, first.offset)
   const indent = indentAt(text, first.offset)
-  const member = label + write(value, indent, style)
+  const member = label + write(value, indent, style, !isListed)
   const gap = isListed ? style.newLine + indent : ' '
   const previous = members[index - 1]
   if (!previous) return splice(text, first.offset, first.offset, `${member},${gap}`)

@@ -1,5 +1,14 @@
 import { captureRuntime } from '../../runtime/runtime-guard'
 
+/** What was to be saved would have replaced what somebody else wrote. Saved again, it does. */
+export class ChangedElsewhere extends Error {
+  override name = 'ChangedElsewhere'
+
+  constructor(what = 'this file') {
+    super(`Somebody else has changed ${what} meanwhile. Save again to replace it.`)
+  }
+}
+
 /**
  * A text is saved whole, so it would silently replace what somebody else wrote since this window read it. Whoever reads a
  * text notes it here, and asks before saving. Each change of another is reported once: the user then knows of it, and what
@@ -22,7 +31,7 @@ export class EditedTexts {
     runtime.assertCurrent()
     if (present === null || present === known || present === next) return
     this.note(key, present)
-    throw new Error('Somebody else has changed this file meanwhile. Save again to replace it.')
+    throw new ChangedElsewhere()
   }
 
   /** Asks, writes, and reads back what the server made of the text: it trims those of definitions. No `next`: the text stays. */

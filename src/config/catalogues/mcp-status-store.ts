@@ -10,7 +10,7 @@ import { resolveRefreshDirectory } from '../config-directory'
 import { describeFailure } from '../describe-failure'
 
 /** OpenCode may report states that this client does not know. */
-export type McpServerStatus = { name: string; status: McpServer['status'] | { status: string; error?: string } }
+export type McpServerStatus = Pick<McpServer, 'integrationID'> & { name: string; status: McpServer['status'] | { status: string; error?: string } }
 /** Why the last attempt to connect failed. */
 export type McpConnectDiagnostic = { status: 'failed'; error: string }
 export type McpTestResult = { status: McpServerStatus | undefined; error?: string; warning?: string }

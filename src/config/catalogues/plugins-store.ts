@@ -24,7 +24,15 @@ export type PluginFile = PluginListAnswer['files'][number]
 
 /** `options` null: none any more. */
 type EntryFields = Partial<Pick<PluginEntry, 'spec' | 'options' | 'scope'>>
-export type PluginDraft = { mode: 'entry' | 'file'; spec: string; optionsJson: string; content: string }
+/** A new plugin. Both kinds keep what was typed for them. */
+export type PluginDraft = {
+  mode: 'entry' | 'file'
+  scope: ConfigScope
+  spec: string
+  optionsJson: string
+  fileName: string
+  content: string
+}
 export type PluginWriteResult = ConfigWriteResult | { ok: false; message?: string }
 
 type Fields = {

@@ -17,5 +17,5 @@ export function useSafetyModeAvailability(): SafetyModeAvailability {
 }
 
 function openSettings(): void {
-  useUIStore.getState().requestSettingsJump('providers', 'providers.classification')
+  useUIStore.getState().requestSettingsJump('routing', 'providers.classification')
 }

@@ -1,35 +1,49 @@
 import { about } from './settings/about'
+import { agent } from './settings/agent'
 import { appearance } from './settings/appearance'
+import { behavior } from './settings/behavior'
 import { chat } from './settings/chat'
 import { general } from './settings/general'
 import { itemKit } from './settings/item-kit'
+import { magicPrompts } from './settings/magic-prompts'
+import { mcp } from './settings/mcp'
 import { notifications } from './settings/notifications'
 import { opencodeProgram } from './settings/opencode-program'
+import { plugins } from './settings/plugins'
 import { projects } from './settings/projects'
 import { providers } from './settings/providers'
 import { retention } from './settings/retention'
+import { routing } from './settings/routing'
 import { screen } from './settings/screen'
 import { searchIndex } from './settings/search-index'
 import { sessions } from './settings/sessions'
-import { variablesCommand } from './settings/variables-command'
 import { themeImport } from './settings/theme-import'
+import { variablesCommand } from './settings/variables-command'
+import { webSearch } from './settings/web-search'
 
 export const settings = {
   ...about,
+  ...agent,
   ...appearance,
+  ...behavior,
   ...chat,
   ...general,
   ...itemKit,
+  ...magicPrompts,
+  ...mcp,
   ...notifications,
   ...opencodeProgram,
+  ...plugins,
   ...projects,
   ...providers,
   ...retention,
+  ...routing,
   ...screen,
   ...searchIndex,
   ...sessions,
-  ...variablesCommand,
   ...themeImport,
+  ...variablesCommand,
+  ...webSearch,
   'settings.common.infoAria': 'More information',
 
   'settings.morvalen.keyboardShortcuts.unassigned': 'Not set',

@@ -5,10 +5,12 @@ import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
 import { isPrimaryAgentMode } from '../../config/agent-labels'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
+import { useKeshBlockedByEnterprise } from '../../config/enterprise-policy-store'
 import { useSafetyModeAvailability } from '../../config/models/safety-mode'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
 import { IconButton } from '../../ui/icon-button'
+import { LinkButton } from '../../ui/link-button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { SettingsPageFrame } from '../kit/page-frame'
@@ -100,7 +102,8 @@ function DefaultAgentRow() {
 function PermissionModeRow() {
   const { t } = useI18n()
   const [stored = 'ask', change] = useSetting('permissionDefaultMode')
-  const { available } = useSafetyModeAvailability()
+  const { available, openSettings } = useSafetyModeAvailability()
+  const isBlocked = useKeshBlockedByEnterprise()
   // Without the small model that judges them, every request is asked for.
   const mode = stored === 'safety' && !available ? 'ask' : stored
   const modes = available ? (['ask', 'safety', 'auto'] as const) : (['ask', 'auto'] as const)
@@ -117,6 +120,9 @@ function PermissionModeRow() {
         options={modes.map((value) => ({ value, label: t(`settings.sessions.permissions.mode.${value}`) }))}
         onChange={change}
       />
+      {!available && !isBlocked && (
+        <LinkButton className="basis-full justify-end text-meta" onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>
+      )}
     </SettingsCardRow>
   )
 }

@@ -1,0 +1,113 @@
+import type { Page } from '@playwright/test'
+import { once } from 'node:events'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
+import type { RoutingAnswer } from '../src/contract/routing'
+import { chatOf } from './composer'
+import { expect, openWindow, test } from './workspace'
+
+const openSettings = async (page: Page, name: string) => {
+  await page.keyboard.press('ControlOrMeta+,')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name, exact: true }).click()
+  return settings
+}
+
+test('a server from some documentation is added, and the file reads as if written by hand', async ({ page, workspace }) => {
+  const folder = join(workspace.home, '.config/opencode')
+  const written = `{
+  "mcp": {
+    "servers": {
+      // at work
+      "orders": { "type": "local", "command": ["orders", "--token", "hidden"], "later": 1 }, // read only
+    }
+  }
+}
+`
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, 'opencode.jsonc'), written)
+  await openWindow(page)
+  const settings = await openSettings(page, 'MCP servers')
+  const servers = settings.getByRole('navigation', { name: 'MCP servers' })
+  await expect(servers.getByText('orders --token ••••')).toBeVisible()
+
+  await settings.getByRole('button', { name: 'Add a server' }).first().click()
+  const documentation = settings.getByRole('textbox', { name: 'From its documentation' })
+  await documentation.fill('{\n  "mcpServers": {\n    "tide": { "command": "npx" "args": ["-y", "tide"] }\n  }\n}')
+  await expect(settings.getByText('Line 3, column 32: a comma is missing.')).toBeVisible()
+  await documentation.fill('{ "mcpServers": { "tide": { "command": "npx", "args": ["-y", "tide"], "env": { "TIDE_KEY": "salt" } } } }')
+  await expect(settings.getByRole('textbox', { name: 'Name', exact: true }).first()).toHaveValue('tide')
+
+  // A look at another one loses nothing, and nothing runs before it is asked for.
+  await servers.getByRole('button', { name: /^orders/ }).click()
+  await settings.getByRole('textbox', { name: 'Command' }).fill('orders\n--quiet')
+  await servers.getByRole('button', { name: /^tide Not created/ }).click()
+  expect(await readFile(join(folder, 'opencode.jsonc'), 'utf8')).toBe(written)
+  await settings.getByRole('button', { name: 'Create', exact: true }).click()
+  await expect(settings.getByRole('heading', { name: 'tide' })).toBeVisible()
+  await servers.getByRole('button', { name: /^orders/ }).click()
+  await settings.getByRole('button', { name: 'Save changes' }).click()
+  await expect(settings.getByRole('button', { name: 'Save changes' })).toBeHidden()
+
+  const added = `,
+      "tide": {
+        "type": "local",
+        "command": ["npx", "-y", "tide"],
+        "environment": {
+          "TIDE_KEY": "salt"
+        }
+      },
+`
+  const expected = written.replace('"--token", "hidden"', '"--quiet"').replace(', // read only\n', `, // read only${added.slice(1)}`)
+  expect(await readFile(join(folder, 'opencode.jsonc'), 'utf8')).toBe(expected)
+})
+
+test('messages go to the models that were chosen for them, all from the settings', async ({ page, workspace }) => {
+  const classifier = createServer(async (request, response) => {
+    const { messages } = (await json(request)) as { messages: { content: string }[] }
+    const category = messages.at(-1)!.content.includes('tide') ? 'tides' : 'quick'
+    response.end(JSON.stringify({ choices: [{ message: { content: JSON.stringify({ category }) } }] }))
+  }).listen(0)
+  await once(classifier, 'listening')
+  const call = async (method: string, path = '', body?: object) => {
+    const answer = await fetch(`${workspace.address}/api/morvalen/routing${path}`, { method, body: JSON.stringify(body) })
+    return (await answer.json()) as RoutingAnswer
+  }
+
+  await openWindow(page)
+  const settings = await openSettings(page, 'Model routing')
+  await settings.getByRole('button', { name: 'Set up' }).click()
+  await settings.getByRole('textbox', { name: 'Address' }).fill(`http://localhost:${(classifier.address() as AddressInfo).port}/v1`)
+  await settings.getByRole('textbox', { name: 'Model', exact: true }).fill('sorter')
+  await settings.getByRole('button', { name: 'Test' }).click()
+  await expect(settings.getByText(/^sorter answered after/)).toBeVisible()
+  await settings.getByRole('button', { name: 'Save and use' }).click()
+
+  const pick = async (field: string, model: string) => {
+    await settings.getByRole('button', { name: new RegExp(`^${field}: `) }).click()
+    await page.getByRole('listbox', { name: 'Models' }).getByRole('option', { name: model }).first().click()
+  }
+  await settings.getByRole('switch', { name: 'Offer “Auto” among the models' }).click()
+  await pick('Fallback model', 'Swift')
+  await settings.getByRole('textbox', { name: 'New category' }).fill('Tides')
+  await settings.getByRole('textbox', { name: 'New category' }).press('Enter')
+  // Another window changes the list at the same time.
+  const { config } = await call('GET')
+  await call('PUT', '/config', { ...config, categories: config.categories.filter(({ id }) => id !== 'writing') })
+  await pick('Model', 'Thorough')
+  await expect(settings.getByText('Choose “Auto” as the model of a session to use it.')).toBeVisible()
+  await expect.poll(async () => (await call('GET')).config.categories).toMatchObject([
+    { id: 'quick' }, { id: 'coding' }, { id: 'hard' }, { id: 'tides', model: { modelID: 'thorough' } },
+  ])
+  await page.keyboard.press('Escape')
+  await expect(settings).toBeHidden()
+
+  await page.keyboard.press('ControlOrMeta+Shift+m')
+  await page.getByRole('option', { name: /^Auto/ }).click()
+  await chatOf(page).send('When is high tide?')
+  await expect.poll(async () => (await workspace.agent.client.session.list()).data[0]?.model).toMatchObject({ id: 'thorough' })
+  classifier.close()
+})

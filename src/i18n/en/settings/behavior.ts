@@ -1,0 +1,21 @@
+export const behavior = {
+  'settings.page.behavior.title': 'Behavior',
+  'settings.page.behavior.description': 'What every agent is told, in every project.',
+  'settings.behavior.page.loadFailed': 'The instructions could not be loaded',
+  'settings.behavior.page.retry': 'Try again',
+  'settings.behavior.page.section.systemPrompt': 'Instructions',
+  'settings.behavior.page.warning.description': 'Kept in {path}. What a project says in its own AGENTS.md is added to it.',
+  'settings.behavior.page.field.systemPromptPlaceholder':
+    'How you like to work. For example:\n\n- Run the tests before you call something done.\n- Ask before adding a dependency.',
+  'settings.behavior.page.section.responseStyle': 'Style of the answers',
+  'settings.behavior.page.responseStyle.enable': 'Ask for a style',
+  'settings.behavior.page.responseStyle.enableInfo': 'From the next message on, in open sessions too.',
+  'settings.behavior.page.responseStyle.preset': 'Style',
+  'settings.behavior.page.responseStyle.option.concise': 'Concise',
+  'settings.behavior.page.responseStyle.option.explanatory': 'Explaining',
+  'settings.behavior.page.responseStyle.option.step-by-step': 'Steps',
+  'settings.behavior.page.responseStyle.option.custom': 'My own',
+  'settings.behavior.page.responseStyle.text': 'What the agent is told',
+  'settings.behavior.page.responseStyle.customPlaceholder': 'For example: answer in plain words, and name the files you changed first.',
+  'settings.behavior.page.toast.saveFailed': 'The settings could not be saved',
+} as const

@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import {
+  dropEdits, editField, type EditedItem, hasUnsavedFields, itemEditsKey, leaveItem, noEdits, replaceStored, saveItem, setEditedItem,
+  useItemEditsStore,
+} from './item-edits'
+
+// The page of one item, on a server that trims texts.
+let key: string
+let stored: Record<string, string>
+let saves: Record<string, unknown>[]
+let answer: () => Promise<unknown>
+const tellFailure = vi.fn<EditedItem['tellFailure']>()
+
+function tell(values = stored) {
+  stored = values
+  setEditedItem(key, { stored, savesItself: true, tellFailure, save: async (changes) => {
+    saves.push(changes)
+    await answer()
+  } })
+}
+
+const edits = () => useItemEditsStore.getState()[key] ?? noEdits
+const shown = (name: string) => edits().fields[name]?.value ?? stored[name]
+
+let count = 0
+beforeEach(() => {
+  tellFailure.mockClear()
+  key = itemEditsKey(['test', String(count += 1)])
+  saves = []
+  answer = () => Promise.resolve()
+  tell({ title: 'Old', text: 'Old text' })
+})
+
+test('what is typed while a save runs goes out with one more save, and nothing takes it away', async () => {
+  let finish = () => {}
+  answer = () => new Promise<void>((resolve) => (finish = resolve))
+  editField(key, 'title', 'New ')
+  const saving = saveItem(key)
+  editField(key, 'title', 'New one')
+  void saveItem(key)
+  void saveItem(key)
+  // The window hears of its own change before the save ends.
+  tell({ ...stored, title: 'New' })
+  expect(shown('title')).toBe('New one')
+  answer = () => Promise.resolve()
+  finish()
+  expect(await saving).toBe(true)
+  expect(saves).toEqual([{ title: 'New ' }, { title: 'New one' }])
+  // The list is late: the old value must not come back meanwhile.
+  tell({ ...stored })
+  expect(shown('title')).toBe('New one')
+  tell({ ...stored, title: 'Changed elsewhere later' })
+  expect(shown('title')).toBe('Changed elsewhere later')
+})
+
+test('a failed save keeps the text, and the next one sends it again', async () => {
+  answer = () => Promise.reject(new Error('The disk is full.'))
+  editField(key, 'title', 'New')
+  expect(await saveItem(key)).toBe(false)
+  expect(edits()).toMatchObject({ failure: { reason: 'The disk is full.' }, fields: { title: { value: 'New' } } })
+  leaveItem(key)
+  await vi.waitFor(() => expect(tellFailure).toHaveBeenCalledOnce())
+  tell()
+  expect(shown('title')).toBe('New')
+  answer = () => Promise.resolve()
+  expect(await saveItem(key)).toBe(true)
+  expect(edits().failure).toBeNull()
+})
+
+test('a change from elsewhere arrives beside the edited field, and is never replaced unasked', async () => {
+  editField(key, 'title', 'Mine')
+  tell({ title: 'Old', text: 'Their text' })
+  expect([shown('title'), shown('text')]).toEqual(['Mine', 'Their text'])
+  tell({ title: 'Theirs', text: 'Their text' })
+  expect(await saveItem(key)).toBe(false)
+  expect(await saveItem(key)).toBe(false)
+  expect(saves).toEqual([])
+  expect(edits().failure).toEqual({ kind: 'changed' })
+  expect(await replaceStored(key)).toBe(true)
+  expect(saves).toEqual([{ title: 'Mine' }])
+
+  editField(key, 'title', 'Again')
+  dropEdits(key)
+  expect([shown('title'), hasUnsavedFields(edits())]).toEqual(['Theirs', false])
+})
+
+test('leaving the page saves what differs, and nothing else', async () => {
+  editField(key, 'title', 'Old ')
+  leaveItem(key)
+  expect(saves).toEqual([])
+  tell()
+  editField(key, 'text', 'New text')
+  leaveItem(key)
+  await vi.waitFor(() => expect(edits()).toBe(noEdits))
+  expect(saves).toEqual([{ text: 'New text' }])
+})

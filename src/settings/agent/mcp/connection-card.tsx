@@ -1,0 +1,48 @@
+import { useState } from 'react'
+import { type McpServerStatus, useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
+import { describeFailure } from '../../../config/describe-failure'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { Button } from '../../../ui/button'
+import { toast } from '../../../ui/toast'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { McpServerSignIn } from './mcp-server-sign-in'
+import { McpStatusPill } from './mcp-status'
+
+type ConnectionCardProps = { name: string; status: McpServerStatus | undefined; isEnabled: boolean; directory: string | null }
+
+/** How the server does now, and why it doesn't. */
+export function ConnectionCard({ name, status, isEnabled, directory }: ConnectionCardProps) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const state = status?.status
+  const isConnected = state?.status === 'connected'
+  const signIn = isEnabled && state?.status === 'needs_auth' ? status?.integrationID : undefined
+  const reason = state && 'error' in state ? state.error : undefined
+  const toggle = async () => {
+    const runtime = captureRuntime()
+    const { connect, disconnect } = useMcpStatusStore.getState()
+    setBusy(true)
+    try {
+      await (isConnected ? disconnect : connect)(name, directory)
+    } catch (error) {
+      if (runtime.isCurrent()) toast.error(t('settings.mcp.page.toast.connectionFailed'), { description: describeFailure(error) })
+    }
+    setBusy(false)
+  }
+  return (
+    <SettingsCard>
+      <SettingsCardRow
+        label={<span className="flex items-center gap-2" role="status">{t('settings.mcp.page.status.title')}<McpStatusPill status={status} isEnabled={isEnabled} /></span>}
+        description={isEnabled && (state?.status === 'needs_auth' ? t('settings.mcp.page.status.needsAuthHint') : <span className="wrap-anywhere">{reason}</span>)}
+      >
+        {isEnabled && !signIn && (
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void toggle()}>
+            {t(isBusy && !isConnected ? 'settings.mcp.page.actions.connecting' : isConnected ? 'settings.mcp.page.actions.disconnect' : 'settings.mcp.page.actions.connect')}
+          </Button>
+        )}
+      </SettingsCardRow>
+      {signIn && <McpServerSignIn serverName={name} integrationID={signIn} directory={directory} />}
+    </SettingsCard>
+  )
+}

@@ -1,0 +1,61 @@
+import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
+import type { McpServerConfig } from '../../../config/catalogues/mcp-servers'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { maskSecrets } from '../../../lib/mask-secrets'
+import { ItemList } from '../kit/item-list'
+import { SettingsProjectSelector } from '../kit/project-selector'
+import { useSettingsDirectory } from '../kit/settings-directory'
+import { McpStatusDot } from './mcp-status'
+import { chooseMcpServer, draftName, startMcpDraft } from './mcp-selection'
+import { useMcpDeletion } from './use-mcp-deletion'
+import { useMcpServers } from './use-mcp-servers'
+
+export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const { servers, statuses, isLoading, hasFailed, onRetry } = useMcpServers(directory)
+  const draft = useMcpConfigStore((state) => state.mcpDraft)
+  const selected = useMcpConfigStore((state) => state.selectedMcpName)
+  const { askToDelete, dialog } = useMcpDeletion(directory)
+
+  const choose = (name: string) => {
+    chooseMcpServer(name)
+    onItemSelect?.()
+  }
+  const describe = (server: McpServerConfig) => maskSecrets(server.type === 'local' ? (server.command ?? []) : [server.url ?? ''])
+  const stored = servers.map((server) => ({
+    name: server.name,
+    description: describe(server),
+    marker: <McpStatusDot status={statuses[server.name]} isEnabled={!server.disabled} />,
+    badge: server.scope === 'project' ? t('settings.common.scope.project') : undefined,
+    isMuted: server.disabled,
+    actions: [
+      { label: t('settings.common.actions.delete'), icon: 'delete-bin' as const, isDestructive: true, onSelect: () => askToDelete(server.name) },
+    ],
+  }))
+  const begun = draft ? [{ name: draftName, label: draft.name || t('settings.mcp.page.newTitle'), isDraft: true }] : []
+  return (
+    <>
+      <ItemList
+        title={t('settings.page.mcp.title')}
+        add={{
+          label: t('settings.mcp.sidebar.actions.addServerTitle'),
+          onAdd() {
+            startMcpDraft()
+            onItemSelect?.()
+          },
+        }}
+        header={<SettingsProjectSelector />}
+        sections={[{ items: begun }, { items: stored }]}
+        // Where a choice leads on, nothing is chosen yet.
+        selected={onItemSelect ? null : selected}
+        onSelect={choose}
+        isLoading={isLoading}
+        hasFailed={hasFailed}
+        onRetry={onRetry}
+        empty={{ icon: 'server', title: t('settings.mcp.grid.empty'), description: t('settings.mcp.grid.emptyHint') }}
+      />
+      {dialog}
+    </>
+  )
+}

@@ -1,0 +1,137 @@
+import { useMemo, useState } from 'react'
+import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
+import type { McpServerConfig, McpServerDraft } from '../../../config/catalogues/mcp-servers'
+import { type McpServerStatus, useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
+import { describeFailure } from '../../../config/describe-failure'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { Button } from '../../../ui/button'
+import { toast } from '../../../ui/toast'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { mayInterrupt } from '../interruption'
+import { EmptyPage } from '../kit/empty-page'
+import { SaveNotice } from '../kit/save-notice'
+import { useSettingsDirectory } from '../kit/settings-directory'
+import { useItemEdits } from '../kit/use-item-edits'
+import { clearOfSaveBar, SaveBar } from '../save-bar'
+import { tellWriteResult } from '../write-result'
+import { ConnectionCard } from './connection-card'
+import { ImportCard } from './import-card'
+import { readMcpDraft } from './mcp-drafts'
+import { McpForm } from './mcp-form'
+import { toServerName } from './mcp-import'
+import { findMcpProblem } from './mcp-problems'
+import { discardMcpDraft, draftName, editMcpDraft, isMcpDraftBegun, startMcpDraft } from './mcp-selection'
+import { useMcpServers } from './use-mcp-servers'
+
+export function McpServerPage() {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const { servers, statuses, isLoading } = useMcpServers(directory)
+  const selected = useMcpConfigStore((state) => state.selectedMcpName)
+  const draft = useMcpConfigStore((state) => state.mcpDraft)
+  if (selected === draftName && draft) return <NewServer draft={draft as McpServerDraft} servers={servers} directory={directory} />
+  const server = servers.find(({ name }) => name === selected)
+  if (server) return <StoredServer key={`${directory} ${server.name}`} server={server} status={statuses[server.name]} directory={directory} />
+  if (isLoading) return null
+  const hasServers = servers.length > 0
+  return (
+    <EmptyPage
+      icon="server"
+      title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.page.mcp.title')}
+    >
+      <Button variant="outline" size="sm" className="mt-2" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
+    </EmptyPage>
+  )
+}
+
+const refreshStatus = (directory: string | null) => useMcpStatusStore.getState().refresh({ directory, silent: true })
+
+type NewServerProps = { draft: McpServerDraft; servers: readonly McpServerConfig[]; directory: string | null }
+
+/** What is typed lies in the store, so that it is still there after a look at another page. */
+function NewServer({ draft, servers, directory }: NewServerProps) {
+  const { t } = useI18n()
+  const [isSaving, setSaving] = useState(false)
+  const [isTried, setTried] = useState(false)
+  const name = toServerName(draft.name)
+  const problem = findMcpProblem({ ...draft, name }, servers.map((server) => server.name))
+  const create = async () => {
+    setTried(true)
+    const action = t('settings.common.actions.create')
+    if (problem || isSaving || !(await mayInterrupt(t, action))) return
+    const runtime = captureRuntime()
+    const store = useMcpConfigStore.getState
+    setSaving(true)
+    try {
+      const result = await store().createMcp({ ...draft, name }, directory)
+      // The user may have gone on to another one meanwhile.
+      const isShown = store().selectedMcpName === draftName
+      store().setMcpDraft(null)
+      if (isShown) store().setSelectedMcp(name)
+      tellWriteResult(result, t)
+      await refreshStatus(directory)
+    } catch (error) {
+      if (runtime.isCurrent()) toast.error(describeFailure(error))
+    }
+    setSaving(false)
+  }
+  const isEmpty = draft.command.length === 0 && !draft.url
+  return (
+    <SettingsPageFrame title={t('settings.mcp.page.newTitle')}>
+      <div data-unsaved={isMcpDraftBegun(draft)} className={clearOfSaveBar}>
+        {isEmpty && <ImportCard onImport={editMcpDraft} />}
+        <div className="pt-7 first:pt-0"><McpForm isNew values={draft} edit={editMcpDraft} /></div>
+        <SaveBar
+          isDraft
+          action={t('settings.common.actions.create')}
+          isSaving={isSaving}
+          problem={isTried && problem ? t(problem) : null}
+          onSave={() => void create()}
+          onDiscard={discardMcpDraft}
+        />
+      </div>
+    </SettingsPageFrame>
+  )
+}
+
+type StoredServerProps = { server: McpServerConfig; status: McpServerStatus | undefined; directory: string | null }
+
+function StoredServer({ server, status, directory }: StoredServerProps) {
+  const { t } = useI18n()
+  const { name } = server
+  const stored = useMemo(() => readMcpDraft(server), [server])
+  const edits = useItemEdits<McpServerDraft>({
+    of: ['mcp', directory, name],
+    name,
+    stored,
+    savesItself: false,
+    async save(changes) {
+      tellWriteResult(await useMcpConfigStore.getState().updateMcp(name, { ...stored, ...changes }, directory), t)
+      void refreshStatus(directory)
+    },
+  })
+  const { values, isDirty, isSaving } = edits
+  const problem = findMcpProblem(values, [])
+  const save = async () => {
+    if (!problem && (await mayInterrupt(t, t('settings.common.actions.saveChanges')))) await edits.save()
+  }
+  return (
+    <SettingsPageFrame title={name}>
+      <div data-unsaved={isDirty} className={clearOfSaveBar}>
+        <SaveNotice edits={edits} />
+        <ConnectionCard name={name} status={status} isEnabled={!server.disabled} directory={directory} />
+        <div className="pt-7"><McpForm values={values} edit={edits.edit} /></div>
+        {isDirty && (
+          <SaveBar
+            action={t('settings.common.actions.saveChanges')}
+            isSaving={isSaving}
+            problem={problem && t(problem)}
+            onSave={() => void save()}
+            onDiscard={edits.drop}
+          />
+        )}
+      </div>
+    </SettingsPageFrame>
+  )
+}

@@ -1,0 +1,17 @@
+import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
+import { useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
+import { useListLoad } from '../kit/use-list-load'
+
+const statusLastsFor = 30_000
+
+function load(directory: string | null): Promise<boolean> {
+  void useMcpStatusStore.getState().ensureFresh({ directory, maxAgeMs: statusLastsFor, silent: true })
+  return useMcpConfigStore.getState().loadMcpConfigs({ directory })
+}
+
+/** The servers of a folder and how they do. Reads both when they are first shown. */
+export function useMcpServers(directory: string | null) {
+  const servers = useMcpConfigStore((state) => state.getMcpServersForDirectory(directory))
+  const statuses = useMcpStatusStore((state) => state.getStatusForDirectory(directory))
+  return { servers, statuses, ...useListLoad(load, directory) }
+}

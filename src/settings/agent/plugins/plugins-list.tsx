@@ -1,0 +1,74 @@
+import { type PluginEntry, type PluginFile, usePluginsStore } from '../../../config/catalogues/plugins-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { maskSecrets } from '../../../lib/mask-secrets'
+import { projectDisplayName } from '../../../sessions/projects/project-records'
+import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { ItemList } from '../kit/item-list'
+import type { ListedItem } from '../kit/item-row'
+import { StatusDot } from '../status-dot'
+import { choosePlugin, draftId, startPluginDraft } from './plugin-drafts'
+import { pluginDisplayName } from './plugin-names'
+import { usePluginStatus } from './plugin-status'
+import { usePluginDeletion } from './use-plugin-deletion'
+import { usePlugins } from './use-plugins'
+
+export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
+  const { t } = useI18n()
+  const { entries, files, isLoading, hasFailed, onRetry } = usePlugins()
+  const draft = usePluginsStore((state) => state.draft)
+  const selected = usePluginsStore((state) => state.selectedId)
+  const project = useProjectsStore((state) => state.getActiveProject())
+  const { askToDelete, dialog } = usePluginDeletion()
+
+  const listItem = (item: PluginEntry | PluginFile, texts: Pick<ListedItem, 'label' | 'description'>): ListedItem => ({
+    ...texts,
+    name: item.id,
+    marker: <PluginDot item={item} />,
+    badge: item.scope === 'project' && project ? (project.label ?? projectDisplayName(project.path)) : undefined,
+    // A folder may hold anything besides the plugin.
+    actions: 'kind' in item && item.kind === 'package' ? [] : [
+      { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => askToDelete(item) },
+    ],
+  })
+  const items = [
+    ...entries.map((entry) => {
+      const label = pluginDisplayName(entry.spec)
+      return listItem(entry, { label, description: label === entry.spec ? undefined : maskSecrets([entry.spec]) })
+    }),
+    ...files.map((file) => listItem(file, { label: file.fileName, description: t(`settings.plugins.sidebar.kind.${file.kind}`) })),
+  ]
+  const begun = draft ? [{ name: draftId, label: pluginDisplayName(draft.spec) || draft.fileName || t('settings.plugins.dialog.add.title'), isDraft: true }] : []
+  return (
+    <>
+      <ItemList
+        title={t('settings.page.plugins.title')}
+        add={{
+          label: t('settings.plugins.sidebar.actions.addTitle'),
+          onAdd() {
+            startPluginDraft()
+            onItemSelect?.()
+          },
+        }}
+        sections={[{ items: begun }, { items }]}
+        // Where a choice leads on, nothing is chosen yet.
+        selected={onItemSelect ? null : selected}
+        onSelect={(id) => {
+          choosePlugin(id)
+          onItemSelect?.()
+        }}
+        isLoading={isLoading}
+        hasFailed={hasFailed}
+        onRetry={onRetry}
+        empty={{ icon: 'plug-2', title: t('settings.plugins.grid.empty'), description: t('settings.plugins.grid.emptyHint') }}
+      />
+      {dialog}
+    </>
+  )
+}
+
+function PluginDot({ item }: { item: PluginEntry | PluginFile }) {
+  const { t } = useI18n()
+  const { tone, label, update } = usePluginStatus(item)
+  const hasNews = update !== null && tone === 'success'
+  return <StatusDot tone={hasNews ? 'info' : tone} label={t(hasNews ? 'settings.plugins.update.available' : label)} />
+}

@@ -1,0 +1,123 @@
+import { useState } from 'react'
+import { type PluginDraft, usePluginsStore } from '../../../config/catalogues/plugins-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { Button } from '../../../ui/button'
+import { Input } from '../../../ui/input'
+import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
+import { toast } from '../../../ui/toast'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { mayInterrupt } from '../interruption'
+import { EmptyPage } from '../kit/empty-page'
+import { ScopeChoice } from '../kit/scope-choice'
+import { clearOfSaveBar, SaveBar } from '../save-bar'
+import { tellWriteResult } from '../write-result'
+import { discardPluginDraft, draftId, editPluginDraft, findDraftProblem, isPluginDraftBegun, readOptions, startPluginDraft } from './plugin-drafts'
+import { EntryFields, ProgramField } from './plugin-fields'
+import { StoredEntry } from './stored-entry'
+import { StoredFile } from './stored-file'
+import { usePlugins } from './use-plugins'
+
+export function PluginsPage() {
+  const { t } = useI18n()
+  const { entries, files, isLoading } = usePlugins()
+  const selected = usePluginsStore((state) => state.selectedId)
+  const draft = usePluginsStore((state) => state.draft)
+  const directory = usePluginsStore((state) => state.loadedDirectory)
+  if (selected === draftId && draft) return <NewPlugin draft={draft} />
+  const entry = entries.find(({ id }) => id === selected)
+  if (entry) return <StoredEntry key={entry.id} entry={entry} directory={directory} />
+  const file = files.find(({ id }) => id === selected)
+  if (file) return <StoredFile key={file.id} file={file} directory={directory} />
+  if (isLoading) return null
+  const hasPlugins = entries.length + files.length > 0
+  return (
+    <EmptyPage
+      icon="plug-2"
+      title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.page.plugins.title')}
+    >
+      <Button variant="outline" size="sm" className="mt-2" onClick={startPluginDraft}>{t('settings.plugins.sidebar.actions.addTitle')}</Button>
+    </EmptyPage>
+  )
+}
+
+function NewPlugin({ draft }: { draft: PluginDraft }) {
+  const { t } = useI18n()
+  const [isSaving, setSaving] = useState(false)
+  const [isTried, setTried] = useState(false)
+  const project = useProjectsStore((state) => state.getActiveProject())
+  const { mode, scope, fileName } = draft
+  const problem = findDraftProblem(draft)
+  const create = async () => {
+    setTried(true)
+    const runtime = captureRuntime()
+    if (problem || isSaving || !(await mayInterrupt(t, t('settings.common.actions.create')))) return
+    setSaving(true)
+    const isCreated = await createPlugin(draft).catch((error: Error) => {
+      if (runtime.isCurrent()) toast.error(t('settings.plugins.toast.saveFailed'), { description: error.message })
+      return null
+    })
+    if (isCreated) tellWriteResult(isCreated, t)
+    setSaving(false)
+  }
+  return (
+    <SettingsPageFrame title={t('settings.plugins.dialog.add.title')}>
+      <div data-unsaved={isPluginDraftBegun(draft)} className={clearOfSaveBar}>
+        <SettingsCard settingsItem="plugins.spec">
+          <SettingsCardRow label={t('settings.plugins.page.field.kind')}>
+            <SettingsSegmentedControl
+              aria-label={t('settings.plugins.page.field.kind')}
+              value={mode}
+              options={(['entry', 'file'] as const).map((value) => ({ value, label: t(`settings.plugins.dialog.add.tab.${value}`) }))}
+              onChange={(next) => editPluginDraft({ mode: next })}
+            />
+          </SettingsCardRow>
+          {mode === 'entry' ? (
+            <EntryFields values={draft} edit={editPluginDraft} />
+          ) : (
+            <SettingsCardRow label={t('settings.plugins.page.field.fileName')}>
+              <Input
+                dir="ltr"
+                aria-label={t('settings.plugins.page.field.fileName')}
+                placeholder="my-plugin.ts"
+                value={fileName}
+                className="max-w-72 max-sm:max-w-none"
+                onChange={(event) => editPluginDraft({ fileName: event.target.value })}
+              />
+            </SettingsCardRow>
+          )}
+          <ScopeChoice value={scope} own="user" project={project} onChange={(next) => editPluginDraft({ scope: next })} />
+        </SettingsCard>
+        {mode === 'file' && <ProgramField value={draft.content} onChange={(content) => editPluginDraft({ content })} />}
+        <SaveBar
+          isDraft
+          action={t('settings.common.actions.create')}
+          isSaving={isSaving}
+          problem={isTried && problem ? t(problem) : null}
+          onSave={() => void create()}
+          onDiscard={discardPluginDraft}
+        />
+      </div>
+    </SettingsPageFrame>
+  )
+}
+
+/** Rejects with a text for the user. */
+async function createPlugin({ mode, scope, spec, optionsJson, fileName, content }: PluginDraft) {
+  const store = usePluginsStore.getState
+  const [name, address] = [fileName.trim(), spec.trim()]
+  const result = mode === 'file'
+    ? await store().createFile({ fileName: name, content, scope })
+    : await store().createEntry({ spec: address, options: readOptions(optionsJson) ?? undefined, scope })
+  if (!result.ok) throw new Error(result.message)
+  const { entries, files, selectedId, setDraft, setSelected } = store()
+  const created = mode === 'file'
+    ? files.find((file) => file.fileName === name && file.scope === scope)
+    : entries.find((entry) => entry.spec === address && entry.scope === scope)
+  setDraft(null)
+  // The user may have gone on to another one meanwhile.
+  if (selectedId === draftId) setSelected(created?.id ?? null)
+  return result
+}

@@ -1,0 +1,75 @@
+import { useCallback, useEffect, useState } from 'react'
+import { type PluginFile, usePluginsStore } from '../../../config/catalogues/plugins-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../../lib/paths'
+import { useDirectoryStore } from '../../../sessions/directories/directory-store'
+import { Button } from '../../../ui/button'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { mayInterrupt } from '../interruption'
+import { SaveNotice } from '../kit/save-notice'
+import { useItemEdits } from '../kit/use-item-edits'
+import { clearOfSaveBar, SaveBar } from '../save-bar'
+import { tellWriteResult } from '../write-result'
+import { ProgramField } from './plugin-fields'
+import { StatusCard } from './status-card'
+
+type StoredFileProps = { file: PluginFile; directory: string | null }
+
+export function StoredFile({ file, directory }: StoredFileProps) {
+  const { t } = useI18n()
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  /** Null: it can't be read. An empty editor would be saved over it. */
+  const [content, setContent] = useState<string | null>()
+  const isEditable = file.kind === 'file'
+  const read = useCallback(() => {
+    if (isEditable) void usePluginsStore.getState().readFile(file.id).then((answer) => setContent(answer?.content ?? null))
+  }, [file, isEditable])
+  useEffect(() => {
+    read()
+    // The file may be open in an editor as well.
+    window.addEventListener('focus', read)
+    return () => window.removeEventListener('focus', read)
+  }, [read])
+  return (
+    <SettingsPageFrame
+      title={file.fileName}
+      description={<span dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(file.absolutePath, home)}</span>}
+    >
+      <StatusCard item={file} />
+      {typeof content === 'string' && <FileEditor file={file} directory={directory} content={content} onSaved={setContent} />}
+      {content === null && (
+        <div role="alert" className="flex items-center gap-4 pt-7 text-ui text-muted-foreground">
+          {t('settings.plugins.page.file.failed')}
+          <Button variant="outline" size="sm" onClick={read}>{t('settings.plugins.page.file.retry')}</Button>
+        </div>
+      )}
+    </SettingsPageFrame>
+  )
+}
+
+function FileEditor({ file: { id, fileName }, directory, content, onSaved }: StoredFileProps & { content: string; onSaved: (content: string) => void }) {
+  const { t } = useI18n()
+  const edits = useItemEdits({
+    of: ['plugin-file', directory, id],
+    name: fileName,
+    stored: { content },
+    savesItself: false,
+    async save({ content: next = content }) {
+      const result = await usePluginsStore.getState().updateFile(id, { content: next })
+      if (!result.ok) throw new Error(result.message ?? t('settings.plugins.toast.saveFailed'))
+      onSaved(next)
+      tellWriteResult(result, t)
+    },
+  })
+  const action = t('settings.common.actions.saveChanges')
+  const save = async () => {
+    if (await mayInterrupt(t, action)) await edits.save()
+  }
+  return (
+    <div data-unsaved={edits.isDirty} className={`pt-7 ${clearOfSaveBar}`}>
+      <SaveNotice edits={edits} />
+      <ProgramField value={edits.values.content} onChange={(next) => edits.edit({ content: next })} />
+      {edits.isDirty && <SaveBar action={action} isSaving={edits.isSaving} onSave={() => void save()} onDiscard={edits.drop} />}
+    </div>
+  )
+}

@@ -1,0 +1,37 @@
+import { useEffect } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { ItemList } from '../kit/item-list'
+import { StatusDot } from '../status-dot'
+import { findMagicPromptPage, type MagicPromptPageDefinition, magicPromptSidebarGroups } from './prompt-pages'
+import { loadMagicPrompts, selectMagicPrompt, useMagicPromptsStore } from './prompts-store'
+
+export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => void }) {
+  const { t } = useI18n()
+  const selectedId = useMagicPromptsStore((state) => state.selectedPromptId)
+  useEffect(() => void loadMagicPrompts(), [])
+  return (
+    <ItemList
+      title={t('settings.magicPrompts.sidebar.title')}
+      sections={magicPromptSidebarGroups.map(({ titleKey, pages }) => ({
+        title: t(titleKey),
+        items: pages.map((page) => ({ name: page.id, label: t(page.titleKey), description: page.command, marker: <PageMark page={page} /> })),
+      }))}
+      // Where a choice leads on, nothing is chosen yet.
+      selected={onItemSelect ? null : findMagicPromptPage(selectedId).id}
+      onSelect={(id) => {
+        selectMagicPrompt(id)
+        onItemSelect?.()
+      }}
+      empty={{ icon: 'ai-generate-2', title: '', description: '' }}
+    />
+  )
+}
+
+function PageMark({ page: { blocks } }: { page: MagicPromptPageDefinition }) {
+  const { t } = useI18n()
+  const isUnsaved = useMagicPromptsStore(({ drafts }) => blocks.some((id) => id in drafts))
+  const isChanged = useMagicPromptsStore(({ overrides }) => overrides !== null && blocks.some((id) => id in overrides))
+  if (!isUnsaved && !isChanged) return null
+  const label = t(isUnsaved ? 'settings.magicPrompts.sidebar.unsaved' : 'settings.magicPrompts.sidebar.changed')
+  return <StatusDot tone={isUnsaved ? 'warning' : 'neutral'} label={label} />
+}

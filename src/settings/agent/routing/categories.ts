@@ -1,0 +1,40 @@
+import type { RoutingAnswer, RoutingCategory } from '../../../contract/routing'
+import type { RoutingChange } from './routing-edits'
+
+// Changes of the list of categories. Each finds its category anew: another window may have changed the list.
+
+type BuiltIn = RoutingAnswer['builtins'][number]
+
+export function changeCategory(id: string, patch: Partial<RoutingCategory>): RoutingChange {
+  return (config) => ({ ...config, categories: config.categories.map((one) => (one.id === id ? { ...one, ...patch } : one)) })
+}
+
+export function removeCategory(id: string): RoutingChange {
+  return (config) => ({ ...config, categories: config.categories.filter((one) => one.id !== id) })
+}
+
+export function addCategory(category: RoutingCategory): RoutingChange {
+  return (config) => {
+    const isThere = config.categories.some(({ id }) => id === category.id)
+    return isThere ? config : { ...config, categories: [...config.categories, category] }
+  }
+}
+
+const untouched = { enabled: true, model: null, variant: null, agent: null }
+
+/** As it was at first. */
+export function builtInCategory(template: BuiltIn): RoutingCategory {
+  return { ...template, ...untouched, builtin: true }
+}
+
+export function newCategory(name: string, taken: readonly string[]): RoutingCategory {
+  return { ...untouched, id: freeId(name, taken), name, description: '', builtin: false }
+}
+
+/** Ids are for people who read the file. They stay when the name is changed. */
+function freeId(name: string, taken: readonly string[]): string {
+  const base = name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '-').replace(/^-+|-+$/g, '') || `category-${Date.now()}`
+  let id = base
+  for (let count = 2; taken.includes(id); count += 1) id = `${base}-${count}`
+  return id
+}

@@ -1,0 +1,161 @@
+import { type ReactNode, useId } from 'react'
+import { AgentSelector } from '../../../chat/pickers/agent-selector'
+import { ModelSelector } from '../../../chat/pickers/model-selector'
+import { formatAgentLabel, formatVariantLabel, isPrimaryAgentMode } from '../../../config/agent-labels'
+import { selectProvidersForDirectory } from '../../../config/config-reads'
+import { useConfigStore } from '../../../config/config-store'
+import { findProviderModel } from '../../../config/models/provider-records'
+import type { RoutingAnswer, RoutingCategory } from '../../../contract/routing'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { Button } from '../../../ui/button'
+import { mergeClassNames } from '../../../ui/class-names'
+import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
+import { Icon } from '../../../ui/icons/icon'
+import { IconButton } from '../../../ui/icon-button'
+import { Input } from '../../../ui/input'
+import { Textarea } from '../../../ui/textarea'
+import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { builtInCategory, changeCategory, removeCategory } from './categories'
+import { changeRouting } from './routing-edits'
+import { ThinkingVariantSelect, useThinkingVariants } from './thinking-variant-select'
+
+type RoutingCategoryRowProps = {
+  category: RoutingCategory
+  /** What a built-in category was at first. */
+  template: RoutingAnswer['builtins'][number] | null
+  expanded: boolean
+  onToggle: () => void
+}
+
+export function RoutingCategoryRow({ category, template, expanded, onToggle }: RoutingCategoryRowProps) {
+  const { t } = useI18n()
+  const contentId = useId()
+  const name = category.name || category.id
+  return (
+    <div>
+      <div className="flex items-center gap-3 pe-3.5">
+        <button
+          type="button"
+          aria-expanded={expanded}
+          aria-controls={expanded ? contentId : undefined}
+          className={mergeClassNames(
+            'flex min-h-11 min-w-0 grow items-center gap-2 rounded-lg px-3.5 py-2 text-start hover:bg-hover active:bg-active',
+            !category.enabled && 'opacity-60',
+          )}
+          onClick={onToggle}
+        >
+          <Icon name="arrow-right-s" className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')} />
+          <bdi className="min-w-0 truncate text-ui font-medium">{name}</bdi>
+          <span className="ms-auto min-w-0 truncate ps-2 text-meta text-muted-foreground"><Summary category={category} /></span>
+        </button>
+        <ToggleSwitch
+          aria-label={t('settings.routing.category.enabledAria', { name })}
+          checked={category.enabled}
+          onCheckedChange={(enabled) => changeRouting(changeCategory(category.id, { enabled }))}
+        />
+      </div>
+      {expanded && <div id={contentId}><CategoryForm category={category} template={template} /></div>}
+    </div>
+  )
+}
+
+function Summary({ category: { model, variant, agent } }: { category: RoutingCategory }) {
+  const { t } = useI18n()
+  const providers = useConfigStore((state) => selectProvidersForDirectory(state, null))
+  const variants = useThinkingVariants(model)
+  const name = model && (findProviderModel(providers, model.providerID, model.modelID)?.name ?? model.modelID)
+  const parts = [name ?? t('settings.routing.category.useFallback'), variant && variants.includes(variant) && formatVariantLabel(variant)]
+  return [...parts, agent && formatAgentLabel([], agent)].filter(Boolean).join(' · ')
+}
+
+function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'category' | 'template'>) {
+  const { t } = useI18n()
+  const { id, model } = category
+  const { confirm, dialog } = useConfirmDialog()
+  const change = (patch: Partial<RoutingCategory>) => changeRouting(changeCategory(id, patch))
+  /** Built-in ones can be brought back. */
+  const remove = async () => {
+    const question = {
+      title: t('settings.routing.category.removeQuestion', { name: category.name || id }),
+      action: t('settings.routing.category.remove'),
+      destructive: true,
+    }
+    if (template || !category.description || (await confirm(question))) changeRouting(removeCategory(id))
+  }
+  const labels = {
+    name: t('settings.routing.category.name'),
+    description: t('settings.routing.category.description'),
+    model: t('settings.routing.category.model'),
+    thinking: t('settings.routing.category.thinking'),
+    agent: t('settings.routing.category.agent'),
+  }
+  return (
+    <div className="flex flex-col gap-4 px-3.5 pt-1 pb-4 ps-10">
+      <Field label={labels.name}>
+        <Input
+          aria-label={labels.name}
+          maxLength={60}
+          placeholder={id}
+          value={category.name}
+          className="max-w-72 max-sm:max-w-none"
+          onChange={(event) => change({ name: event.target.value })}
+        />
+      </Field>
+      <Field label={labels.description}>
+        <Textarea
+          aria-label={labels.description}
+          autoFocus={category.description === ''}
+          maxLength={2000}
+          placeholder={t('settings.routing.category.descriptionPlaceholder')}
+          value={category.description}
+          onChange={(event) => change({ description: event.target.value })}
+        />
+      </Field>
+      <div className="flex flex-wrap gap-x-6 gap-y-4">
+        <Field label={labels.model}>
+          <div className="flex items-center gap-1">
+            <ModelSelector
+              aria-label={labels.model}
+              providerId={model?.providerID ?? ''}
+              modelId={model?.modelID ?? ''}
+              onChange={(providerID, modelID) => change({ model: { providerID, modelID }, variant: null })}
+            />
+            {model && (
+              <IconButton icon="close" label={t('settings.routing.category.chooseFallback')} onClick={() => change({ model: null, variant: null })} />
+            )}
+          </div>
+        </Field>
+        {model && (
+          <Field label={labels.thinking}>
+            <ThinkingVariantSelect aria-label={labels.thinking} model={model} value={category.variant} onChange={(variant) => change({ variant })} />
+          </Field>
+        )}
+        <Field label={labels.agent} description={t('settings.routing.category.agentInfo')}>
+          <AgentSelector
+            aria-label={labels.agent}
+            agentName={category.agent ?? ''}
+            filter={({ mode }) => isPrimaryAgentMode(mode)}
+            onChange={(agent) => change({ agent: agent || null })}
+          />
+        </Field>
+      </div>
+      <div className="flex gap-2">
+        {template && (
+          <Button variant="outline" size="sm" onClick={() => change(builtInCategory(template))}>{t('settings.routing.category.reset')}</Button>
+        )}
+        <Button variant="outline" size="sm" onClick={() => void remove()}>{t('settings.routing.category.remove')}</Button>
+      </div>
+      {dialog}
+    </div>
+  )
+}
+
+function Field({ label, description, children }: { label: string; description?: string; children: ReactNode }) {
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <span className="text-meta font-medium text-muted-foreground">{label}</span>
+      {children}
+      {description && <span className="text-meta text-muted-foreground">{description}</span>}
+    </div>
+  )
+}
