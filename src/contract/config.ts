@@ -137,10 +137,23 @@ export type SkillDetailAnswer = Pick<ListedSkill, 'name' | 'scope' | 'source'> &
 export const skillScan = z.object({ source: text, subpath: text.optional(), gitIdentityId: text.optional() })
 export type SkillScan = z.output<typeof skillScan>
 
+/** What an installation of these skills would write. */
+export const skillPreviewRequest = skillScan.extend({ selections: z.array(z.object({ skillDir: text })).min(1) })
+export type SkillPreviewRequest = z.output<typeof skillPreviewRequest>
+export type SkillPreview = {
+  skillDir: string
+  skillName: string
+  /** Another one as soon as any of its files changes. */
+  version: string
+  /** The SKILL.md first. Without `text`: it is no text, or a long one. */
+  files: { path: string; size: number; isExecutable: boolean; text?: string }[]
+}
+
 export const skillInstallation = skillScan.extend({
   scope: configScope,
   targetSource: skillSource.optional(),
-  selections: z.array(z.object({ skillDir: text })).min(1),
+  /** With the `version` that the user has looked at, no other one is installed. */
+  selections: z.array(z.object({ skillDir: text, version: text.optional() })).min(1),
   conflictPolicy: z.enum(['prompt', 'skipAll']).optional(),
   /** By skill name. */
   conflictDecisions: z.record(text, z.enum(['skip', 'overwrite'])).optional(),
@@ -155,14 +168,21 @@ export type SkillCatalogItem = {
   frontmatterName?: string
   description?: string
   installable: boolean
-  installed: { isInstalled: boolean; scope?: ConfigScope }
+  /** Any skill of that name: the user may have written it. `path` is its SKILL.md. */
+  installed: { isInstalled: boolean; scope?: ConfigScope; source?: SkillSource; path?: string }
   repoSource: string
   repoSubpath?: string
   gitIdentityId?: string
   warnings?: string[]
 }
-export type SkillConflict = { skillName: string; scope: ConfigScope; source: SkillSource }
-export type SkillCatalogError = { kind: 'authRequired' | 'conflicts' | 'unknown'; message: string; conflicts?: SkillConflict[] }
+/** `path`: the folder that overwriting replaces as a whole. */
+export type SkillConflict = { skillName: string; scope: ConfigScope; source: SkillSource; path: string }
+export type SkillCatalogError = {
+  /** "changed": the repository has another version by now than the one that was chosen. */
+  kind: 'authRequired' | 'conflicts' | 'changed' | 'unknown'
+  message: string
+  conflicts?: SkillConflict[]
+}
 /** Failures are answered with status 200, too. */
 export type SkillCatalogAnswer<Fields> = ({ ok: true } & Fields) | { ok: false; error: SkillCatalogError }
 

@@ -72,6 +72,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('plugins', 'Plugins', 'opencode', 'plug-2', 'plugin, plugins, addons, npm', { kind: 'split' }),
   page('magic-prompts', 'Magic Prompts', 'content', 'ai-generate-2', 'prompts, templates, git, github, review, commit, pull request',
     { kind: 'split', isAvailable: outsideEditor }),
+  page('skills.catalog', 'Skills Catalog', 'content', 'download', 'skill, skills, catalog, marketplace, store, install, repository, download'),
 ]
 
 const entries = new Map<string, SettingsPageEntry>(settingsPageRegistry.map((entry) => [entry.slug, entry]))

@@ -63,3 +63,7 @@ registerSettingsPage('plugins', {
   loadList: () => import('./agent/plugins/plugins-list').then((module) => module.PluginsList),
   loadItems: async () => (await import('./agent/plugins/items')).pluginItems,
 })
+registerSettingsPage('skills.catalog', {
+  load: () => import('./agent/skills-catalog/skills-catalog-page').then((module) => module.SkillsCatalogPage),
+  loadItems: async () => (await import('./agent/skills-catalog/items')).skillsCatalogItems,
+})

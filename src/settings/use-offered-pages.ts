@@ -41,6 +41,7 @@ const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
   mcp: 'settings.page.mcp.title',
   plugins: 'settings.page.plugins.title',
   'magic-prompts': 'settings.magicPrompts.sidebar.title',
+  'skills.catalog': 'settings.page.skillsCatalog.title',
 }
 
 export function getPageTitle(slug: SettingsPageSlug, t: Translate): string {

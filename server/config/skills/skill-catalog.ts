@@ -1,28 +1,27 @@
-import { stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { lstat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import {
   type SkillCatalogAnswer, type SkillCatalogItem, type SkillCatalogSource, type SkillConflict, type SkillInstallation,
-  skillInstallation, type SkillScan, skillScan,
+  skillInstallation, skillPreviewRequest, type SkillScan, skillScan,
 } from '../../../src/contract/config'
 import { readSetting } from '../../../src/contract/settings'
 import { answerJson, fileCall } from '../../files/calls'
+import { isBelow, resolveLinks } from '../../files/paths'
 import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
 import type { Room, SettingsFile } from '../../services'
-import { parseDefinition } from '../editing/definition-text'
 import { checkName } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
 import { putFolder } from '../editing/put-folder'
-import { listSkillFiles, skillFileName, type SkillPlace, skillPlaceFor } from './skill-files'
-import { type Repository, RepositoryFailure, type RepositoryFile, readRepository } from './skill-repository'
+import { findSkillPaths, type SkillPlace, skillPlaceFor } from './skill-files'
+import { type Repository, RepositoryFailure, readRepository } from './skill-repository'
+import { filesOf, findSkills, type FoundSkill, nameOf, type OwnFile, previewSkills, versionOf } from './skills-in-repository'
 import { takeEffect } from '../take-effect'
 import { inTurn } from '../editing/text-file'
 
 type CatalogEntry = SkillCatalogSource & SkillScan
 
 const publicSources: CatalogEntry[] = [{ id: 'anthropics-skills', label: 'Anthropic', source: 'anthropics/skills' }]
-
-/** What a source holds, whoever asks; whether it is installed is looked up each time. */
-type FoundSkill = Omit<SkillCatalogItem, 'sourceId' | 'installed' | 'repoSource' | 'repoSubpath' | 'gitIdentityId'>
 
 const keptFor = 10 * 60_000
 
@@ -41,14 +40,15 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     let found = known.get(key)
     if (!found || refresh || Date.now() - found.since > keptFor) {
       found = { since: Date.now(), skills: await readRepository(source, signal, (repository) => findSkills(repository, entry)) }
+      for (const [other, { since }] of known) if (Date.now() - since > keptFor) known.delete(other)
       known.set(key, found)
     }
-    const installed = await listSkillFiles(target.places)
+    const installed = await findSkillPaths(target.places)
     return found.skills.map((skill) => {
-      const present = installed.find(({ path: file }) => basename(join(file, '..')) === skill.skillName)
+      const present = installed.find(({ path: file }) => basename(dirname(file)) === skill.skillName)
       return {
         ...skill, sourceId, repoSource: source, repoSubpath: subpath, gitIdentityId,
-        installed: { isInstalled: present !== undefined, scope: present?.scope },
+        installed: { isInstalled: present !== undefined, scope: present?.scope, source: present?.source, path: present?.path },
       }
     })
   }
@@ -62,7 +62,7 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     const { sourceId, refresh } = context.req.query()
     const entry = listSources(settings).find(({ id }) => id === sourceId)
     return answerCatalog(async () => {
-      if (!entry) throw new RepositoryFailure('unknown', 'This catalogue does not exist any more.')
+      if (!entry) throw new RepositoryFailure('unknown', 'This catalog does not exist any more.')
       return { items: await listItems(target, entry, { signal: context.req.raw.signal, refresh: refresh === 'true' }) }
     })
   }))
@@ -74,11 +74,22 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
     return answerCatalog(async () => ({ items: await listItems(target, { id: '', label: '', ...scan }, reading) }))
   }))
 
+  http.post(`${path}/preview`, fileCall(async (context) => {
+    await readTarget(context.req.raw, workspace)
+    const { source, selections, ...scan } = await readBody(context.req.raw, skillPreviewRequest)
+    return answerCatalog(async () => {
+      refuseIdentity({ source, ...scan })
+      const wanted = selections.map(({ skillDir }) => ({ skillDir, skillName: nameOf(skillDir, source) }))
+      return { skills: await readRepository(source, context.req.raw.signal, (repository) => previewSkills(repository, wanted)) }
+    })
+  }))
+
   http.post(`${path}/install`, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     const installation = await readBody(context.req.raw, skillInstallation)
     const { scope, targetSource = 'opencode' } = installation
     const place = skillPlaceFor(target, scope, targetSource)
+    if (scope === 'project') await refuseOutside(place, target)
     return answerCatalog(async () => {
       refuseIdentity(installation)
       const skipped = await install(installation, place, context.req.raw.signal)
@@ -96,6 +107,13 @@ function listSources(settings: SettingsFile): CatalogEntry[] {
 function refuseIdentity({ gitIdentityId }: SkillScan): void {
   if (!gitIdentityId || gitIdentityId === 'global') return
   throw new RepositoryFailure('authRequired', 'This server does not have the chosen git identity.')
+}
+
+/** A project that came from elsewhere may have a link there, and overwriting would then replace any folder of the user. */
+async function refuseOutside({ folder }: SkillPlace, { places }: ConfigTarget): Promise<void> {
+  const root = places.findLast(({ scope }) => scope === 'project')!.root
+  if (isBelow(await resolveLinks(folder), await resolveLinks(root))) return
+  throw new HttpFailure(400, `${folder} is a link that leads out of the project.`)
 }
 
 class SkillConflicts extends Error {
@@ -117,51 +135,17 @@ async function answerCatalog<Fields extends object>(read: () => Promise<Fields>)
   }
 }
 
-// ---- what a repository holds
-
-const mostSkills = 500
-
-async function findSkills(repository: Repository, { source, subpath = '' }: SkillScan): Promise<FoundSkill[]> {
-  const below = subpath.split('/').filter(Boolean).join('/')
-  const files = repository.files
-    .filter(({ path }) => `/${path}`.endsWith(`/${skillFileName}`) && (below === '' || path.startsWith(`${below}/`)))
-    .slice(0, mostSkills)
-  const contents = await repository.read(files)
-  return files.map(({ path }, index) => describeFound(path, contents[index]!.toString('utf8'), source))
-}
-
-/** A skill at the top of its repository is called like that. */
-function nameOf(skillDir: string, source: string): string {
-  return basename(skillDir || source.replace(/\.git$/i, ''))
-}
-
-function describeFound(path: string, content: string, source: string): FoundSkill {
-  const skillDir = path === skillFileName ? '' : path.slice(0, -skillFileName.length - 1)
-  const skillName = nameOf(skillDir, source)
-  try {
-    const { name, description } = parseDefinition(path, content).fields
-    const warnings = typeof description === 'string' ? [] : ['It has no description, so the agent cannot tell when to use it.']
-    return {
-      skillDir, skillName, warnings,
-      frontmatterName: typeof name === 'string' ? name : undefined,
-      description: typeof description === 'string' ? description : undefined,
-      installable: true,
-    }
-  } catch {
-    return { skillDir, skillName, installable: false, warnings: ['The fields of its SKILL.md cannot be read.'] }
-  }
-}
-
 // ---- installing
 
 type Skipped = { skillName: string; reason?: string }
-type Chosen = { skillName: string; skillDir: string; exists: boolean }
+type Chosen = { skillName: string; skillDir: string; version?: string; exists: boolean }
 
 async function install(installation: SkillInstallation, place: SkillPlace, signal: AbortSignal): Promise<Skipped[]> {
   const { source, selections, conflictPolicy = 'prompt', conflictDecisions = {} } = installation
-  const chosen = await Promise.all(selections.map(async ({ skillDir }): Promise<Chosen> => {
+  const chosen = await Promise.all(selections.map(async ({ skillDir, version }): Promise<Chosen> => {
     const skillName = checkName(nameOf(skillDir, source))
-    return { skillName, skillDir, exists: (await stat(join(place.folder, skillName)).catch(() => null)) !== null }
+    const present = await lstat(join(place.folder, skillName)).catch(() => null)
+    return { skillName, skillDir, version, exists: present !== null }
   }))
   if (new Set(chosen.map(({ skillName }) => skillName)).size < chosen.length) {
     throw new RepositoryFailure('unknown', 'Two of the chosen skills have the same name.')
@@ -170,28 +154,28 @@ async function install(installation: SkillInstallation, place: SkillPlace, signa
   const decide = ({ skillName, exists }: Chosen) => (exists ? (conflictDecisions[skillName] ?? undecided) : 'add')
   const open = chosen.filter((skill) => decide(skill) === 'ask')
   const { scope, source: tool } = place
-  if (open.length > 0) throw new SkillConflicts(open.map(({ skillName }) => ({ skillName, scope, source: tool })))
+  if (open.length > 0) {
+    throw new SkillConflicts(open.map(({ skillName }) => ({ skillName, scope, source: tool, path: join(place.folder, skillName) })))
+  }
 
   const wanted = chosen.filter((skill) => decide(skill) !== 'skip')
   if (wanted.length > 0) {
     await readRepository(source, signal, async (repository) => {
-      const folders = await Promise.all(wanted.map(async (skill) => ({ skill, files: await readFolder(repository, skill) })))
+      const folders = wanted.map((skill) => ({ skill, files: chosenFiles(repository, skill) }))
+      const all = folders.flatMap(({ files }) => files)
+      const contents = await repository.read(all)
+      const contentOf = new Map(all.map((file, index) => [file, contents[index]!]))
       for (const { skill, files } of folders) {
-        await inTurn(() => putFolder(join(place.folder, skill.skillName), files, { overwrite: decide(skill) === 'overwrite' }))
+        const written = files.map((file) => ({ path: file.ownPath, isExecutable: file.isExecutable, content: contentOf.get(file)! }))
+        await inTurn(() => putFolder(join(place.folder, skill.skillName), written, { overwrite: decide(skill) === 'overwrite' }))
       }
     })
   }
   return chosen.filter((skill) => decide(skill) === 'skip').map(({ skillName }) => ({ skillName, reason: 'It exists already.' }))
 }
 
-async function readFolder(repository: Repository, { skillDir, skillName }: Chosen) {
-  const start = skillDir === '' ? '' : `${skillDir}/`
-  const files: RepositoryFile[] = repository.files.filter(({ path }) => path.startsWith(start))
-  if (!files.some(({ path }) => path === start + skillFileName)) {
-    throw new RepositoryFailure('unknown', `The repository has no skill "${skillName}" any more.`)
-  }
-  const contents = await repository.read(files)
-  return files.map(({ path, isExecutable }, index) => {
-    return { path: path.slice(start.length), content: contents[index]!, isExecutable }
-  })
+function chosenFiles(repository: Repository, { skillDir, skillName, version }: Chosen): OwnFile[] {
+  const files = filesOf(repository, skillDir, skillName)
+  if (!version || version === versionOf(files)) return files
+  throw new RepositoryFailure('changed', `The skill "${skillName}" was changed in its repository meanwhile. Look at it again.`)
 }

@@ -13,12 +13,10 @@ import { readText } from '../editing/text-file'
 /** A folder whose subfolders are skills. */
 export type SkillPlace = { scope: ConfigScope; source: SkillSource; folder: string }
 
-export type SkillFile = SkillPlace & DefinitionText & {
-  name: string
-  /** Of its SKILL.md, below `folder`. */
-  relativePath: string
-  path: string
-}
+/** Its SKILL.md, and where that is below `folder`. */
+export type SkillPath = SkillPlace & { path: string; relativePath: string }
+
+export type SkillFile = SkillPath & DefinitionText & { name: string }
 
 export const skillFileName = 'SKILL.md'
 
@@ -39,22 +37,28 @@ export function skillPlaceFor(target: ConfigTarget, scope: ConfigScope, source: 
   return places.find((place) => place.source === source)!
 }
 
-/** All that can be read, in the order of the places. */
-export async function listSkillFiles(places: readonly ConfigPlace[]): Promise<SkillFile[]> {
+/** Where there is a SKILL.md, whatever is in it, in the order of the places. */
+export async function findSkillPaths(places: readonly ConfigPlace[]): Promise<SkillPath[]> {
   const found = await Promise.all(findSkillPlaces(places).map(async (place) => {
     const paths = (await listFiles(place.folder)).filter((path) => path.endsWith(`/${skillFileName}`))
-    return Promise.all(paths.map((path) => readSkillFile(place, path).catch(() => null)))
+    return paths.map((relativePath) => ({ ...place, relativePath, path: join(place.folder, relativePath) }))
   }))
-  return found.flat().flatMap((skill) => skill ?? [])
+  return found.flat()
 }
 
-async function readSkillFile(place: SkillPlace, relativePath: string): Promise<SkillFile | null> {
-  const path = join(place.folder, relativePath)
-  const content = await readText(path)
+/** All that can be read, in the same order. */
+export async function listSkillFiles(places: readonly ConfigPlace[]): Promise<SkillFile[]> {
+  const paths = await findSkillPaths(places)
+  const found = await Promise.all(paths.map((skill) => readSkillFile(skill).catch(() => null)))
+  return found.flatMap((skill) => skill ?? [])
+}
+
+async function readSkillFile(skill: SkillPath): Promise<SkillFile | null> {
+  const content = await readText(skill.path)
   if (content === null) return null
-  const { fields, text } = parseDefinition(path, content)
-  const name = typeof fields.name === 'string' && fields.name ? fields.name : relativePath.split('/').at(-2)!
-  return { ...place, name, relativePath, path, fields, text }
+  const { fields, text } = parseDefinition(skill.path, content)
+  const name = typeof fields.name === 'string' && fields.name ? fields.name : skill.relativePath.split('/').at(-2)!
+  return { ...skill, name, fields, text }
 }
 
 /** The skills that OpenCode uses; null while it cannot be asked. */
@@ -78,7 +82,14 @@ export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget
   return skill ?? null
 }
 
-export function requireSkill(skill: SkillFile | null, name: string): SkillFile {
+/** The one whose SKILL.md this is, also when that can't be read. */
+export async function findSkillPath(target: ConfigTarget, path: string): Promise<SkillPath | null> {
+  const skill = (await findSkillPaths(target.places)).find((candidate) => candidate.path === path) ?? null
+  if (skill) await pathInside(skill.folder, skill.relativePath)
+  return skill
+}
+
+export function requireSkill<Skill extends SkillPath>(skill: Skill | null, name: string): Skill {
   if (!skill) throw new HttpFailure(404, `The skill "${name}" was not found among the files that can be changed here.`)
   return skill
 }

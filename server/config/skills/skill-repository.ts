@@ -9,7 +9,7 @@ import { type GitPurpose, startGit } from '../../git/start-git'
 // nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.
 
 export class RepositoryFailure extends Error {
-  constructor(readonly kind: 'authRequired' | 'unknown', message: string) {
+  constructor(readonly kind: 'authRequired' | 'changed' | 'unknown', message: string) {
     super(message)
   }
 }
@@ -17,14 +17,18 @@ export class RepositoryFailure extends Error {
 export type RepositoryFile = { path: string; hash: string; size: number; isExecutable: boolean }
 
 export type Repository = {
-  /** All but links and submodules. */
+  /** All but links, submodules, and what git would take for the settings of a repository. */
   files: RepositoryFile[]
   read(files: readonly RepositoryFile[]): Promise<Buffer[]>
 }
 
 const longestClone = 60_000
-const largestClone = 256 * 1024 * 1024
-const largestRead = 64 * 1024 * 1024
+const longestReading = 30_000
+const megabyte = 1024 * 1024
+const largestClone = 256 * megabyte
+const largestRead = 64 * megabyte
+/** A small repository can name one folder so often that its list of files has no end. */
+const largestTree = 16 * megabyte
 
 /** Clones the newest state of `source`, hands it to `read`, and removes it again. */
 export async function readRepository<Result>(
@@ -36,8 +40,9 @@ export async function readRepository<Result>(
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-skills-'))
   try {
     await clone(address, folder, signal)
-    const tree = await runGit(folder, 'read', ['ls-tree', '-r', '-l', '-z', 'HEAD'], { signal })
-    return await read({ files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, signal) })
+    const limits = AbortSignal.any([signal, AbortSignal.timeout(longestReading)])
+    const tree = await runGit(folder, 'read', ['ls-tree', '-r', '-l', '-z', 'HEAD'], { signal: limits, largest: largestTree })
+    return await read({ files: parseTree(tree.toString('utf8')), read: (wanted) => readFiles(folder, wanted, limits) })
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
@@ -81,18 +86,27 @@ async function sizeOf(folder: string): Promise<number> {
   return sizes.reduce((sum, size) => sum + size, 0)
 }
 
+/** Also as some disks write it. Such a folder can name programs that git starts. */
+const settingsOfGit = /(?:^|\/)(?:\.git|git~\d)[ .]*(?:\/|$)/i
+
 function parseTree(output: string): RepositoryFile[] {
-  return [...output.matchAll(/(100\d{3}) blob ([0-9a-f]+) +(\d+)\t([^\0]+)\0/g)].map(([, mode, hash = '', size, path = '']) => {
+  const entries = [...output.matchAll(/(100\d{3}) blob ([0-9a-f]+) +(\d+)\t([^\0]+)\0/g)]
+  const files = entries.map(([, mode, hash = '', size, path = '']) => {
     return { path, hash, size: Number(size), isExecutable: mode === '100755' }
   })
+  return files.filter(({ path }) => !settingsOfGit.test(path))
 }
+
+/** Of one file in git's answer. */
+const longestHeading = 200
 
 async function readFiles(folder: string, files: readonly RepositoryFile[], signal: AbortSignal): Promise<Buffer[]> {
   const size = files.reduce((sum, file) => sum + file.size, 0)
   if (size > largestRead) throw new RepositoryFailure('unknown', 'These files are too large.')
+  const largest = size + files.length * longestHeading
   if (files.length === 0) return []
   const input = files.map((file) => `${file.hash}\n`).join('')
-  const output = await runGit(folder, 'read', ['cat-file', '--batch'], { signal, input })
+  const output = await runGit(folder, 'read', ['cat-file', '--batch'], { signal, input, largest })
   let at = 0
   return files.map((file) => {
     // Each begins with a line that tells hash, type and size, and ends with a line break.
@@ -102,18 +116,25 @@ async function readFiles(folder: string, files: readonly RepositoryFile[], signa
   })
 }
 
-type GitOptions = { signal: AbortSignal; input?: string }
+type GitOptions = { signal: AbortSignal; input?: string; /** In bytes, of what it answers. */ largest?: number }
 
 const cloning = {
   GIT_ALLOW_PROTOCOL: 'https:ssh:file', GIT_ASKPASS: 'true', SSH_ASKPASS: 'true', GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
 }
 
-function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, input = '' }: GitOptions): Promise<Buffer> {
+function runGit(folder: string, purpose: GitPurpose, args: string[], { signal, input = '', largest = megabyte }: GitOptions): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const child = startGit(folder, purpose, args, { variables: purpose === 'read' ? { GIT_DIR: folder } : cloning, signal })
     const output: Buffer[] = []
+    let size = 0
     let errors = ''
-    child.stdout.on('data', (chunk: Buffer) => output.push(chunk))
+    child.stdout.on('data', (chunk: Buffer) => {
+      output.push(chunk)
+      size += chunk.length
+      if (size <= largest) return
+      child.kill('SIGKILL')
+      reject(new RepositoryFailure('unknown', 'This repository has too many files.'))
+    })
     child.stderr.on('data', (chunk: Buffer) => {
       if (errors.length < 10_000) errors += chunk.toString('utf8')
     })

@@ -17,7 +17,7 @@ import { checkName, pathInside } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
 import { putFolder } from '../editing/put-folder'
 import {
-  describeForeignSkill, findSkillFile, findSkillPlaces, listSkillFiles, listSupportingFiles, readUsedSkills, requireSkill,
+  describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readUsedSkills, requireSkill,
   type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
 } from './skill-files'
 import { answerChange } from '../take-effect'
@@ -81,10 +81,11 @@ export const skillsRoom: Room = ({ http }, services) => {
 
   http.delete(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { scope, source } = context.req.query()
+    const { scope, source, path: wanted } = context.req.query()
     return write(target, readName(context), async (name) => {
-      const ofProject = await findSkillFile(openCode, target, { name, scope: scope ?? 'project', source })
-      const skill = requireSkill(ofProject ?? (await findSkillFile(openCode, target, { name, scope, source })), name)
+      const find = (within?: string) => findSkillFile(openCode, target, { name, scope: within, source })
+      const found = wanted ? await findSkillPath(target, wanted) : ((await find(scope ?? 'project')) ?? (await find(scope)))
+      const skill = requireSkill(found, name)
       // The folder of a group may be a skill itself.
       const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
       await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })

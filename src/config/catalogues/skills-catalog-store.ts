@@ -1,25 +1,26 @@
 import type {
-  ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillScan,
+  ConfigWriteAnswer, SkillCatalogAnswer, SkillCatalogError, SkillCatalogItem, SkillCatalogSource, SkillInstallation, SkillPreview,
+  SkillPreviewRequest, SkillScan,
 } from '../../contract/config'
 import { isRecord } from '../../lib/is-record'
 import { create } from 'zustand'
 import { runtimeFetch, type RuntimeFetchOptions } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { resolveConfigDirectory } from '../config-directory'
+import { directoryOrDefault, resolveConfigDirectory } from '../config-directory'
 import { showConfigRefreshNotice } from '../config-refresh'
-import { catalogueKey, DirectoryLoads } from '../directory-loads'
+import { requestConfig } from '../config-requests'
+import { DirectoryLoads } from '../directory-loads'
 import { refreshSkills, refreshSkillsAfterRestart } from './skills-store'
 
 // Skills that can be installed, from repositories near and far.
 
-/** Not every server tells how popular a repository is. */
-type Source = SkillCatalogSource & { stars?: number; repoUpdatedAt?: string }
 export type SkillScanAnswer = SkillCatalogAnswer<{ items: SkillCatalogItem[] }>
+export type SkillPreviewAnswer = SkillCatalogAnswer<{ skills: SkillPreview[] }>
 export type SkillInstallAnswer = SkillCatalogAnswer<{ skipped: { skillName: string; reason?: string }[] } & ConfigWriteAnswer>
 
 type CatalogData = {
-  sources: readonly Source[]
+  sources: readonly SkillCatalogSource[]
   itemsBySource: Readonly<Record<string, readonly SkillCatalogItem[]>>
   loadedSourceIds: Readonly<Record<string, true>>
   selectedSourceId: string | null
@@ -29,6 +30,8 @@ type CatalogData = {
   isScanning: boolean
   isInstalling: boolean
   lastCatalogError: SkillCatalogError | null
+  /** Why the skills of a source could not be read. Forgotten when somebody opens the list of sources, not by each change. */
+  sourceErrors: Readonly<Record<string, SkillCatalogError>>
   lastScanError: SkillCatalogError | null
   lastInstallError: SkillCatalogError | null
 }
@@ -36,11 +39,15 @@ type CatalogData = {
 export type SkillsCatalogState = CatalogData & {
   setSelectedSource(id: string | null): void
   // None of these fails: the error is in the state, too.
-  loadCatalog(options?: { refresh?: boolean }): Promise<boolean>
+  /** `directory`: the project for which it is told what is installed. Left out: the active one. */
+  loadCatalog(options?: { refresh?: boolean; directory?: string | null }): Promise<boolean>
   loadSource(sourceId: string, options?: { refresh?: boolean }): Promise<boolean>
   scanRepo(request: SkillScan): Promise<SkillScanAnswer>
+  previewSkills(request: SkillPreviewRequest): Promise<SkillPreviewAnswer>
   /** `directory`: the project that the skills are for. */
   installSkills(request: SkillInstallation, options?: { directory?: string | null }): Promise<SkillInstallAnswer>
+  /** Deletes the folder in which the item was found. Fails with a text for the user. */
+  removeSkill(item: SkillCatalogItem): Promise<ConfigWriteAnswer>
 }
 
 const nothingKnown: CatalogData = {
@@ -54,6 +61,7 @@ const nothingKnown: CatalogData = {
   isScanning: false,
   isInstalling: false,
   lastCatalogError: null,
+  sourceErrors: {},
   lastScanError: null,
   lastInstallError: null,
 }
@@ -62,23 +70,25 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
   ...nothingKnown,
   setSelectedSource: (selectedSourceId) => set({ selectedSourceId }),
 
-  loadCatalog({ refresh = false } = {}) {
-    const directory = resolveConfigDirectory()
+  loadCatalog({ refresh = false, directory: given } = {}) {
+    const directory = directoryOrDefault(given)
     // The store has room for one project: coming back to another means reading it again.
-    if (itemsKey !== catalogueKey(directory) && sourceLists.isFresh(directory)) sourceLists.invalidate(directory)
+    if (shown?.directory !== directory && sourceLists.isFresh(directory)) sourceLists.invalidate(directory)
+    if (!refresh) set({ sourceErrors: {} })
     return sourceLists.load(directory, { force: refresh })
   },
 
   async loadSource(sourceId, { refresh = false } = {}) {
     if (!sourceId) return false
-    const shared = sourceLoads.get(sourceId)
+    const key = JSON.stringify([shownDirectory(), sourceId])
+    const shared = sourceLoads.get(key)
     if (shared && !refresh) return shared
     const load = readSource(sourceId, refresh).finally(() => {
-      if (sourceLoads.get(sourceId) === load) sourceLoads.delete(sourceId)
+      if (sourceLoads.get(key) === load) sourceLoads.delete(key)
       set({ isLoadingSource: sourceLoads.size > 0 })
     })
-    sourceLoads.set(sourceId, load)
-    set({ isLoadingSource: true, lastCatalogError: null })
+    sourceLoads.set(key, load)
+    set(({ sourceErrors }) => ({ isLoadingSource: true, sourceErrors: without(sourceErrors, sourceId) }))
     return load
   },
 
@@ -94,6 +104,11 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
     return result
   },
 
+  async previewSkills(request) {
+    const options = { method: 'POST', body: request, directory: shownDirectory() }
+    return ask<{ skills: SkillPreview[] }>('preview', options, 'The skill could not be read')
+  },
+
   async installSkills(request, options = {}) {
     const runtime = captureRuntime()
     set({ isInstalling: true, lastInstallError: null })
@@ -101,26 +116,32 @@ export const useSkillsCatalogStore = create<SkillsCatalogState>()((set) => ({
     const failure = 'Failed to install skills'
     const answer: SkillInstallAnswer = await ask('install', { method: 'POST', body: request, directory }, failure)
     if (!runtime.isCurrent()) return answer
-    const result = answer.ok ? { ...answer, ...(await readInstalledSkills(answer, directory)) } : answer
+    const result = answer.ok ? { ...answer, ...(await readInstalledSkills(answer, directory, 'Installing skills…')) } : answer
     if (runtime.isCurrent()) set({ isInstalling: false, lastInstallError: result.ok ? null : result.error })
     return result
   },
+
+  async removeSkill({ skillName, installed: { scope, source, path } }) {
+    const directory = shownDirectory()
+    const answer = (await requestConfig(`/api/config/skills/${encodeURIComponent(skillName)}`, {
+      method: 'DELETE', directory, query: { scope, source, path }, failure: 'The skill could not be deleted',
+    })) as ConfigWriteAnswer
+    return { ...answer, ...(await readInstalledSkills(answer, directory, 'Deleting skill…')) }
+  },
 }))
 
-/** The skills are installed, whatever comes of reading them. */
-async function readInstalledSkills(answer: ConfigWriteAnswer, directory: string | null): Promise<ConfigWriteAnswer> {
-  const { requiresManualRestart, requiresReload, message, reloadDelayMs: delayMs } = answer
-  if (requiresManualRestart) {
-    void useSkillsCatalogStore.getState().loadCatalog({ refresh: true })
-    return {}
-  }
+/** The change is made, whatever comes of reading the lists again. */
+async function readInstalledSkills(answer: ConfigWriteAnswer, directory: string | null, notice: string): Promise<ConfigWriteAnswer> {
+  const { requiresReload, message, reloadDelayMs: delayMs } = answer
+  const directories = [directory, shownDirectory()]
+  await readSourcesAgain()
   if (!requiresReload) {
-    void refreshSkills([directory])
+    void refreshSkills(directories)
     return {}
   }
-  showConfigRefreshNotice('Installing skills…')
+  showConfigRefreshNotice(notice)
   try {
-    await refreshSkillsAfterRestart({ message, delayMs, directories: [directory] })
+    await refreshSkillsAfterRestart({ message, delayMs, directories })
     return {}
   } catch {
     return { reloadFailed: true }
@@ -132,26 +153,26 @@ async function readInstalledSkills(answer: ConfigWriteAnswer, directory: string 
 /** Without network the server still answers at once; who waits longer would rather see the list of before. */
 const longestCatalogRequest = 3_000
 
-const sourceLists = new DirectoryLoads<{ sources?: Source[]; isForced: boolean }>({
+const sourceLists = new DirectoryLoads<{ sources?: SkillCatalogSource[]; isForced: boolean }>({
   async read(_directory, signal, isForced) {
     const limited = AbortSignal.any([signal, AbortSignal.timeout(longestCatalogRequest)])
     const query = { refresh: isForced ? 'true' : undefined }
-    const answer = await ask<{ sources?: Source[] }>('catalog', { query, signal: limited }, 'Failed to load catalog ({status})')
+    const answer = await ask<{ sources?: SkillCatalogSource[] }>('catalog', { query, signal: limited }, 'Failed to load catalog ({status})')
     if (!answer.ok) throw new CatalogFailure(answer.error)
     return { sources: answer.sources, isForced }
   },
   take(directory, { sources: listed, isForced }) {
     // What is installed differs from project to project.
-    const key = catalogueKey(directory)
-    const isOutdated = isForced || key !== itemsKey
-    itemsKey = key
+    const isOther = shown?.directory !== directory
+    shown = { directory }
     useSkillsCatalogStore.setState(({ sources: held, selectedSourceId }) => {
       const sources = listed ?? held
       const isListed = sources.some(({ id }) => id === selectedSourceId)
       return {
         sources,
         selectedSourceId: isListed ? selectedSourceId : (sources[0]?.id ?? null),
-        ...(isOutdated && { itemsBySource: {}, loadedSourceIds: {} }),
+        ...(isOther && { itemsBySource: {} }),
+        ...((isOther || isForced) && { loadedSourceIds: {} }),
       }
     })
     return true
@@ -165,40 +186,51 @@ const sourceLists = new DirectoryLoads<{ sources?: Source[]; isForced: boolean }
   },
 })
 
-/** The folder for which the skills of the sources were read. */
-let itemsKey = ''
+/** The project for which the state tells what is installed. */
+let shown: { directory: string | null } | null = null
 const sourceLoads = new Map<string, Promise<boolean>>()
+
+function shownDirectory(): string | null {
+  return shown ? shown.directory : resolveConfigDirectory()
+}
 
 async function readSource(sourceId: string, refresh: boolean): Promise<boolean> {
   const runtime = captureRuntime()
-  const directory = resolveConfigDirectory()
+  const directory = shownDirectory()
   const query = { sourceId, refresh: refresh ? 'true' : undefined }
   type Items = { items?: SkillCatalogItem[]; itemsBySource?: Record<string, SkillCatalogItem[]> }
   const answer = await ask<Items>('catalog/source', { query, directory }, 'Failed to load source ({status})')
   // A server may know the skills of a source that it can't reach.
   const whole = answer.ok ? null : await ask<Items>('catalog', { query, directory }, '')
-  if (!runtime.isCurrent() || catalogueKey(resolveConfigDirectory()) !== catalogueKey(directory)) return false
+  if (!runtime.isCurrent() || shownDirectory() !== directory) return false
   const items = answer.ok ? (answer.items ?? []) : whole?.ok ? whole.itemsBySource?.[sourceId] : undefined
-  if (!items) {
-    useSkillsCatalogStore.setState({ lastCatalogError: answer.ok ? null : answer.error })
-    return false
-  }
-  useSkillsCatalogStore.setState(({ itemsBySource, loadedSourceIds }) => ({
-    itemsBySource: { ...itemsBySource, [sourceId]: items },
-    loadedSourceIds: { ...loadedSourceIds, [sourceId]: true },
-  }))
-  return true
+  useSkillsCatalogStore.setState(({ itemsBySource, loadedSourceIds, sourceErrors }) => {
+    if (!items) return answer.ok ? {} : { sourceErrors: { ...sourceErrors, [sourceId]: answer.error } }
+    return { itemsBySource: { ...itemsBySource, [sourceId]: items }, loadedSourceIds: { ...loadedSourceIds, [sourceId]: true } }
+  })
+  return items !== undefined
+}
+
+function without(errors: CatalogData['sourceErrors'], sourceId: string): CatalogData['sourceErrors'] {
+  return Object.fromEntries(Object.entries(errors).filter(([id]) => id !== sourceId))
+}
+
+/** The skills are those of before, but others of them are installed now. */
+async function readSourcesAgain(): Promise<void> {
+  const { loadedSourceIds } = useSkillsCatalogStore.getState()
+  await Promise.all(Object.keys(loadedSourceIds).map((sourceId) => readSource(sourceId, false)))
 }
 
 /** Reads the sources again, once somebody has looked at them. */
 export async function refreshSkillsCatalog(): Promise<void> {
   const { sources, loadCatalog } = useSkillsCatalogStore.getState()
-  if (sources.length > 0) await loadCatalog({ refresh: true })
+  if (sources.length > 0) await loadCatalog({ refresh: true, directory: shownDirectory() })
 }
 
 registerRuntimeReset('skills', () => {
   sourceLists.reset()
   sourceLoads.clear()
+  shown = null
   useSkillsCatalogStore.setState(nothingKnown)
 })
 

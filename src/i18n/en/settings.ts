@@ -17,6 +17,7 @@ import { routing } from './settings/routing'
 import { screen } from './settings/screen'
 import { searchIndex } from './settings/search-index'
 import { sessions } from './settings/sessions'
+import { skillsCatalog } from './settings/skills-catalog'
 import { themeImport } from './settings/theme-import'
 import { variablesCommand } from './settings/variables-command'
 import { webSearch } from './settings/web-search'
@@ -41,6 +42,7 @@ export const settings = {
   ...screen,
   ...searchIndex,
   ...sessions,
+  ...skillsCatalog,
   ...themeImport,
   ...variablesCommand,
   ...webSearch,

@@ -1,0 +1,66 @@
+import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
+import type { SkillCatalogSource } from '../../../contract/config'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { mergeClassNames } from '../../../ui/class-names'
+import { Icon } from '../../../ui/icons/icon'
+import { Spinner } from '../../../ui/spinner'
+import { hideCredentials } from './repository-names'
+
+const tile = 'flex min-h-14 flex-col justify-center gap-0.5 rounded-lg border px-3 py-2 text-start hover:border-border-strong active:bg-active'
+
+/** The repositories, one of which is shown below. */
+export function CatalogSources({ onAdd }: { onAdd(): void }) {
+  const { t } = useI18n()
+  const sources = useSkillsCatalogStore((state) => state.sources)
+  return (
+    <section data-settings-item="skills.catalog.source" className="flex flex-col gap-2.5 pt-6">
+      <h2 className="px-0.5 text-ui font-semibold">{t('settings.skills.catalog.page.section.sources')}</h2>
+      <div className="grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">
+        {sources.map((source) => <SourceCard key={source.id} source={source} />)}
+        <button
+          type="button"
+          data-settings-item="skills.catalog.add-catalog"
+          className={mergeClassNames(tile, 'border-dashed border-border-strong text-muted-foreground hover:text-foreground')}
+          onClick={onAdd}
+        >
+          <span className="flex items-center gap-1.5 text-ui font-medium"><Icon name="add" />{t('settings.skills.catalog.page.source.addOwnTitle')}</span>
+          <span className="text-meta">{t('settings.skills.catalog.page.source.addOwnDescription')}</span>
+        </button>
+      </div>
+    </section>
+  )
+}
+
+function SourceCard({ source: { id, label, source } }: { source: SkillCatalogSource }) {
+  const isActive = useSkillsCatalogStore((state) => state.selectedSourceId === id)
+  return (
+    <button
+      type="button"
+      aria-pressed={isActive}
+      className={mergeClassNames(tile, isActive ? 'border-border-strong bg-selection' : 'border-border bg-elevated')}
+      onClick={() => useSkillsCatalogStore.getState().setSelectedSource(id)}
+    >
+      <span className="flex items-center gap-2 text-ui">
+        <bdi className="truncate font-medium">{label}</bdi>
+        <SourceState id={id} />
+      </span>
+      <span dir="ltr" className="truncate font-mono text-meta text-muted-foreground">{hideCredentials(source)}</span>
+    </button>
+  )
+}
+
+function SourceState({ id }: { id: string }) {
+  const { t } = useI18n()
+  const count = useSkillsCatalogStore((state) => state.itemsBySource[id]?.length)
+  const isLoaded = useSkillsCatalogStore((state) => state.loadedSourceIds[id] === true)
+  const hasFailed = useSkillsCatalogStore((state) => id in state.sourceErrors)
+  const isLoading = useSkillsCatalogStore((state) => state.isLoadingSource) && !isLoaded && !hasFailed
+  const place = 'ms-auto shrink-0 text-meta'
+  if (hasFailed) return <span className={mergeClassNames(place, 'text-error')}>{t('settings.skills.catalog.page.source.failed')}</span>
+  if (isLoading && count === undefined) {
+    return <span className={place}><Spinner className="text-muted-foreground" /><span className="sr-only">{t('settings.skills.catalog.page.source.loading')}</span></span>
+  }
+  if (count === undefined) return null
+  const key = count === 1 ? 'settings.skills.catalog.page.source.skillsCount.one' : 'settings.skills.catalog.page.source.skillsCount'
+  return <span className={mergeClassNames(place, 'text-muted-foreground tabular-nums')}>{t(key, { count })}</span>
+}
