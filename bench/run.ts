@@ -9,6 +9,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   application: () => import('./application'),
   markdown: () => import('./markdown'),
   sidebar: () => import('./sidebar'),
+  settings: () => import('./settings'),
   composer: () => import('./composer'),
   transcript: () => import('./transcript'),
   everything: () => import('./everything'),

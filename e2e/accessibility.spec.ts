@@ -52,15 +52,6 @@ for (const colorScheme of ['light', 'dark'] as const) {
       await page.keyboard.press('Escape')
       await expect(screen).toHaveCount(0)
     }
-    await press(page, 'Control+,')
-    const settings = dialog(page, 'Settings')
-    for (const name of await settings.getByRole('navigation').getByRole('button').allInnerTexts()) {
-      await settings.getByRole('button', { name, exact: true }).click()
-      await expect(settings.locator('[data-settings-page-heading]')).toBeVisible()
-      await examine(`the settings: ${name}`)
-    }
-    await page.keyboard.press('Escape')
-    await expect(settings).toBeHidden()
     await press(page, 'Control+p')
     await page.keyboard.type('Add a project')
     await page.keyboard.press('Enter')

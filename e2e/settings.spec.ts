@@ -1,9 +1,19 @@
+import type { Page } from '@playwright/test'
+import { expectNoBarriers, findBarriers } from './barriers'
 import { expect, openWindow, test } from './workspace'
 
-test('a setting is found by the words people use, changed, and the same in the next window', async ({ page, context }) => {
+const settingsOf = (page: Page) => page.getByRole('dialog', { name: 'Settings' })
+
+async function openSettings(page: Page) {
   await openWindow(page)
   await page.keyboard.press('ControlOrMeta+,')
-  const settings = page.getByRole('dialog', { name: 'Settings' })
+  const settings = settingsOf(page)
+  await expect(settings).toBeVisible()
+  return settings
+}
+
+test('a setting is found by the words people use, changed, and the same in the next window', async ({ page, context }) => {
+  const settings = await openSettings(page)
   const search = settings.getByRole('combobox', { name: 'Find a setting' })
   await expect(search).toBeFocused()
 
@@ -16,11 +26,6 @@ test('a setting is found by the words people use, changed, and the same in the n
   await wrap.press('Space')
   await expect(wrap).toBeChecked()
 
-  // In one of the other tabs of the page.
-  await search.fill('spelling')
-  await search.press('Enter')
-  await expect(settings.getByRole('switch', { name: 'Check spelling' })).toBeInViewport()
-
   await settings.getByRole('button', { name: 'Appearance' }).click()
   await settings.getByRole('button', { name: 'Dark', exact: true }).click()
   await expect(page.locator('html')).toHaveClass(/\bdark\b/)
@@ -31,4 +36,155 @@ test('a setting is found by the words people use, changed, and the same in the n
   await other.goto('/?settings=chat')
   await expect(other.locator('html')).toHaveClass(/\bdark\b/)
   await expect(other.getByRole('switch', { name: 'Wrap long lines of code' })).toBeChecked()
+
+  // In one of the other tabs of the page.
+  await other.keyboard.press('Escape')
+  await other.keyboard.press('ControlOrMeta+p')
+  await other.keyboard.type('spelling')
+  await expect(other.getByRole('option', { name: /Check spelling/ })).toBeVisible()
+  await other.keyboard.press('Enter')
+  await expect(settingsOf(other).getByRole('switch', { name: 'Check spelling' })).toBeFocused()
+})
+
+for (const colorScheme of ['light', 'dark'] as const) {
+  for (const width of [1440, 390]) {
+    test(`no page of the settings has a barrier, ${colorScheme}, ${width} pixels wide`, async ({ page }) => {
+      test.slow()
+      await page.setViewportSize({ width, height: 844 })
+      await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
+      const settings = await openSettings(page)
+      const examine = (name: string) => test.step(name, async () => {
+        expect.soft(await findBarriers(page, (axe) => axe.disableRules('region')), name).toEqual([])
+        const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
+        expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
+      })
+      await examine('all pages')
+      const names = await settings.getByRole('navigation', { name: 'Pages' }).getByRole('button').allInnerTexts()
+      expect(names.length).toBeGreaterThan(5)
+      for (const name of names) {
+        await settings.getByRole('button', { name, exact: true }).click()
+        const heading = settings.locator('[data-settings-page-heading]')
+        const list = settings.getByRole('navigation').and(settings.locator(':not([aria-label="Pages"])'))
+        await expect(heading.or(list).first()).toBeVisible()
+        await examine(name)
+        if (width > 600) continue
+        const entries = list.getByRole('listitem').getByRole('button')
+        if ((await entries.count()) > 0) {
+          await entries.first().click()
+          await expect(heading).toBeVisible()
+          await examine(`${name}, one entry`)
+          await settings.getByRole('button', { name: 'Back to the list' }).click()
+        }
+        await settings.getByRole('button', { name: 'Back to all settings' }).click()
+        await expect(settings.getByRole('button', { name, exact: true })).toBeFocused()
+      }
+    })
+  }
+}
+
+test('from opening to a changed setting no pointer is needed', async ({ page, workspace }) => {
+  const settings = await openSettings(page)
+  await expect(settings.getByRole('combobox')).toBeFocused()
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await expect(settings.getByRole('heading', { level: 1, name: 'Chat' })).toBeFocused()
+  const folding = settings.getByRole('switch', { name: 'Fold finished work into one line' })
+  await expect(async () => {
+    await page.keyboard.press('Tab')
+    await expect(folding).toBeFocused({ timeout: 1 })
+  }).toPass({ intervals: [0] })
+  await page.keyboard.press('Space')
+  await expect(folding).not.toBeChecked()
+  const read = async () => (await page.request.get(`${workspace.address}/api/config/settings`)).json()
+  await expect.poll(read).toMatchObject({ groupTurnActivity: false })
+})
+
+test('a shortcut gets other keys, takes them from another action and gives them back', async ({ page, context }) => {
+  const other = await context.newPage()
+  await openWindow(other)
+  await page.goto('/?settings=shortcuts')
+  const settings = settingsOf(page)
+  const row = (name: string) => settings.locator('[data-settings-item]').filter({ hasText: name })
+  const keysOf = (name: string) => row(name).getByRole('button', { name: /Choose other keys/ })
+  const recorder = page.getByRole('dialog', { name: /^Keys for/ })
+
+  await settings.getByRole('textbox', { name: 'Find by name or keys' }).fill('sidebar')
+  await keysOf('Show or hide sidebar').press('Enter')
+  await expect(recorder.getByRole('application')).toBeFocused()
+  await page.keyboard.press('ControlOrMeta+k')
+  await expect(recorder.getByRole('status')).toContainText('one of the two would never run')
+  await expect(recorder.getByRole('button', { name: 'Use these keys' })).toBeDisabled()
+  await expectNoBarriers(recorder)
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('ControlOrMeta+i')
+  await expect(recorder.getByRole('status')).toContainText('“Go to message field” has these keys')
+  await page.keyboard.press('Enter')
+  await expect(recorder).toBeHidden()
+  await expect(keysOf('Show or hide sidebar')).toBeFocused()
+
+  const sidebar = other.getByRole('button', { name: 'harbor' })
+  await expect(sidebar).toBeVisible()
+  await expect(async () => {
+    await other.keyboard.press('ControlOrMeta+i')
+    await expect(sidebar).toBeHidden({ timeout: 500 })
+  }).toPass()
+
+  await settings.getByRole('textbox', { name: 'Find by name or keys' }).fill('message field')
+  await expect(keysOf('Go to message field')).toHaveText('Not set')
+  // Its old keys belong to another action by now.
+  await row('Go to message field').getByRole('button', { name: /^Back to/ }).click()
+  await recorder.getByRole('button', { name: 'Take them over' }).click()
+  await expect(keysOf('Go to message field')).toHaveText(/I$/)
+  await settings.getByRole('button', { name: 'Reset all' }).click()
+  await page.getByRole('dialog', { name: 'Reset all shortcuts?' }).getByRole('button', { name: 'Reset all' }).click()
+  await expect(settings.getByRole('button', { name: 'Reset all' })).toBeHidden()
+})
+
+test('a setting that could not be saved says so until it is, and half-typed text is not dropped unasked', async ({ page, expectedErrors }) => {
+  expectedErrors.push(/api\/config\/settings/)
+  await page.goto('/?settings=sessions')
+  const settings = settingsOf(page)
+  const setting = settings.getByRole('switch', { name: 'Chats' })
+  await page.route('**/api/config/settings*', (route) => (route.request().method() === 'PUT' ? route.fulfill({ status: 500 }) : route.continue()))
+  await setting.click()
+  await expect(settings.getByText('Not saved yet.')).toBeVisible()
+  await page.unroute('**/api/config/settings*')
+  await settings.getByRole('button', { name: 'Try again' }).click()
+  await expect(settings.getByText('Not saved yet.')).toBeHidden()
+
+  await settings.getByRole('button', { name: 'General' }).click()
+  await settings.getByRole('textbox', { name: 'New variable' }).fill('TOKEN')
+  const value = settings.getByRole('textbox', { name: 'Value' })
+  await value.fill('half')
+  const question = page.getByRole('dialog', { name: 'Leave without saving?' })
+  const leaveBy = {
+    'another page': () => settings.getByRole('button', { name: 'Chat' }).click(),
+    'the close button': () => settings.getByRole('button', { name: 'Close settings' }).click(),
+    'the shortcut': () => page.keyboard.press('ControlOrMeta+,'),
+    'the browser': () => page.goBack(),
+  }
+  for (const [way, leave] of Object.entries(leaveBy)) {
+    await test.step(way, async () => {
+      await leave()
+      await expect(question).toBeVisible()
+      await page.keyboard.press('Escape')
+      await expect(question).toBeHidden()
+      await expect(value).toHaveValue('half')
+      await expect(page).toHaveURL(/settings=general/)
+    })
+  }
+})
+
+test('closed settings leave nothing behind that Back would lead into', async ({ page, workspace }) => {
+  const session = await workspace.agent.createSession({ title: 'Before' })
+  await openWindow(page)
+  await openWindow(page, session)
+  await page.keyboard.press('ControlOrMeta+,')
+  for (const name of ['Chat', 'Sessions']) await settingsOf(page).getByRole('button', { name }).click()
+  await page.keyboard.press('Escape')
+  await expect(page).toHaveURL(`/?session=${session}`)
+  await page.goBack()
+  await expect(page).toHaveURL('/')
+  await page.goto(`/?session=${session}&settings=chat`)
+  await expect(settingsOf(page).getByRole('heading', { level: 1, name: 'Chat' })).toBeVisible()
+  await expect(page.getByRole('tab', { name: 'Before', includeHidden: true })).toBeAttached()
 })

@@ -1,7 +1,7 @@
 import type { SettingKey } from '../contract/settings'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { forgetLoadedSettings, forgetRunningLoad } from '../runtime/settings/loading'
-import { loadDesktopSettings } from '../runtime/settings/settings-record'
+import { loadDesktopSettings, sendFailedSettings } from '../runtime/settings/settings-record'
 import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { syncDesktopSettings } from '../shell/settings-sync'
@@ -35,7 +35,9 @@ if (typeof window !== 'undefined') {
 }
 
 followStream((change) => {
-  if (change.type === 'connected' && change.eventsMissed) void refreshProjects()
+  if (change.type !== 'connected') return
+  sendFailedSettings()
+  if (change.eventsMissed) void refreshProjects()
 })
 
 /** Follows what other windows change. Answers how to stop. */

@@ -47,13 +47,11 @@ function page(
 /** In the order of the navigation. */
 export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('home', 'Settings', 'general', undefined, 'search, settings', { description: 'Search and jump to common pages.' }),
-  page('general', 'General', 'general', 'settings-3',
-    'general, startup, launch at login, autostart, tray, password, passkey, security, privacy, telemetry, transport, network, lan, binary, cli'),
-  page('appearance', 'Appearance', 'general', 'palette',
-    'theme, font, spacing, padding, corner radius, radius, input bar, keyboard, viewport, mobile, terminal, pwa, install name, app shortcuts'),
+  page('general', 'General', 'general', 'settings-3', 'general, privacy, telemetry, tools, environment, binary, cli'),
+  page('appearance', 'Appearance', 'general', 'palette', 'theme, font, spacing, padding, colors, language'),
   page('chat', 'Chat', 'general', 'chat-ai-3',
     'tools, diff, reasoning, dotfiles, draft, queue, output, copy, image, split messages, message actions'),
-  page('notifications', 'Notifications', 'general', 'notification-3', 'alerts, native, summary, summarization'),
+  page('notifications', 'Notifications', 'general', 'notification-3', 'alerts, native, sound, push'),
   page('sessions', 'Sessions', 'general', 'chat-history', 'defaults, default agent, default model, retention, memory, limits, zen'),
   page('routing', 'Routing', 'general', 'signpost', 'routing, auto, kesh, model routing, categories, safety net, auto-accept, fallback, classifier', {
     description: 'Pick the right model for each message automatically, and get asked before risky actions in auto-accepted sessions.',

@@ -1,9 +1,12 @@
 import { registerSettingsScreen } from '../shell/layout-views'
+import { enterPaletteSettings } from '../shell/palette-commands'
 import { registerSettingsPage } from '../shell/settings-pages'
 
 // The settings screen, and the pages that no other feature owns.
 
 registerSettingsScreen({ load: () => import('./view/settings-window').then((module) => module.SettingsWindow) })
+
+enterPaletteSettings(async () => (await import('./palette-settings')).listPaletteSettings())
 
 const loadItems = () => import('./pages/page-items').then((module) => module.pageItems)
 
@@ -22,6 +25,10 @@ registerSettingsPage('chat', {
 registerSettingsPage('notifications', {
   load: () => import('./pages/notifications-page').then((module) => module.NotificationsPage),
   loadItems: async () => (await loadItems()).notifications,
+})
+registerSettingsPage('shortcuts', {
+  load: () => import('./pages/shortcuts/shortcuts-page').then((module) => module.ShortcutsPage),
+  loadItems: async () => (await import('./pages/shortcuts/shortcut-items')).listShortcutItems(),
 })
 registerSettingsPage('projects', {
   load: () => import('./projects/projects-page').then((module) => module.ProjectsPage),

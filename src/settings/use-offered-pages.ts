@@ -2,27 +2,41 @@ import { useEffect, useMemo, useState } from 'react'
 import { useEnterprisePolicyStore } from '../config/enterprise-policy-store'
 import { useI18n } from '../i18n/i18n-provider'
 import type { Translate, TranslationKey } from '../i18n/translate'
-import { type SettingsPageSlug, useSettingsPages } from '../shell/settings-pages'
+import { type SettingsPages, type SettingsPageSlug, useSettingsPages } from '../shell/settings-pages'
 import { useUIStore } from '../shell/ui-store'
 import { buildSettingsRuntimeContext, findSettingsPage, isSettingsPageAvailable, settingsPageRegistry, type SettingsPageEntry } from './page-registry'
 import type { IndexedItem } from './search-items'
 
 export type OfferedPage = SettingsPageEntry & { slug: SettingsPageSlug }
 
+type Device = { isMobile: boolean; routingFeatureAvailable: boolean }
+type Policy = ReturnType<typeof useEnterprisePolicyStore.getState>['policy']
+
 /** The pages that are built and make sense here, in the order of the navigation. */
+function listOfferedPages(pages: SettingsPages, { isMobile, routingFeatureAvailable }: Device, policy: Policy): readonly OfferedPage[] {
+  const context = buildSettingsRuntimeContext({
+    isMobile,
+    routingAvailable: routingFeatureAvailable,
+    enterpriseMode: policy !== null,
+    keshBlockedByEnterprise: policy?.keshBlocked ?? false,
+  })
+  return settingsPageRegistry.filter((entry): entry is OfferedPage => {
+    return entry.slug !== 'home' && pages[entry.slug] !== undefined && isSettingsPageAvailable(entry, context)
+  })
+}
+
+export function readOfferedPages(): readonly OfferedPage[] {
+  return listOfferedPages(useSettingsPages.getState(), useUIStore.getState(), useEnterprisePolicyStore.getState().policy)
+}
+
 export function useOfferedPages(isMobile: boolean, visiblePageSlugs?: readonly SettingsPageSlug[]): readonly OfferedPage[] {
   const pages = useSettingsPages()
-  const routingAvailable = useUIStore((state) => state.routingFeatureAvailable)
+  const routingFeatureAvailable = useUIStore((state) => state.routingFeatureAvailable)
   const policy = useEnterprisePolicyStore((state) => state.policy)
   return useMemo(() => {
-    const context = buildSettingsRuntimeContext({
-      isMobile, routingAvailable, enterpriseMode: policy !== null, keshBlockedByEnterprise: policy?.keshBlocked ?? false,
-    })
-    return settingsPageRegistry.filter((entry): entry is OfferedPage => {
-      const { slug } = entry
-      return slug !== 'home' && pages[slug] !== undefined && (visiblePageSlugs?.includes(slug) ?? true) && isSettingsPageAvailable(entry, context)
-    })
-  }, [pages, isMobile, routingAvailable, policy, visiblePageSlugs])
+    const offered = listOfferedPages(pages, { isMobile, routingFeatureAvailable }, policy)
+    return visiblePageSlugs ? offered.filter(({ slug }) => visiblePageSlugs.includes(slug)) : offered
+  }, [pages, isMobile, routingFeatureAvailable, policy, visiblePageSlugs])
 }
 
 const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
@@ -49,23 +63,28 @@ export function getPageTitle(slug: SettingsPageSlug, t: Translate): string {
   return key ? t(key) : (findSettingsPage(slug)?.title ?? slug)
 }
 
-/** Every row of the offered pages. Their tables are fetched once somebody searches. */
+/** Every row of these pages. */
+export async function loadSettingsItems(offered: readonly OfferedPage[]): Promise<readonly IndexedItem[]> {
+  const pages = useSettingsPages.getState()
+  const read = async ({ slug }: OfferedPage) => {
+    // One page whose file can't be had keeps nobody from finding the others.
+    const items = await pages[slug]?.loadItems().catch(() => [])
+    return (items ?? []).map((item): IndexedItem => ({ ...item, page: slug }))
+  }
+  return (await Promise.all(offered.map(read))).flat()
+}
+
+/** The rows are fetched once somebody searches. */
 export function useSettingsItems(offered: readonly OfferedPage[], isWanted: boolean): readonly IndexedItem[] | null {
-  const pages = useSettingsPages()
   const [index, setIndex] = useState<{ of: readonly OfferedPage[]; items: readonly IndexedItem[] } | null>(null)
   useEffect(() => {
     if (!isWanted || index?.of === offered) return undefined
     let isCurrent = true
-    const read = async ({ slug }: OfferedPage) => {
-      // A page whose file can't be had is found by its title all the same.
-      const items = await pages[slug]?.loadItems().catch(() => [])
-      return (items ?? []).map((item): IndexedItem => ({ ...item, page: slug }))
-    }
-    void Promise.all(offered.map(read)).then((items) => isCurrent && setIndex({ of: offered, items: items.flat() }))
+    void loadSettingsItems(offered).then((items) => isCurrent && setIndex({ of: offered, items }))
     return () => {
       isCurrent = false
     }
-  }, [offered, isWanted, index, pages])
+  }, [offered, isWanted, index])
   return index?.items ?? null
 }
 

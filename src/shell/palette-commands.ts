@@ -12,6 +12,10 @@ export type PaletteCommand = {
   /** What it is called, and found by. */
   title: (t: Translate) => string
   icon: IconName | ComponentType<{ className?: string }>
+  /** Stands behind the title, and is searched, too. */
+  detail?: (t: Translate) => string
+  /** Further words that find it. */
+  keywords?: (t: Translate) => string
   /** The action that does the same; its keys are shown. */
   shortcutId?: ShortcutActionId
   /** Needed less often: stands below the others. */
@@ -24,19 +28,19 @@ export type PaletteCommand = {
 type PaletteCommands = {
   /** By the name of the feature. */
   commands: Readonly<Record<string, readonly PaletteCommand[]>>
-  /** Pages of the settings and single settings; they show once somebody searches. */
-  settings: readonly PaletteCommand[]
+  /** Fetches the pages of the settings and the single settings, which show once somebody searches. */
+  loadSettings: () => Promise<readonly PaletteCommand[]>
 }
 
-export const usePaletteCommands = create<PaletteCommands>()(() => ({ commands: {}, settings: [] }))
+export const usePaletteCommands = create<PaletteCommands>()(() => ({ commands: {}, loadSettings: async () => [] }))
 
 /** Takes the place of what the feature entered before. */
 export function enterPaletteCommands(feature: string, commands: readonly PaletteCommand[]): void {
   usePaletteCommands.setState((state) => ({ commands: { ...state.commands, [feature]: commands } }))
 }
 
-export function enterPaletteSettings(settings: readonly PaletteCommand[]): void {
-  usePaletteCommands.setState({ settings })
+export function enterPaletteSettings(load: () => Promise<readonly PaletteCommand[]>): void {
+  usePaletteCommands.setState({ loadSettings: load })
 }
 
 /** For menus outside the page. Nothing happens while no feature has entered the command. */

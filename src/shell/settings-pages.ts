@@ -30,7 +30,9 @@ export type SettingsPage = {
   loadItems: () => Promise<readonly SettingsItem[]>
 }
 
-export const useSettingsPages = create<{ [Slug in SettingsPageSlug]?: SettingsPage }>()(() => ({}))
+export type SettingsPages = { [Slug in SettingsPageSlug]?: SettingsPage }
+
+export const useSettingsPages = create<SettingsPages>()(() => ({}))
 
 export function registerSettingsPage(slug: SettingsPageSlug, page: SettingsPage): void {
   useSettingsPages.setState({ [slug]: page })

@@ -118,7 +118,12 @@ export function createWindowState(change: Change<WindowFields & OtherFields>): W
     toggleExpandedInput: () => change((state) => ({ isExpandedInput: !state.isExpandedInput })),
     settingsJumpRequest: null,
     requestSettingsJump: (page, itemId) =>
-      change({ settingsJumpRequest: { page, itemId: itemId ?? null }, isSettingsDialogOpen: true }),
+      change(({ isSettingsDialogOpen, settingsPage }) => ({
+        settingsJumpRequest: { page, itemId: itemId ?? null },
+        isSettingsDialogOpen: true,
+        // An open page may hold unsaved text: the screen leaves it by itself.
+        settingsPage: isSettingsDialogOpen ? settingsPage : page,
+      })),
     clearSettingsJumpRequest: () => change({ settingsJumpRequest: null }),
     navigateToDiff: (path) => change({ pendingDiffPath: path }),
     consumeParallelComposerRequest: (id) =>

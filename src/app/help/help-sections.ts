@@ -4,7 +4,8 @@ import {
   findShortcutAction, getPrefixShortcutBinding, getShortcutBinding, type PrefixShortcutActionId, type ShortcutActionId,
   type ShortcutOverrides,
 } from '../../shell/shortcuts/actions'
-import { isUnassignedShortcut, parseShortcutBinding } from '../../shell/shortcuts/binding'
+import { isUnassignedShortcut } from '../../shell/shortcuts/binding'
+import { isBrowserReservedBinding } from '../../shell/shortcuts/conflicts'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import type { IconName } from '../../ui/icons/icon-sprite'
 
@@ -119,7 +120,7 @@ function describeRow(row: ActionRow | FixedRow, usable: ReadonlySet<string>, ove
   const binding = getShortcutBinding(action, overrides)
   if (!usable.has(action) || !textKey || binding === '') return null
   const keys = isUnassignedShortcut(binding) ? null : formatShortcutBinding(binding)
-  return { icon, textKey, keys, isKeptByBrowser: isKeptByBrowser(binding) }
+  return { icon, textKey, keys, isKeptByBrowser: isBrowserReservedBinding(binding) }
 }
 
 function readFixedKeys(row: FixedRow, usable: ReadonlySet<string>, overrides: ShortcutOverrides): string | null {
@@ -127,12 +128,4 @@ function readFixedKeys(row: FixedRow, usable: ReadonlySet<string>, overrides: Sh
   if ('desktopBinding' in row) return isDesktopShell() ? formatShortcutBinding(row.desktopBinding) : null
   const prefix = formatShortcutBinding(getPrefixShortcutBinding(row.digitsOf, overrides))
   return usable.has(row.digitsOf) && prefix ? `${prefix} + ${row.digits}` : null
-}
-
-/** Opening and closing tabs and windows, and going from one to the next. */
-const browserKeys = new Set(['n', 't', 'w', 'tab', 'pageup', 'pagedown'])
-
-function isKeptByBrowser(binding: string): boolean {
-  const [first] = parseShortcutBinding(binding) ?? []
-  return first !== undefined && first.modifiers.has('mod') && !first.modifiers.has('alt') && browserKeys.has(first.key)
 }

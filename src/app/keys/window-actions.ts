@@ -10,6 +10,7 @@ import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { readVisibleRailSurfaces, useHasRail } from '../panels/rail-surfaces'
 import { cycleTheme } from './cycle-theme'
@@ -30,7 +31,7 @@ const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
   cycle_theme: { run: cycleTheme },
   open_settings: {
     isOffered: (views) => views.has('settings'),
-    run: () => ui().setSettingsDialogOpen(!ui().isSettingsDialogOpen),
+    run: () => void leaveForms(() => ui().setSettingsDialogOpen(!ui().isSettingsDialogOpen)),
   },
   new_chat: { isOffered: (views) => views.has('chat'), run: openNewChat },
   toggle_sidebar: { isOffered: (views) => views.has('sidebar'), run: toggleSidebar },

@@ -11,6 +11,7 @@ import { matchesShortcut, matchesShortcutModifiers } from '../../shell/shortcuts
 import { getSelectionOffer } from '../../shell/shortcuts/selection-offer'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { createChatInputRedirect } from './chat-input-redirect'
@@ -136,7 +137,7 @@ function closePanel(event: KeyboardEvent): boolean {
   if (isInSideConversation(event.target) || isInTerminal(event)) return false
   const ui = useUIStore.getState()
   if (ui.isPromptNavigatorPanelOpen) ui.setPromptNavigatorPanelOpen(false)
-  else if (ui.isSettingsDialogOpen && useLayoutViews.getState().settings) ui.setSettingsDialogOpen(false)
+  else if (ui.isSettingsDialogOpen && useLayoutViews.getState().settings) void leaveForms(() => ui.setSettingsDialogOpen(false))
   else return false
   return true
 }

@@ -8,6 +8,8 @@ export type PaletteEntry = {
   title: string
   /** Stands behind the title in a softer colour, and is searched, too. */
   detail?: string
+  /** Further words that find the row. */
+  keywords?: string
   icon: ReactNode
   /** The keys that do the same. */
   keys?: string
@@ -37,7 +39,8 @@ export function searchSections(sections: readonly PaletteSection[], query: strin
 function searchSection({ id, entries }: PaletteSection, query: string) {
   const found = entries
     .flatMap((entry) => {
-      const score = scoreWords(entry.title, query, entry.detail)
+      const { title, detail, keywords } = entry
+      const score = scoreWords(title, query, keywords ? [detail, keywords].join(' ') : detail)
       return score === null ? [] : [{ entry, score }]
     })
     .sort((one, other) => one.score - other.score)

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { formatPathForDisplay } from '../../lib/paths'
@@ -36,7 +36,7 @@ type PaletteSections = {
 
 export function usePaletteSections(): PaletteSections {
   const commands = useCommands()
-  const settings = usePaletteCommands((state) => state.settings)
+  const settings = useSettings()
   const toEntry = useCommandEntry()
   const sessions = useSessionEntries()
   const projects = useProjectEntries()
@@ -63,15 +63,25 @@ export function usePaletteSections(): PaletteSections {
   }, [commands, settings, toEntry, sessions, projects, currentSessionId])
 }
 
+/** They are there by the time that somebody has typed a word. */
+function useSettings(): readonly PaletteCommand[] {
+  const load = usePaletteCommands((state) => state.loadSettings)
+  const [settings, setSettings] = useState<readonly PaletteCommand[]>([])
+  useEffect(() => void load().then(setSettings, () => {}), [load])
+  return settings
+}
+
 function useCommandEntry(): (command: PaletteCommand) => PaletteEntry {
   const { t } = useI18n()
   const overrides = useUIStore((state) => state.shortcutOverrides)
   return useMemo(
-    () => ({ id, title, icon, shortcutId, run }) => {
+    () => ({ id, title, icon, detail, keywords, shortcutId, run }) => {
       const Mark = icon
       return {
         value: `command:${id}`,
         title: title(t),
+        detail: detail?.(t),
+        keywords: keywords?.(t),
         icon: typeof Mark === 'string' ? <Icon name={Mark} className={iconClass} /> : <Mark className={iconClass} />,
         keys: shortcutId && formatShortcutBinding(getShortcutBinding(shortcutId, overrides)),
         run,

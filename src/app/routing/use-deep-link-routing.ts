@@ -8,7 +8,9 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { useLayoutViews } from '../../shell/layout-views'
+import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { isLocationInSync, readDeepLink, writeSearch, type DeepLink, type RoutingState } from './deep-link'
 
 /** Keeps the window and its address in step. Mounted once by the application's root. */
@@ -38,8 +40,10 @@ async function openLink(link: DeepLink): Promise<void> {
   const own = (lastLink += 1)
   isOpening = true
   try {
+    // At once: what the user opens or closes while the session is looked up stays.
+    const isInSettings = openSettings(link)
     if (link.sessionId) await openSessionTarget(link.sessionId, link.messageId)
-    if (own === lastLink && !openSettings(link)) openPanel(link, () => own === lastLink)
+    if (own === lastLink && !isInSettings) openPanel(link, () => own === lastLink)
   } finally {
     if (own === lastLink) isOpening = false
   }
@@ -97,9 +101,16 @@ function followWindow(): () => void {
 }
 
 async function openFromHistory(): Promise<void> {
+  const isOwnStep = isLeavingSettings
+  isLeavingSettings = false
+  const shown = readRoutingState()
   // A step inside a view, which follows it by itself.
-  if (isLocationInSync(readRoutingState(), location.search)) return
+  if (isLocationInSync(shown, location.search)) return
+  if (isOwnStep) return writeAddress()
+  // What is half typed stays on screen, and the address goes back to it.
+  if (shown.isSettingsOpen && !(await leaveForms(() => {}))) return writeAddress()
   const link = readDeepLink(location.search)
+  if (link?.settingsPage && shown.isSettingsOpen && link.sessionId === shown.sessionId) return void openSettings(link)
   useUIStore.getState().closeMainSurfaces()
   if (!link) return returnToDraft()
   await openLink(link)
@@ -117,12 +128,23 @@ function returnToDraft(): void {
   isOpening = false
 }
 
+/** While the browser goes back to the entry from which the settings were opened. */
+let isLeavingSettings = false
+
 function writeAddress({ replace = false } = {}): void {
   const state = readRoutingState()
-  if (isOpening || isVSCodeWebView() || isLocationInSync(state, location.search)) return
+  if (isOpening || isLeavingSettings || isVSCodeWebView() || isLocationInSync(state, location.search)) return
   const address = location.pathname + writeSearch(state, location.search) + location.hash
-  if (replace) history.replaceState(null, '', address)
-  else history.pushState(null, '', address)
+  const steps = countStepsOutOfSettings()
+  const isLeaving = !state.isSettingsOpen && readDeepLink(location.search)?.settingsPage != null
+  if (replace || (isLeaving && steps === 0)) history.replaceState(state.isSettingsOpen ? history.state : null, '', address)
+  else if (state.isSettingsOpen) history.pushState(nextSettingsStep(), '', address)
+  else if (!isLeaving) history.pushState(null, '', address)
+  else {
+    // Closed settings leave no steps behind: Back leads to where the user was before them, and not into them again.
+    isLeavingSettings = true
+    history.go(-steps)
+  }
 }
 
 function readRoutingState(): RoutingState {

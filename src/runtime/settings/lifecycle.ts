@@ -7,8 +7,9 @@ import { forgetConfirmed } from './confirmed-settings'
 import { forgetLoadedSettings, forgetRunningLoad } from './loading'
 import { settingsJournal } from './mutation-journal'
 import { reportSaveState } from './save-state'
-import { flushPendingSettingsSave } from './saving'
+import { flushPendingSettingsSave, sendFailedSettings } from './saving'
 import { endSettingsGeneration } from './settings-context'
+import { forgetFailedSettings } from './unsaved-changes'
 
 let isInstalled = false
 
@@ -24,6 +25,7 @@ export function installSettingsLifecycle(): void {
   })
   const flushForGood = () => void flushPendingSettingsSave({ outlivesPage: true })
   registerPageHideFlush(flushForGood)
+  window.addEventListener('online', sendFailedSettings)
   if (isPhoneShell()) followPhoneApp(flushForGood).catch(() => {})
 }
 
@@ -37,6 +39,7 @@ function startAnew(): void {
   forgetLoadedSettings()
   forgetRunningLoad()
   forgetConfirmed()
+  forgetFailedSettings()
   reportSaveState('saved')
 }
 

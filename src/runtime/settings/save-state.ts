@@ -1,3 +1,5 @@
+import { hasFailedSettings } from './unsaved-changes'
+
 /** What the settings page shows about saving. */
 export type SettingsSaveState = 'idle' | 'saving' | 'error'
 export type SettingsSaveReport = 'saving' | 'saved' | 'error'
@@ -17,12 +19,12 @@ export function subscribeToSettingsSaveState(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
-/** An error stays visible for a while, unless another report comes first. */
+/** An error stays visible while there is something that could not be saved, and else for a while. */
 export function reportSaveState(report: SettingsSaveReport): void {
   clearTimeout(errorTimer)
   const previous = state
-  state = report === 'saved' ? 'idle' : report
+  state = report !== 'saved' ? report : hasFailedSettings() ? 'error' : 'idle'
   if (state !== previous) for (const listener of listeners) listener()
-  if (report === 'error') errorTimer = setTimeout(() => reportSaveState('saved'), errorDuration)
+  if (report === 'error' && !hasFailedSettings()) errorTimer = setTimeout(() => reportSaveState('saved'), errorDuration)
   globalThis.window?.dispatchEvent(new CustomEvent('morvalen:settings-save-state', { detail: report }))
 }

@@ -129,22 +129,69 @@ test('going back to a value while the save of another is on its way saves it aga
   expect(records.one?.defaultAgent).toBe('first')
 })
 
-test('a failed save shows for six seconds, and the value is sent with the next change', async () => {
+test('what could not be saved goes out with the next change, or when the server is back', async () => {
   const page = await openPage()
-  saveStatus = 400
-  const failed = page.updateDesktopSettings({ defaultAgent: 'build' })
-  await vi.advanceTimersByTimeAsync(300)
+  let agent = ''
+  page.registerSettingBinding('defaultAgent', { read: () => agent, write: (value) => (agent = value) })
+  const choose = (value: string) => page.updateDesktopSettings({ defaultAgent: (agent = value) })
+  const hasFailed = () => page.hasFailedSettings(['defaultAgent'])
+
+  saveStatus = 500
+  const failed = choose('build')
+  await vi.advanceTimersByTimeAsync(400)
   expect(await failed).toEqual({ ok: false })
-  expect(page.getSettingsSaveState()).toBe('error')
-  await vi.advanceTimersByTimeAsync(5900)
-  expect(page.getSettingsSaveState()).toBe('error')
-  await vi.advanceTimersByTimeAsync(100)
-  expect(page.getSettingsSaveState()).toBe('idle')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([page.getSettingsSaveState(), hasFailed()]).toEqual(['error', true])
+  // What another window has changed comes in, and leaves this one's choice.
+  const loaded = page.loadDesktopSettings()
+  await vi.advanceTimersByTimeAsync(60)
+  expect(await loaded).toMatchObject({ defaultAgent: 'build' })
 
   saveStatus = 200
-  void page.updateDesktopSettings({ defaultAgent: 'build' })
+  void page.updateDesktopSettings({ gitmojiEnabled: true })
   await vi.advanceTimersByTimeAsync(300)
-  expect(sent.map(({ body }) => body)).toEqual([{ defaultAgent: 'build' }, { defaultAgent: 'build' }])
+  expect(records.one).toMatchObject({ defaultAgent: 'build', gitmojiEnabled: true })
+  expect([agent, page.getSettingsSaveState(), hasFailed()]).toEqual(['build', 'idle', false])
+
+  saveStatus = 500
+  void choose('plan')
+  await vi.advanceTimersByTimeAsync(400)
+  saveStatus = 200
+  window.dispatchEvent(new Event('online'))
+  await vi.advanceTimersByTimeAsync(60)
+  expect([records.one?.defaultAgent, page.getSettingsSaveState()]).toEqual(['plan', 'idle'])
+})
+
+test('a change whose failure is heard of late never comes back over a newer one', async () => {
+  const page = await openPage()
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof answer>) => {
+    const response = await answer(...request)
+    await pause(350)
+    return response
+  })
+  saveStatus = 500
+  void page.updateDesktopSettings({ defaultAgent: 'old' })
+  await vi.advanceTimersByTimeAsync(320)
+  saveStatus = 200
+  void page.updateDesktopSettings({ defaultAgent: 'new' })
+  await vi.advanceTimersByTimeAsync(1000)
+  void page.updateDesktopSettings({ gitmojiEnabled: true })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(records.one).toMatchObject({ defaultAgent: 'new', gitmojiEnabled: true })
+})
+
+test('a value that the server refuses keeps no other from being saved', async () => {
+  const page = await openPage()
+  vi.stubGlobal('fetch', (...[input, init]: Parameters<typeof answer>) => {
+    saveStatus = String(init?.body).includes('defaultAgent') ? 400 : 200
+    return answer(input, init)
+  })
+  const refused = page.updateDesktopSettings({ defaultAgent: 'build' })
+  const others = page.updateDesktopSettings({ gitmojiEnabled: true })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await Promise.all([refused, others])).toEqual([{ ok: false }, { ok: true }])
+  expect(records.one?.gitmojiEnabled).toBe(true)
+  expect(page.hasFailedSettings()).toBe(true)
 })
 
 test('a change belongs to the server it was made for', async () => {

@@ -11,9 +11,11 @@ import type { SaveResult } from './unsaved-changes'
 // The settings record of the window's server, as the rest of the application uses it.
 
 export { getSettingsSaveState, subscribeToSettingsSaveState } from './save-state'
+export { sendFailedSettings } from './saving'
 export {
   applyDesktopUiPreferences, autoSaveSettingKeys, collectAutoSaveSettings, isApplyingServerSettings, registerSettingBinding,
 } from './setting-bindings'
+export { hasFailedSettings } from './unsaved-changes'
 
 registerRuntimeApi('settings', createSettingsApi)
 

@@ -62,11 +62,14 @@ export async function readServerSettings(isCurrent: () => boolean): Promise<Serv
   }
 }
 
-/** Answers the record after the change; null: the save failed, or the window has left its server meanwhile. */
+/**
+ * Answers the record after the change. "refused": the server doesn't take one of these values. Null: the save failed otherwise, or
+ * the window has left its server meanwhile.
+ */
 export async function writeServerSettings(
   changes: SettingsRecord,
   options: { outlivesPage: boolean; isCurrent: () => boolean },
-): Promise<ServerSettings | null> {
+): Promise<ServerSettings | 'refused' | null> {
   const { outlivesPage, isCurrent } = options
   // The API set has no way to let a request outlive the page.
   const api = outlivesPage ? undefined : getRuntimeApis()?.settings
@@ -82,6 +85,7 @@ export async function writeServerSettings(
     const response = await sendSettings(changes, { outlivesPage })
     if (response.ok) return understand(await readJson(response))
     if (isCurrent()) console.warn('Failed to update shared settings via API:', response.status, response.statusText)
+    if (response.status === 400) return 'refused'
   } catch (error) {
     if (isCurrent()) console.warn('Failed to update shared settings via API:', error)
   }

@@ -1,7 +1,9 @@
-import type { SettingsRecord } from '../../contract/settings'
+import type { SettingKey, SettingsRecord } from '../../contract/settings'
 import { isSameSettingsContext, type SettingsSyncContext } from './settings-context'
 
 export type SaveResult = { ok: boolean }
+
+type WaitingCaller = { keys: readonly string[]; answer: (result: SaveResult) => void }
 
 /** Changes that wait for more of them before they are sent together. */
 export type PendingSave = {
@@ -9,8 +11,9 @@ export type PendingSave = {
   changes: SettingsRecord
   /** The journal's revision of the newest change among them. */
   revision: number
-  timer: ReturnType<typeof setTimeout>
-  waiting: ((result: SaveResult) => void)[]
+  /** Left out: all of them have failed before, and wait for the next change or for the server to come back. */
+  timer?: ReturnType<typeof setTimeout>
+  waiting: WaitingCaller[]
 }
 
 export type SaveInFlight = { context: SettingsSyncContext; changes: SettingsRecord }
@@ -24,7 +27,7 @@ export function getPendingSave(): PendingSave | null {
 
 /** Takes the old set's timer along, so that it can't fire any more. */
 export function setPendingSave(next: PendingSave | null): void {
-  clearTimeout(pending?.timer)
+  if (pending?.timer !== next?.timer) clearTimeout(pending?.timer)
   pending = next
 }
 
@@ -42,4 +45,24 @@ export function pendingChanges(context: SettingsSyncContext): SettingsRecord {
 export function unsavedChanges(context: SettingsSyncContext): SettingsRecord {
   const sent = [...inFlight].filter((save) => isSameSettingsContext(save.context, context)).map((save) => save.changes)
   return Object.assign({}, ...sent, pendingChanges(context)) as SettingsRecord
+}
+
+// ---- what the server did not take
+
+const failed = new Set<string>()
+
+/** Whether the last save of one of these settings failed. Without keys: of any. They are kept, and sent again. */
+export function hasFailedSettings(keys?: readonly SettingKey[]): boolean {
+  return keys ? keys.some((key) => failed.has(key)) : failed.size > 0
+}
+
+export function markFailedSettings(sent: SettingsRecord, notSaved: SettingsRecord): void {
+  for (const key of Object.keys(sent)) {
+    if (key in notSaved) failed.add(key)
+    else failed.delete(key)
+  }
+}
+
+export function forgetFailedSettings(): void {
+  failed.clear()
 }

@@ -1,7 +1,10 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { getSettingsSaveState, subscribeToSettingsSaveState } from '../../runtime/settings/settings-record'
+import {
+  getSettingsSaveState, hasFailedSettings, sendFailedSettings, subscribeToSettingsSaveState,
+} from '../../runtime/settings/settings-record'
 import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 
 /** Most saves are over before anybody could read that they have begun. */
@@ -16,6 +19,9 @@ export function SettingsSaveStatus() {
     <div role="status" aria-live={state === 'error' ? 'assertive' : 'polite'} className="flex items-center gap-1.5 text-meta">
       {state === 'error' && (
         <span className="flex items-center gap-1.5 text-error"><Icon name="error-warning" />{t('settings.common.status.saveFailed')}</span>
+      )}
+      {state === 'error' && hasFailedSettings() && (
+        <LinkButton onClick={sendFailedSettings}>{t('settings.common.actions.saveAgain')}</LinkButton>
       )}
       {isSlow && (
         <span className="flex items-center gap-1.5 text-muted-foreground"><Spinner className="size-3.5" />{t('settings.common.actions.saving')}</span>

@@ -86,6 +86,7 @@ function FontRow({ item, kind, options }: FontRowProps) {
       label={label}
       labelId={labelId}
       settingsItem={item}
+      settings={isUi ? ['uiFont', 'customUiFont'] : ['monoFont', 'customMonoFont']}
       footer={font === customFontId && (
         <Input
           aria-label={`${label}: ${t('settings.appearance.customFont.name')}`}

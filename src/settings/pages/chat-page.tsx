@@ -44,7 +44,7 @@ function EnterToSendRow() {
   const [isConfigured] = useSetting('enterToSendConfigured')
   const label = t('settings.morvalen.visual.field.enterToSend')
   return (
-    <SettingsCardRow label={label} description={t('settings.morvalen.visual.field.enterToSendHint')} settingsItem="chat.enter-to-send">
+    <SettingsCardRow label={label} description={t('settings.morvalen.visual.field.enterToSendHint')} settingsItem="chat.enter-to-send" settings={['enterToSend']}>
       <SettingsSegmentedControl
         aria-label={label}
         value={isConfigured && !sends ? 'modifier' : 'enter'}
@@ -85,6 +85,7 @@ function PersistDraftsRow() {
       description={t('settings.chat.persistDrafts.description')}
       labelId={labelId}
       settingsItem="chat.persist-drafts"
+      settings={['persistDraftMessages']}
     >
       <ToggleSwitch aria-labelledby={labelId} checked={isOn === true && !isAsking} onCheckedChange={(next) => void choose(next)} />
       {dialog}
@@ -98,7 +99,7 @@ function ReadbackModelRow() {
   const split = model.indexOf('/')
   const label = t('settings.readback.modelLabel')
   return (
-    <SettingsCardRow label={label} description={t('settings.readback.modelDescription')} settingsItem="chat.readback-model">
+    <SettingsCardRow label={label} description={t('settings.readback.modelDescription')} settingsItem="chat.readback-model" settings={['readbackModel']}>
       <ModelSelector
         aria-label={label}
         providerId={model.slice(0, Math.max(0, split))}

@@ -56,7 +56,7 @@ function DefaultModelRow() {
   const label = t('settings.morvalen.defaults.field.defaultModel')
   const choose = (defaultModel: string) => changeSessionDefaults({ defaultModel, defaultVariant: '' })
   return (
-    <SettingsCardRow label={label} settingsItem="sessions.default-model">
+    <SettingsCardRow label={label} settingsItem="sessions.default-model" settings={['defaultModel']}>
       {model && <IconButton icon="close" label={t('settings.morvalen.defaults.actions.clear')} onClick={() => choose('')} />}
       <ModelSelector aria-label={label} {...splitModel(model)} onChange={(providerId, modelId) => choose(joinModel(providerId, modelId))} />
     </SettingsCardRow>
@@ -71,7 +71,7 @@ function DefaultThinkingRow() {
   const variants = modelThinkingVariants(findProviderModel(providers, providerId, modelId))
   const label = t('settings.morvalen.defaults.field.defaultThinking')
   return (
-    <SettingsCardRow label={label} settingsItem="sessions.default-thinking" isMuted={variants.length === 0}>
+    <SettingsCardRow label={label} settingsItem="sessions.default-thinking" settings={['defaultVariant']} isMuted={variants.length === 0}>
       <VariantChipSelector
         aria-label={label}
         value={variant}
@@ -88,7 +88,7 @@ function DefaultAgentRow() {
   const agent = useConfigStore((state) => state.settingsDefaultAgent) ?? ''
   const label = t('settings.morvalen.defaults.field.defaultAgent')
   return (
-    <SettingsCardRow label={label} settingsItem="sessions.default-agent">
+    <SettingsCardRow label={label} settingsItem="sessions.default-agent" settings={['defaultAgent']}>
       <AgentSelector
         aria-label={label}
         agentName={agent}
@@ -113,6 +113,7 @@ function PermissionModeRow() {
       label={label}
       description={`${t(`settings.sessions.permissions.explain.${mode}`)} ${t('settings.sessions.permissions.defaultModeInfo')}`}
       settingsItem="sessions.permission-default"
+      settings={['permissionDefaultMode']}
     >
       <SettingsSegmentedControl
         aria-label={label}
@@ -140,6 +141,7 @@ function SmallModelRows() {
         description={t('settings.morvalen.defaults.smallModel.description')}
         labelId={labelId}
         settingsItem="sessions.small-model"
+        settings={['smallModelUseDefault', 'smallModelOverride']}
       >
         <ToggleSwitch aria-labelledby={labelId} checked={isAutomatic !== false} disabled={isAutomatic === undefined} onCheckedChange={setAutomatic} />
       </SettingsCardRow>

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { settings, type SettingKey, type SettingValue } from '../../contract/settings'
+import type { SettingsSyncedNotice } from '../../runtime/settings/setting-bindings'
 import { loadDesktopSettings, updateDesktopSettings } from '../../runtime/settings/settings-record'
 
 /** For settings that only the server reads, so that no store of the window has them. Undefined until they are known. */
@@ -14,8 +15,15 @@ export function useStoredSetting<Key extends SettingKey>(
       if (isCurrent && record) setValue((changed) => changed ?? record[key] ?? (settings[key].initial as SettingValue<Key>))
     }
     void read()
+    // Other windows change it, too.
+    const follow = (event: Event) => {
+      const { settings: record } = (event as CustomEvent<SettingsSyncedNotice>).detail
+      if (record[key] !== undefined) setValue(record[key])
+    }
+    window.addEventListener('morvalen:settings-synced', follow)
     return () => {
       isCurrent = false
+      window.removeEventListener('morvalen:settings-synced', follow)
     }
   }, [key])
   const change = (next: SettingValue<Key>) => {

@@ -7,7 +7,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import type { Preference, PreferenceSection } from './preference'
-import { useSetting } from './setting-values'
+import { useHasFailedToSave, useSetting } from './setting-values'
 
 type SettingsCardProps = { title?: ReactNode; description?: ReactNode; settingsItem?: string; headerEnd?: ReactNode; children: ReactNode }
 
@@ -37,6 +37,8 @@ type SettingsCardRowProps = {
   labelId?: string
   descriptionId?: string
   isMuted?: boolean
+  /** What the row changes. While the server doesn't have it, the row says so. */
+  settings?: readonly SettingKey[]
   /** Below label and control, over the whole width. */
   footer?: ReactNode
   children?: ReactNode
@@ -44,7 +46,7 @@ type SettingsCardRowProps = {
 
 /** The control stands beside its label, or below it where there is no room for both. */
 export function SettingsCardRow(props: SettingsCardRowProps) {
-  const { label, description, settingsItem, labelId, descriptionId, isMuted = false, footer, children } = props
+  const { label, description, settingsItem, labelId, descriptionId, isMuted = false, settings, footer, children } = props
   return (
     <div data-settings-item={settingsItem} className="flex flex-col gap-3 px-3.5 py-2.5">
       <div className="flex min-h-7 flex-wrap items-center justify-end gap-x-6 gap-y-2 pointer-coarse:min-h-touch">
@@ -54,9 +56,16 @@ export function SettingsCardRow(props: SettingsCardRowProps) {
         </div>
         {children}
       </div>
+      {settings && <NotSavedYet settings={settings} />}
       {footer}
     </div>
   )
+}
+
+function NotSavedYet({ settings }: { settings: readonly SettingKey[] }) {
+  const { t } = useI18n()
+  const hasFailed = useHasFailedToSave(settings)
+  return hasFailed && <p className="text-meta text-error">{t('settings.common.status.notSavedYet')}</p>
 }
 
 type PreferenceCardProps = {
@@ -94,6 +103,7 @@ export function PreferenceRow({ preference }: { preference: DrawnPreference }) {
       labelId={labelId}
       descriptionId={descriptionId}
       isMuted={disabled}
+      settings={[preference.setting]}
     >
       <PreferenceControl
         preference={preference}

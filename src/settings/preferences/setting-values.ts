@@ -1,7 +1,7 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { settings, type SettingKey, type SettingValue } from '../../contract/settings'
 import { readBoundSetting, writeBoundSetting } from '../../runtime/settings/setting-bindings'
-import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { hasFailedSettings, subscribeToSettingsSaveState, updateDesktopSettings } from '../../runtime/settings/settings-record'
 import { usePromptHistoryStore } from '../../sessions/drafts/prompt-history-store'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
@@ -20,6 +20,11 @@ export function useSetting<Key extends SettingKey>(key: Key): [SettingValue<Key>
   const value = useSyncExternalStore(subscribe, () => readBoundSetting(key))
   const change = useCallback((next: SettingValue<Key>) => changeSetting(key, next), [key])
   return [value, change]
+}
+
+/** Whether the server still lacks the user's choice in one of these. */
+export function useHasFailedToSave(keys: readonly SettingKey[]): boolean {
+  return useSyncExternalStore(subscribeToSettingsSaveState, () => hasFailedSettings(keys))
 }
 
 export function changeSetting<Key extends SettingKey>(key: Key, value: SettingValue<Key>): void {

@@ -1,3 +1,4 @@
+import type { KeyboardEvent, MouseEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SettingsPageSlug } from '../../shell/settings-pages'
 import { mergeClassNames } from '../../ui/class-names'
@@ -5,13 +6,17 @@ import { Icon } from '../../ui/icons/icon'
 import { settingsNavGroups } from '../page-registry'
 import { type OfferedPage, usePageTitle } from '../use-offered-pages'
 
-type SettingsNavigationProps = { pages: readonly OfferedPage[]; current: string | null; onSelect: (slug: SettingsPageSlug) => void }
+type SettingsNavigationProps = {
+  pages: readonly OfferedPage[]
+  current: string | null
+  onSelect: (slug: SettingsPageSlug, event: MouseEvent) => void
+}
 
 export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigationProps) {
   const { t } = useI18n()
   const titleOf = usePageTitle()
   return (
-    <nav aria-label={t('settings.view.nav.aria')} className="flex flex-col gap-4 px-2 pb-4">
+    <nav aria-label={t('settings.view.nav.aria')} className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveWithArrows}>
       {settingsNavGroups.map((group) => {
         const ofGroup = pages.filter((page) => page.group === group)
         return ofGroup.length > 0 && (
@@ -22,12 +27,13 @@ export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigat
                 <li key={slug}>
                   <button
                     type="button"
+                    data-settings-page={slug}
                     aria-current={slug === current ? 'page' : undefined}
                     className={mergeClassNames(
                       'flex h-7 w-full items-center gap-2 rounded-md px-2 text-start text-ui text-muted-foreground pointer-coarse:h-touch',
                       'hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-active aria-[current]:text-foreground',
                     )}
-                    onClick={() => onSelect(slug)}
+                    onClick={(event) => onSelect(slug, event)}
                   >
                     {icon && <Icon name={icon} className="size-4" />}
                     <span className="truncate">{titleOf(slug)}</span>
@@ -40,4 +46,14 @@ export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigat
       })}
     </nav>
   )
+}
+
+/** Beside the Tab key, which goes through all pages on its way to the one that is shown. */
+function moveWithArrows(event: KeyboardEvent): void {
+  const entries = [...event.currentTarget.querySelectorAll('button')]
+  const place = entries.findIndex((entry) => entry === document.activeElement)
+  const next = { ArrowDown: place + 1, ArrowUp: place - 1, Home: 0, End: entries.length - 1 }[event.key]
+  if (next === undefined) return
+  event.preventDefault()
+  entries[next]?.focus()
 }

@@ -23,8 +23,12 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
   const [query, setQuery] = useState('')
   const [activeIndex, setActiveIndex] = useState(0)
   const isSearching = query.trim() !== ''
-  // From the first letter on they are there.
+  // Most who search begin a moment after the settings have opened, which nothing should hold up.
   const [isWanted, setWanted] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setWanted(true), 500)
+    return () => clearTimeout(timer)
+  }, [])
   const items = useSettingsItems(pages, isWanted || isSearching)
   const found = useMemo(
     () => (items && isSearching ? searchSettingsItems({ query, items, t, getPageTitle: titleOf }) : []),
@@ -44,7 +48,8 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
     onOpen(item)
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!isSearching || isImeComposing(event)) return
+    if (isImeComposing(event)) return
+    if (!isSearching) return void (event.key === 'ArrowDown' && focusNavigation(event))
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Escape') search('')
     else if (step && found.length > 0) setActiveIndex((active + step + found.length) % found.length)
@@ -68,7 +73,6 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
           placeholder={t('settings.view.search.placeholder')}
           value={query}
           className="px-8"
-          onFocus={() => setWanted(true)}
           onChange={(event) => search(event.target.value)}
           onKeyDown={onKeyDown}
         />
@@ -81,6 +85,14 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
         : children}
     </>
   )
+}
+
+/** From the field down to the page that is shown, or to the first. */
+function focusNavigation(event: KeyboardEvent): void {
+  const view = event.currentTarget.closest('[data-settings-view]')
+  const entry = view?.querySelector<HTMLElement>('nav [aria-current]') ?? view?.querySelector<HTMLElement>('nav button')
+  event.preventDefault()
+  entry?.focus()
 }
 
 type ResultsProps = {

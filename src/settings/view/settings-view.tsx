@@ -1,21 +1,23 @@
-import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { useDeviceInfo } from '../../runtime/platform'
 import { type SettingsPageSlug, useSettingsPages } from '../../shell/settings-pages'
+import { cameFromSettingsPage } from '../../shell/settings-steps'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
+import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { IconButton } from '../../ui/icon-button'
-import { LateView } from '../../ui/late-view'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { PageScrollTrackStart } from '../kit/page-frame'
 import { findSettingsPage, normalizeSettingsPageSlug } from '../page-registry'
-import type { FoundItem } from '../search-items'
-import { type OfferedPage, useOfferedPages } from '../use-offered-pages'
+import { useOfferedPages } from '../use-offered-pages'
 import { SettingsNavigation } from './settings-navigation'
+import { MissingPage, PageContent, PageList } from './settings-page'
 import { SettingsSearch } from './settings-search'
+import { useFocusOnArrival } from './use-focus-on-arrival'
 import { useJumpTarget } from './use-jump-target'
 import { usePageDetail } from './use-page-detail'
 
@@ -41,100 +43,107 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
   const pages = useOfferedPages(isMobile, visiblePageSlugs)
   const stored = useUIStore((state) => normalizeSettingsPageSlug(state.settingsPage))
   const chosen = pages.find(({ slug }) => slug === stored) ?? null
+  // A link may lead to a page that only other devices have.
+  const isMissing = !chosen && stored !== 'home'
   // Beside the navigation there is always a page.
-  const page = chosen ?? (hasOneColumn ? null : (pages[0] ?? null))
-  const detail = usePageDetail(page?.slug ?? null)
+  const page = chosen ?? (hasOneColumn || isMissing ? null : (pages[0] ?? null))
+  const detail = usePageDetail(page?.slug ?? null, hasOneColumn)
   const { open: openDetail } = detail
-  const [target, setTarget] = useState(() => useUIStore.getState().settingsJumpRequest?.itemId ?? null)
+  const [target, setTarget] = useState<string | null>(null)
 
-  const select = useCallback((slug: string) => useUIStore.getState().setSettingsPage(slug), [])
-  /** Its rows are never in the list. */
-  const selectForRow = useCallback((slug: string) => {
-    select(slug)
-    if (isMobile && findSettingsPage(slug)?.kind === 'split') openDetail(slug)
-  }, [select, isMobile, openDetail])
-  // Other rooms lead to one of the rows.
+  /** `itemId`: the row to go to. Rows are never in the list beside a page. */
+  const select = useCallback((slug: SettingsPageSlug | 'home', itemId: string | null = null) => void leaveForms(() => {
+    useUIStore.getState().setSettingsPage(slug)
+    setTarget(itemId)
+    if (slug === 'home' || !itemId) return
+    void bringOntoPage(slug, itemId)
+    if (hasOneColumn && findSettingsPage(slug)?.kind === 'split') openDetail(slug)
+  }), [hasOneColumn, openDetail])
+
+  // Other rooms lead to a page or one of its rows.
   const request = useUIStore((state) => state.settingsJumpRequest)
-  const [taken, setTaken] = useState(request)
-  if (request !== taken) {
-    setTaken(request)
-    if (request) setTarget(request.itemId)
-  }
   useEffect(() => {
     if (!request) return
-    const slug = normalizeSettingsPageSlug(request.page)
-    if (request.itemId) selectForRow(slug)
-    else select(slug)
     useUIStore.getState().clearSettingsJumpRequest()
-  }, [request, select, selectForRow])
+    select(normalizeSettingsPageSlug(request.page), request.itemId)
+  }, [request, select])
   useJumpTarget(root, target, useCallback(() => setTarget(null), []))
 
-  const open = ({ page: slug, id, prepare }: FoundItem) => {
-    prepare?.()
-    selectForRow(slug)
-    setTarget(id)
-  }
+  const isDetail = page?.kind === 'split' && hasOneColumn && detail.isOpen
+  const isList = page?.kind === 'split' && hasOneColumn && !detail.isOpen
+  const byKeyboardRef = useRef(false)
+  useFocusOnArrival(root, { page: page?.slug ?? null, isList, hasOneColumn, byKeyboardRef })
+
   const navigation = (
-    <SettingsSearch pages={pages} onOpen={open}>
-      <SettingsNavigation pages={pages} current={page?.slug ?? null} onSelect={select} />
+    <SettingsSearch pages={pages} onOpen={(item) => select(item.page, item.id)}>
+      <SettingsNavigation
+        pages={pages}
+        current={page?.slug ?? null}
+        onSelect={(slug, event) => {
+          byKeyboardRef.current = event.detail === 0
+          select(slug)
+        }}
+      />
     </SettingsSearch>
   )
 
-  if (hasOneColumn) {
-    const Title = page ? 'span' : 'h1'
-    const isList = page?.kind === 'split' && !detail.isOpen
-    const isDetail = page?.kind === 'split' && detail.isOpen
-    return (
-      <div ref={root} data-settings-view="true" className="flex h-full flex-col bg-background">
-        <div className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
-          {page && (
-            <IconButton
-              icon="arrow-left-s"
-              label={t(isDetail ? 'settings.view.actions.back' : 'settings.view.actions.backToSettings')}
-              className="size-touch"
-              onClick={() => (isDetail ? detail.close() : select('home'))}
-            />
-          )}
-          {/* A page has a heading of its own. */}
-          <Title className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{t('settings.view.home.title')}</Title>
-          {onClose && <CloseButton className="size-touch" onClose={onClose} />}
-        </div>
-        <div className="min-h-0 grow">
-          {isList && <PageList page={page} onItemSelect={() => openDetail(page.slug)} />}
-          {page && !isList && <PageContent page={page} />}
-          {!page && <ScrollableOverlay className="pt-2">{navigation}</ScrollableOverlay>}
-        </div>
-      </div>
-    )
+  const isNavigation = hasOneColumn && !page && !isMissing
+  const goBack = () => {
+    if (isDetail) detail.close()
+    else if (cameFromSettingsPage('home')) history.back()
+    else select('home')
   }
+  const Title = page ? 'span' : 'h1'
+  const header = (
+    <div className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
+      {!isNavigation && (
+        <IconButton
+          icon="arrow-left-s"
+          label={t(isDetail ? 'settings.view.actions.back' : 'settings.view.actions.backToSettings')}
+          className="size-touch"
+          onClick={goBack}
+        />
+      )}
+      {/* A page has a heading of its own. */}
+      <Title className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{t('settings.view.home.title')}</Title>
+      {onClose && <CloseButton className="size-touch" onClose={onClose} />}
+    </div>
+  )
+  const column = (
+    <div className="flex w-36 shrink-0 flex-col border-e border-border bg-sidebar pt-3 sm:w-60">
+      <ErrorBoundary><ScrollableOverlay>{navigation}</ScrollableOverlay></ErrorBoundary>
+    </div>
+  )
+  // The page keeps its place among them all: what is typed in it outlives a change of the window's width.
   return (
-    <div ref={root} data-settings-view="true" className="relative flex h-full min-h-0 bg-background">
-      <div className="flex w-36 shrink-0 flex-col border-e border-border bg-sidebar pt-3 sm:w-60">
-        <ErrorBoundary><ScrollableOverlay>{navigation}</ScrollableOverlay></ErrorBoundary>
-      </div>
-      {page?.kind === 'split' && (
-        <div className="w-[min(280px,35%)] shrink-0 border-e border-border">
-          <PageList page={page} />
+    <div
+      ref={root}
+      data-settings-view="true"
+      tabIndex={-1}
+      className={mergeClassNames('relative flex h-full min-h-0 bg-background outline-none', hasOneColumn && 'flex-col')}
+    >
+      {hasOneColumn ? header : column}
+      {page?.kind === 'split' && !isDetail && (
+        <div className={hasOneColumn ? 'min-h-0 grow' : 'w-[min(280px,35%)] shrink-0 border-e border-border'}>
+          <PageList page={page} onItemSelect={hasOneColumn ? () => openDetail(page.slug) : undefined} />
         </div>
       )}
-      <div className="min-w-0 grow">
-        <PageScrollTrackStart value={onClose ? 32 : 0}>{page && <PageContent page={page} />}</PageScrollTrackStart>
-      </div>
-      {onClose && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
+      {!isList && !isNavigation && (
+        <div className="min-h-0 min-w-0 grow">
+          <PageScrollTrackStart value={onClose && !hasOneColumn ? 32 : 0}>{page && <PageContent page={page} />}</PageScrollTrackStart>
+          {isMissing && <MissingPage />}
+        </div>
+      )}
+      {isNavigation && <ScrollableOverlay outerClassName="min-h-0 grow" className="pt-2">{navigation}</ScrollableOverlay>}
+      {onClose && !hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
     </div>
   )
 }
 
-function PageList({ page: { slug }, onItemSelect }: { page: OfferedPage; onItemSelect?: () => void }) {
-  const load = useSettingsPages((pages) => pages[slug]?.loadList)
-  return <ErrorBoundary key={slug}>{load && <LateView load={load} props={{ onItemSelect }} />}</ErrorBoundary>
-}
-
-/** Made anew after a change of server: what was loaded or half typed belongs to the one the window has left. */
-function PageContent({ page: { slug } }: { page: OfferedPage }) {
-  const load = useSettingsPages((pages) => pages[slug]?.load)
-  const runtimeKey = useSyncExternalStore(onRuntimeEndpointChanged, getRuntimeKey)
-  return <ErrorBoundary key={`${slug} ${runtimeKey}`}>{load && <LateView load={load} props={{}} />}</ErrorBoundary>
+/** Pages that show only a part of themselves at a time turn to the part that has the row. */
+async function bringOntoPage(slug: SettingsPageSlug, itemId: string): Promise<void> {
+  const items = await useSettingsPages.getState()[slug]?.loadItems().catch(() => [])
+  items?.find(({ id }) => id === itemId)?.prepare?.()
 }
 
 function CloseButton({ className, onClose }: { className: string; onClose: () => void }) {

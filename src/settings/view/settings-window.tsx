@@ -1,39 +1,43 @@
+import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SettingsScreenProps } from '../../shell/layout-views'
-import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { syncDesktopSettings } from '../../shell/settings-sync'
+import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
 import { SettingsView, useHasOneColumn } from './settings-view'
 
 /** A list that is open in the settings closes first. */
 const openLists = '[data-slot="dropdown-menu-content"][data-open], [data-slot="select-content"][data-open]'
 
-/** Forms that are saved by a button carry it while something is typed in them. */
-const unsavedForms = '[data-settings-view] [data-unsaved="true"]'
+/** While the window fades out, it still shows its page. */
+const fadeTime = 200
 
 /** The settings over the application. Where there is little room they take all of it. */
 export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
   const { t } = useI18n()
   const hasOneColumn = useHasOneColumn()
-  const { confirm, dialog } = useConfirmDialog()
-  const close = async () => {
-    const question = {
-      title: t('settings.window.unsaved.question'),
-      message: t('settings.window.unsaved.message'),
-      action: t('settings.window.unsaved.close'),
-      destructive: true,
-    }
-    if (!document.querySelector(unsavedForms) || (await confirm(question))) onOpenChange(false)
-  }
+  // Some settings are saved whole, and must not undo what other devices have changed.
+  useEffect(() => {
+    if (open) void syncDesktopSettings({ bootstrap: false })
+  }, [open])
+  // Where only one thing shows at a time, the next opening begins with the list of all pages.
+  useEffect(() => {
+    if (open || !hasOneColumn) return undefined
+    const timer = setTimeout(() => useUIStore.getState().setSettingsPage('home'), fadeTime)
+    return () => clearTimeout(timer)
+  }, [open, hasOneColumn])
+  const close = () => void leaveForms(() => onOpenChange(false))
   const change = (isOpen: boolean) => {
     if (isOpen) onOpenChange(true)
-    else if (!document.querySelector(openLists)) void close()
+    else if (!document.querySelector(openLists)) close()
   }
   return (
     <Dialog open={open} onOpenChange={change}>
       <DialogContent
         showCloseButton={false}
         layerClassName={hasOneColumn ? 'p-0' : undefined}
-        initialFocus={hasOneColumn ? undefined : findSearchField}
+        initialFocus={findFirstFocus}
         className={
           hasOneColumn
             ? 'h-full max-w-none gap-0 rounded-none bg-background p-(--edges) [--edges:env(safe-area-inset-top)_env(safe-area-inset-right)_env(safe-area-inset-bottom)_env(safe-area-inset-left)]'
@@ -42,13 +46,14 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
       >
         <DialogTitle className="sr-only">{t('settings.view.home.title')}</DialogTitle>
         <DialogDescription className="sr-only">{t('settings.window.description')}</DialogDescription>
-        <SettingsView onClose={() => void close()} />
-        {dialog}
+        <SettingsView onClose={close} />
       </DialogContent>
     </Dialog>
   )
 }
 
-function findSearchField(): HTMLElement | true {
-  return document.querySelector<HTMLElement>('[data-settings-view] [data-settings-search]') ?? true
+/** On a phone the field would bring up the keyboard, which covers the pages. */
+function findFirstFocus(): HTMLElement | true {
+  const view = document.querySelector<HTMLElement>('[data-settings-view]')
+  return (matchMedia('(pointer: coarse)').matches ? view : view?.querySelector<HTMLElement>('[data-settings-search]')) ?? true
 }

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** Pages come with a file of their own, and some read from the server before they are drawn. */
 const patience = 10_000
@@ -25,7 +26,9 @@ export function useJumpTarget(view: RefObject<HTMLElement | null>, target: strin
       row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' })
       row.setAttribute('data-settings-search-highlight', 'true')
       setTimeout(() => row.removeAttribute('data-settings-search-highlight'), highlightTime)
-      row.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')?.focus({ preventScroll: true })
+      const control = row.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')
+      // On a phone a field would bring up the keyboard, which covers half the page.
+      if (!(isTextEntryTarget(control) && matchMedia('(pointer: coarse)').matches)) control?.focus({ preventScroll: true })
     }
     const observer = new MutationObserver(look)
     const timer = setTimeout(end, patience)

@@ -2,15 +2,15 @@ import { findShortcutAction, getShortcutBinding, listShortcutActions, type Short
 import { chordText, isUnassignedShortcut, normalizeShortcutBinding, parseShortcutBinding, type ShortcutChord } from './binding'
 import { isApplePlatform } from './platform-keys'
 
-/** Keys that browsers act on together with the primary modifier, whatever the page wants. */
+/**
+ * Opening and closing tabs and windows, and going from one to the next: browsers act on these with the primary modifier, also
+ * together with Shift, and the page never hears of it.
+ */
 const browserKeys = new Set(['n', 't', 'w', 'q', 'tab', 'pageup', 'pagedown'])
 
 export function isBrowserReservedBinding(binding: string): boolean {
   const chords = parseShortcutBinding(binding) ?? []
-  return chords.some(({ modifiers, key }) => {
-    if (!modifiers.has('mod') || modifiers.has('alt')) return false
-    return modifiers.has('shift') ? key === 'w' || key === 'q' : browserKeys.has(key)
-  })
+  return chords.some(({ modifiers, key }) => modifiers.has('mod') && !modifiers.has('alt') && browserKeys.has(key))
 }
 
 export type ShortcutConflict = {

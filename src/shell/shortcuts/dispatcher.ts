@@ -1,12 +1,11 @@
 import { isImeComposing } from '../../ui/ime-composing'
 import type { ShortcutActionRegistry, ShortcutHandler } from './action-registry'
 import { chordText, parseShortcutBinding, type ShortcutChord } from './binding'
+import { isModifierKey } from './event-keys'
 import { matchesChord } from './matching'
 
 /** How long the first chord of two waits for the second, in milliseconds. */
 export const chordTimeout = 3000
-
-const modifierKeys = new Set(['alt', 'altgraph', 'control', 'meta', 'shift'])
 
 export type ShortcutDispatcherOptions = {
   registry: ShortcutActionRegistry
@@ -121,10 +120,6 @@ export class ShortcutDispatcher {
     }
     return true
   }
-}
-
-function isModifierKey({ key }: KeyboardEvent): boolean {
-  return modifierKeys.has(key.toLowerCase())
 }
 
 function invokeFirst(candidates: Candidate[], event: KeyboardEvent): boolean {

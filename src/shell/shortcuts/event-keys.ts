@@ -30,3 +30,9 @@ export function eventKeyForShortcut({ key, code, altKey }: TypedKey): string {
 export function shortcutDigitOfEvent({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string | null {
   return /^Digit(\d)$/.exec(code)?.[1] ?? (/^\d$/.test(key) ? key : null)
 }
+
+const modifierKeys = new Set(['alt', 'altgraph', 'control', 'meta', 'os', 'shift'])
+
+export function isModifierKey({ key }: Pick<KeyboardEvent, 'key'>): boolean {
+  return modifierKeys.has(key.toLowerCase())
+}

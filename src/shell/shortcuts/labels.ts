@@ -25,6 +25,17 @@ export function formatShortcutBinding(binding: string, fallback = ''): string {
   return chords ? isolate(chords.map(isApplePlatform() ? formatAppleChord : formatChord).join(' ')) : fallback
 }
 
+const appleModifierNames: [ShortcutModifier, string][] = [['ctrl', 'Control'], ['alt', 'Option'], ['shift', 'Shift'], ['mod', 'Command']]
+
+/** The same in words, for screen readers: they skip most of the signs that Apple systems write. */
+export function spellShortcutBinding(binding: string): string {
+  if (!isApplePlatform()) return formatShortcutBinding(binding)
+  const spellChord = ({ modifiers, key }: ShortcutChord) => {
+    return [...appleModifierNames.filter(([modifier]) => modifiers.has(modifier)).map(([, name]) => name), formatKey(key)].filter(Boolean).join('+')
+  }
+  return (parseShortcutBinding(binding) ?? []).map(spellChord).join(' ')
+}
+
 function formatAppleChord({ modifiers, key }: ShortcutChord): string {
   const signs = appleModifiers.filter(([modifier]) => modifiers.has(modifier)).map(([, sign]) => sign)
   return signs.join('') + (appleKeyLabels[key] ?? formatKey(key))

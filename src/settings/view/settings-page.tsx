@@ -1,0 +1,37 @@
+import { useSyncExternalStore } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { useSettingsPages } from '../../shell/settings-pages'
+import { ErrorBoundary } from '../../ui/error-boundary'
+import { LateView } from '../../ui/late-view'
+import type { OfferedPage } from '../use-offered-pages'
+
+// A page and the list beside it. Both are made anew after a change of server: what was loaded or half typed belongs to the one that
+// the window has left.
+
+type PageListProps = { page: OfferedPage; onItemSelect?: () => void }
+
+export function PageList({ page: { slug }, onItemSelect }: PageListProps) {
+  const load = useSettingsPages((pages) => pages[slug]?.loadList)
+  return <ErrorBoundary key={`${slug} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{ onItemSelect }} />}</ErrorBoundary>
+}
+
+export function PageContent({ page: { slug } }: { page: OfferedPage }) {
+  const load = useSettingsPages((pages) => pages[slug]?.load)
+  return <ErrorBoundary key={`${slug} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{}} />}</ErrorBoundary>
+}
+
+function useRuntimeKey(): string {
+  return useSyncExternalStore(onRuntimeEndpointChanged, getRuntimeKey)
+}
+
+/** For links to what only other devices have. */
+export function MissingPage() {
+  const { t } = useI18n()
+  return (
+    <div role="status" className="mx-auto flex h-full max-w-96 flex-col justify-center gap-1 p-6 text-center">
+      <p className="text-ui font-semibold">{t('settings.view.unavailable.title')}</p>
+      <p className="text-ui text-muted-foreground">{t('settings.view.unavailable.description')}</p>
+    </div>
+  )
+}

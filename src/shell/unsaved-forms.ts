@@ -1,0 +1,20 @@
+import { translateNow } from '../i18n/translate-now'
+import { confirmQuestion } from '../ui/dialogs/confirm-question'
+
+/** Forms of the settings that are saved by a button carry it while something is typed in them. */
+const unsavedForms = '[data-settings-view] [data-unsaved="true"]'
+
+/** Does what takes a page of the settings away. Where text would be lost with it, the user is asked first. Answers whether it was done. */
+export async function leaveForms(leave: () => void): Promise<boolean> {
+  if (document.querySelector(unsavedForms)) {
+    const isConfirmed = await confirmQuestion.ask({
+      title: translateNow('settings.window.unsaved.question'),
+      message: translateNow('settings.window.unsaved.message'),
+      action: translateNow('settings.window.unsaved.close'),
+      destructive: true,
+    })
+    if (!isConfirmed) return false
+  }
+  leave()
+  return true
+}
