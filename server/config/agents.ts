@@ -1,7 +1,7 @@
 import type { AgentInfo, ModelRef } from '@opencode-ai/client'
 import type { Context } from 'hono'
 import {
-  type AgentConfig, type AgentConfigAnswer, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
+  type AgentConfig, type AgentConfigAnswer, agentFieldNames, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
   type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent,
 } from '../../src/contract/config'
 import { answerJson, fileCall } from '../files/calls'
@@ -9,9 +9,10 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room } from '../services'
 import { askOpenCode } from './ask-opencode'
+import { forgetDefaultAgent, renameAgentMentions } from './agent-mentions'
 import {
-  addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, listDefinitions,
-  removeDefinition, toChanges,
+  addDefinition, agentKind as kind, type Definition, editDefinition, findDefinitions, listDefinitions, removeDefinition,
+  renameDefinition, toChanges,
 } from './definitions'
 import { isRecord, recordAt, type Values, withValue } from './editing/differences'
 import { documentFor, editDocument, readDocuments } from './editing/documents'
@@ -19,8 +20,6 @@ import { formatModel } from './models/model-text'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
 import { answerChange, type Written } from './take-effect'
-
-const kind: DefinitionKind = { folder: 'agents', textField: 'system' }
 
 /** Agents that come with OpenCode. Hidden ones need no mention: without a file an agent counts as built in anyway. */
 const builtInAgents = new Set(['build', 'plan', 'general', 'explore'])
@@ -67,20 +66,27 @@ export const agentsRoom: Room = ({ http }, services) => {
 
   http.post(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { scope = 'user', ...config } = await readBody(context.req.raw, newAgent)
+    const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newAgent)
     return write(target, readName(context), async (name, definitions) => {
-      if (definitions.length > 0 || builtInAgents.has(name)) throw new HttpFailure(409, `There is an agent "${name}" already.`)
+      if (definitions.length > 0) throw nameTaken(name)
+      refuseBuiltIn(name)
       const place = placeFor(target, scope)
-      await addDefinition(kind, place, name, readChanges(config))
+      // What is written about a built-in agent is no agent by itself.
+      const [original] = copyOf && !builtInAgents.has(copyOf) ? await findDefinitions(kind, target.places, copyOf) : []
+      const fields = { ...(original && withoutKnownFields), ...readChanges(config) }
+      await addDefinition(kind, place, name, fields, original)
       return { scope, path: place.folder }
     })
   }))
 
   http.patch(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { disabled, ...patch } = await readBody(context.req.raw, agentPatch)
+    const body = await readBody(context.req.raw, agentPatch)
+    if ('renameTo' in body) return rename(target, readName(context), checkName(body.renameTo.trim()))
+    const { disabled, ...patch } = body
     return write(target, readName(context), async (name, definitions) => {
       const [definition] = definitions
+      if (disabled) await forgetDefaultAgent(target.places, name)
       if (disabled === null || disabled === false) await enable(definitions)
       const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
       if (!definition) {
@@ -102,9 +108,24 @@ export const agentsRoom: Room = ({ http }, services) => {
       const [first] = removed
       if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
       for (const definition of removed) await removeDefinition(kind, definition)
+      if (removed.length === definitions.length) await forgetDefaultAgent(target.places, name)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }))
+
+  /** All that defines it goes along: laid over each other they are one agent. */
+  function rename(target: ConfigTarget, oldName: string, newName: string): Promise<Response> {
+    return write(target, oldName, async (name, definitions) => {
+      refuseBuiltIn(name)
+      refuseBuiltIn(newName)
+      if ((await findDefinitions(kind, target.places, newName)).length > 0) throw nameTaken(newName)
+      const [first] = definitions
+      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+      for (const definition of definitions) await renameDefinition(kind, definition, newName)
+      await renameAgentMentions(target.places, name, newName)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+    })
+  }
 
   type Change = (name: string, definitions: Definition[]) => Promise<Written>
 
@@ -113,6 +134,14 @@ export const agentsRoom: Room = ({ http }, services) => {
       return change(name, await findDefinitions(kind, target.places, name))
     })
   }
+}
+
+function nameTaken(name: string): HttpFailure {
+  return new HttpFailure(409, `There is an agent "${name}" already.`)
+}
+
+function refuseBuiltIn(name: string): void {
+  if (builtInAgents.has(name)) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`)
 }
 
 function agentPath(name: string): string {
@@ -180,6 +209,9 @@ function readChanges({ request, ...patch }: Values, present: Values = {}): Value
   const parts = Object.entries({ ...old, ...request, body }).filter(([, part]) => Object.keys(part ?? {}).length > 0)
   return toChanges({ ...patch, request: parts.length > 0 ? Object.fromEntries(parts) : undefined }, present)
 }
+
+/** A copy has what its form says, and of its original only what no form knows. */
+const withoutKnownFields: Values = Object.fromEntries([...agentFieldNames, 'disabled'].map((field) => [field, undefined]))
 
 /** Takes away every word that switches it off, and what is left empty by that. */
 async function enable(definitions: Definition[]): Promise<void> {

@@ -7,15 +7,13 @@ import { HttpFailure } from '../http/failure'
 import type { OpenCodeLink, Room } from '../services'
 import { readOpenCodeData } from './ask-opencode'
 import {
-  addDefinition, type Definition, type DefinitionKind, editDefinition, findDefinitions, removeDefinition, toChanges,
+  addDefinition, commandKind as kind, type Definition, editDefinition, findDefinitions, removeDefinition, renameDefinition, toChanges,
 } from './definitions'
 import type { Values } from './editing/differences'
 import { formatModel } from './models/model-text'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
 import { answerChange, type Written } from './take-effect'
-
-const kind: DefinitionKind = { folder: 'commands', textField: 'template' }
 
 /** They come with OpenCode. The user's own version replaces them, and deleting that brings them back. */
 const builtInCommands = new Set(['init', 'review'])
@@ -35,11 +33,12 @@ export const commandsRoom: Room = ({ http }, services) => {
 
   http.post(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { scope = 'user', ...config } = await readBody(context.req.raw, newCommand)
-    return write(target, readName(context), async (name, definition) => {
-      if (definition) throw new HttpFailure(409, `There is a command "${name}" already.`)
+    const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newCommand)
+    return write(target, readName(context), async (name, [definition]) => {
+      if (definition) throw nameTaken(name)
       const place = placeFor(target, scope)
-      await addDefinition(kind, place, name, toFields(config))
+      const [original] = copyOf ? await findDefinitions(kind, target.places, copyOf) : []
+      await addDefinition(kind, place, name, { ...(original && withoutKnownFields), ...toFields(config) }, original)
       return { scope, path: place.folder }
     })
   }))
@@ -47,7 +46,8 @@ export const commandsRoom: Room = ({ http }, services) => {
   http.patch(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
     const patch = await readBody(context.req.raw, commandPatch)
-    return write(target, readName(context), async (name, definition) => {
+    if ('renameTo' in patch) return rename(target, readName(context), checkName(patch.renameTo.trim()))
+    return write(target, readName(context), async (name, [definition]) => {
       if (definition) {
         await editDefinition(kind, definition, toFields(patch, definition.fields))
         return definition
@@ -61,7 +61,9 @@ export const commandsRoom: Room = ({ http }, services) => {
 
   http.delete(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    return write(target, readName(context), async (name, definition) => {
+    const { scope: wanted } = context.req.query()
+    return write(target, readName(context), async (name, definitions) => {
+      const definition = definitions.find(({ scope }) => !wanted || scope === wanted)
       if (definition) await removeDefinition(kind, definition)
       else if (!builtInCommands.has(name)) throw new HttpFailure(404, `The command "${name}" was not found.`)
       const { scope } = definition ?? userPlace()
@@ -69,14 +71,28 @@ export const commandsRoom: Room = ({ http }, services) => {
     })
   }))
 
-  type Change = (name: string, definition?: Definition) => Promise<Written>
+  function rename(target: ConfigTarget, oldName: string, newName: string): Promise<Response> {
+    return write(target, oldName, async (name, definitions) => {
+      const [first] = definitions
+      if (!first || builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
+      const isTaken = builtInCommands.has(newName) || (await findDefinitions(kind, target.places, newName)).length > 0
+      if (isTaken) throw nameTaken(newName)
+      for (const definition of definitions) await renameDefinition(kind, definition, newName)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+    })
+  }
+
+  type Change = (name: string, definitions: Definition[]) => Promise<Written>
 
   function write(target: ConfigTarget, name: string, change: Change): Promise<Response> {
     return answerChange(services, target, { event: 'command.updated' }, async () => {
-      const [definition] = await findDefinitions(kind, target.places, name)
-      return change(name, definition)
+      return change(name, await findDefinitions(kind, target.places, name))
     })
   }
+}
+
+function nameTaken(name: string): HttpFailure {
+  return new HttpFailure(409, `There is a command "${name}" already.`)
 }
 
 async function readBuiltIn(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<CommandConfig> {
@@ -90,6 +106,9 @@ async function readBuiltIn(openCode: OpenCodeLink, { directory }: ConfigTarget, 
 function readConfig({ template, description, agent, model, subtask }: Values): CommandConfig {
   return { template, description, agent, model: formatModel(model), subagent: subtask } as CommandConfig
 }
+
+/** A copy has what its form says, and of its original only what no form knows. */
+const withoutKnownFields: Values = { template: undefined, description: undefined, agent: undefined, model: undefined, subtask: undefined }
 
 function toFields({ subagent, ...config }: Values, present?: Values): Values {
   return toChanges({ ...config, ...(subagent !== undefined && { subtask: subagent }) }, present)

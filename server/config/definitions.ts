@@ -1,10 +1,11 @@
 import { mkdir, readdir, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ConfigScope } from '../../src/contract/config'
+import { moveToFreeName } from '../files/replace-file'
 import { HttpFailure } from '../http/failure'
 import { changeDefinition, parseDefinition } from './editing/definition-text'
 import { isRecord, recordAt, type Values, withValue } from './editing/differences'
-import { editDocument, readDocuments } from './editing/documents'
+import { editDocument, readDocuments, renameEntry } from './editing/documents'
 import { checkName, pathInside } from './names'
 import type { ConfigPlace } from './places'
 import { editText, readText } from './editing/text-file'
@@ -14,6 +15,9 @@ import { editText, readText } from './editing/text-file'
 
 /** The folder of the files, which is also the documents' key; and the field for which a file has its text. */
 export type DefinitionKind = { folder: 'agents' | 'commands'; textField: 'system' | 'template' }
+
+export const agentKind: DefinitionKind = { folder: 'agents', textField: 'system' }
+export const commandKind: DefinitionKind = { folder: 'commands', textField: 'template' }
 
 export type Definition = {
   name: string
@@ -83,15 +87,27 @@ function isEmpty(value: unknown): boolean {
   return value === null || value === '' || (Array.isArray(value) && value.length === 0)
 }
 
-/** Makes a file for it. Values that are undefined are left out. */
-export async function addDefinition(kind: DefinitionKind, { folder }: ConfigPlace, name: string, fields: Values): Promise<void> {
+/** Makes a file for it, with what `original` has besides. Values that are undefined are left out. */
+export async function addDefinition(
+  kind: DefinitionKind, { folder }: ConfigPlace, name: string, fields: Values, original?: Definition,
+): Promise<void> {
   const root = join(folder, kind.folder)
   await mkdir(root, { recursive: true })
   const path = await pathInside(root, `${name}.md`)
+  const copied = original?.form === 'md' ? await readText(original.path) : null
+  const all = original?.form === 'json' ? { ...original.fields, ...fields } : fields
   await editText(path, (content) => {
     if (content !== null) throw new HttpFailure(409, `${path} exists already.`)
-    return changeDefinition(path, null, toFile(kind, fields))
+    return changeDefinition(path, copied, toFile(kind, all))
   })
+}
+
+/** The file or the entry gets another name, and all in it stays. */
+export async function renameDefinition(kind: DefinitionKind, { name, path, form }: Definition, newName: string): Promise<void> {
+  if (form === 'json') return renameEntry(path, [kind.folder, name], newName)
+  const target = await pathInside(path.slice(0, -`${name}.md`.length), `${newName}.md`)
+  await mkdir(dirname(target), { recursive: true })
+  await moveToFreeName(path, target)
 }
 
 /** Fields that are not named stay; undefined takes one away. */

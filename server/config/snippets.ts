@@ -50,7 +50,7 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
     const { places } = await readTarget(context.req.raw, workspace)
     const { content: text, ...fields } = await readBody(context.req.raw, snippetPatch)
     await inTurn(async () => {
-      const { filePath } = await findSnippet(places, readName(context))
+      const { filePath } = await findSnippet(places, context)
       await editText(filePath, (content) => changeDefinition(filePath, content, { fields: toChanges(fields), text }))
     })
     return done()
@@ -58,7 +58,7 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
 
   http.delete(`${path}/:name`, fileCall(async (context) => {
     const { places } = await readTarget(context.req.raw, workspace)
-    await inTurn(async () => rm((await findSnippet(places, readName(context))).filePath))
+    await inTurn(async () => rm((await findSnippet(places, context)).filePath))
     return done()
   }))
 }
@@ -100,10 +100,12 @@ function readDescription({ description }: Values): { description?: string } {
 }
 
 /** A file with an error is found, too: its own words say what is wrong. */
-async function findSnippet(places: readonly ConfigPlace[], name: string): Promise<SnippetAnswer> {
+async function findSnippet(places: readonly ConfigPlace[], context: Context): Promise<SnippetAnswer> {
+  const name = readName(context)
+  const { scope } = context.req.query()
   for (const place of places) {
     const snippet = await readSnippet(place, name)
-    if (snippet) return snippet
+    if (snippet && (!scope || snippet.scope === scope)) return snippet
   }
   throw new HttpFailure(404, `There is no snippet "${name}".`)
 }

@@ -34,6 +34,11 @@ function patchOf<Shape extends Record<string, z.ZodType>>(shape: Shape) {
   return z.object(Object.fromEntries(fields) as { [Name in keyof Shape]: z.ZodOptional<z.ZodNullable<Shape[Name]>> })
 }
 
+/** PATCH with this alone: all else stays as it is written. */
+const rename = z.object({ renameTo: text })
+/** POST: the item whose file the new one begins with, so that it has also what no form knows. */
+const copyOf = text.optional()
+
 // ---- agents
 
 /** The last rule that matches decides, so their order counts. */
@@ -52,13 +57,14 @@ const agentFields = {
   permissions: z.array(permissionRule),
   request: z.object({ settings: values.optional(), headers: textValues.optional(), body: values.optional() }),
 }
+export const agentFieldNames = Object.keys(agentFields)
 const agentConfig = z.object(agentFields).partial()
 export type AgentConfig = z.output<typeof agentConfig>
 
 /** POST /api/config/agents/{name} */
-export const newAgent = agentConfig.extend({ mode: agentFields.mode, scope: configScope.optional() })
+export const newAgent = agentConfig.extend({ mode: agentFields.mode, scope: configScope.optional(), copyOf })
 /** PATCH: `disabled` null brings a disabled agent back. */
-export const agentPatch = patchOf({ ...agentFields, disabled: flag })
+export const agentPatch = z.union([rename, patchOf({ ...agentFields, disabled: flag })])
 /** DELETE */
 export const agentRemoval = z.object({ scope: configScope.optional() })
 
@@ -78,8 +84,9 @@ const commandFields = { template: text, description: text, agent: text, model: t
 const commandConfig = z.object(commandFields).partial()
 export type CommandConfig = z.output<typeof commandConfig>
 
-export const newCommand = commandConfig.extend({ template: text, scope: configScope.optional() })
-export const commandPatch = patchOf(commandFields)
+export const newCommand = commandConfig.extend({ template: text, scope: configScope.optional(), copyOf })
+/** For DELETE, `scope` in the query says whose definition goes; without it the one that counts does. */
+export const commandPatch = z.union([rename, patchOf(commandFields)])
 /** Without scope and path for a command that no file defines. */
 export type CommandConfigAnswer = { config: CommandConfig; scope: ConfigScope | null; path: string | null; legacy: boolean }
 
@@ -99,13 +106,16 @@ export const newSkill = z.object({
   supportingFiles: supportingFiles.optional(),
   /** Only the user can call for the skill. */
   disableModelInvocation: flag.optional(),
+  /** With the files beside it. */
+  copyOf,
 })
 /** PATCH: a new name, or changes of the file. `targetPath`: where its SKILL.md goes. */
 export const skillPatch = z.union([
-  z.object({ renameTo: text }),
+  rename,
   z.object({ description: text, instructions: text, supportingFiles, targetPath: text, disableModelInvocation: flag }).partial(),
 ])
-export const skillFile = z.object({ content: text })
+/** `isNew`: refused when there is such a file. */
+export const skillFile = z.object({ content: text, isNew: flag.optional() })
 
 export type ListedSkill = {
   name: string
@@ -237,6 +247,7 @@ const snippetScope = z.enum(['global', 'project'])
 export const newSnippet = z.object({
   content: text, aliases: texts.optional(), description: text.optional(), scope: snippetScope.optional(),
 })
+/** In the query `scope` says which of two with one name is meant; so it does for DELETE. */
 export const snippetPatch = z.object({ content: text, aliases: texts, description: text }).partial()
 export const snippetExpansion = z.object({ text })
 export type SnippetAnswer = {

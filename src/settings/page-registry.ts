@@ -64,13 +64,18 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
   page('providers', 'Providers', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),
+  page('agents', 'Agents', 'opencode', 'robot-2',
+    'agent, agents, subagent, subagents, persona, role, system prompt, permissions, permission, assistant', { kind: 'split' }),
+  page('commands', 'Commands', 'opencode', 'command', 'command, commands, slash, slash commands, macro, prompt, template', { kind: 'split' }),
   page('web-search', 'Web search', 'opencode', 'global', 'web search, websearch, search, internet, exa, tavily, firecrawl, parallel'),
   page('behavior', 'Behavior', 'opencode', 'brain', 'behavior, agents.md, system prompt, global rules, instructions, override'),
   page('mcp', 'MCP', 'opencode', 'server', 'mcp, model context protocol, servers, tools, remote, stdio', { kind: 'split' }),
   page('plugins', 'Plugins', 'opencode', 'plug-2', 'plugin, plugins, addons, npm', { kind: 'split' }),
+  page('skills.installed', 'Skills', 'content', 'book-open', 'skill, skills, instructions, scripts, know-how, ability', { kind: 'split' }),
+  page('skills.catalog', 'Skills Catalog', 'content', 'download', 'skill, skills, catalog, marketplace, store, install, repository, download'),
+  page('snippets', 'Snippets', 'content', 'file-text', 'snippet, snippets, text block, reuse, hashtag, alias, template', { kind: 'split' }),
   page('magic-prompts', 'Magic Prompts', 'content', 'ai-generate-2', 'prompts, templates, git, github, review, commit, pull request',
     { kind: 'split', isAvailable: outsideEditor }),
-  page('skills.catalog', 'Skills Catalog', 'content', 'download', 'skill, skills, catalog, marketplace, store, install, repository, download'),
 ]
 
 const entries = new Map<string, SettingsPageEntry>(settingsPageRegistry.map((entry) => [entry.slug, entry]))

@@ -56,6 +56,10 @@ const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
   plugins: 'settings.page.plugins.title',
   'magic-prompts': 'settings.magicPrompts.sidebar.title',
   'skills.catalog': 'settings.page.skillsCatalog.title',
+  agents: 'settings.page.agents.title',
+  commands: 'settings.page.commands.title',
+  'skills.installed': 'settings.page.skills.title',
+  snippets: 'settings.page.snippets.title',
 }
 
 export function getPageTitle(slug: SettingsPageSlug, t: Translate): string {

@@ -9,6 +9,7 @@ import type { AgentRoutes } from '../kernel'
 import { commandMetadata } from '../sessions/inbox-items'
 import { allMessages } from '../sessions/message-list'
 import { clearRevert, commitRevert, stageRevert } from '../sessions/revert'
+import { findSessionAgent, missingAgentText } from '../sessions/run'
 import { selectAgent, selectModel } from '../sessions/select'
 import { messageNotFound } from '../sessions/session-service'
 import { findMessage } from '../sessions/session-state'
@@ -33,6 +34,7 @@ export function sessionWorkRoutes(routes: AgentRoutes, core: Core): void {
   routes.post('/api/session/:sessionID/prompt', async (context) => {
     const { id, resume, delivery = 'steer', text, metadata, ...parts } = await readInput(context, promptInput)
     const session = await load(context)
+    if (!(await findSessionAgent(core.kernel, session.info))) throw new ApiError('InvalidRequestError', missingAgentText(session.info))
     const payload = { text, ...(await readPromptParts(parts, session.info.location.directory, catalog)), ...(metadata && { metadata }) }
     return context.json(await admit(session, { type: 'user', payload, delivery }, { id, resume }))
   })

@@ -143,10 +143,8 @@ class SessionRun implements Run {
   /** Reads which agent and model the session uses now. */
   async refreshChoice(): Promise<void> {
     const { catalog } = this.kernel
-    const agents = await catalog.agents(this.directory)
-    const wanted = this.session.agent ?? (await catalog.defaultAgent(this.directory))
-    const agent = agents.find((entry) => entry.id === wanted) ?? agents[0]
-    if (!agent) throw new Error('There is no agent to run')
+    const agent = await findSessionAgent(this.kernel, this.session)
+    if (!agent) throw new Error(missingAgentText(this.session))
     this.#agent = agent
     this.#model = this.session.model ?? agent.model ?? (await catalog.defaultModel(this.directory))
   }
@@ -195,6 +193,16 @@ class SessionRun implements Run {
     const error = answers.at(-1)?.error
     return { outcome: info.outcome ?? 'succeeded', text: text?.type === 'text' ? text.text : '', ...(error && { error }) }
   }
+}
+
+/** Null when its agent is gone. Another one might be allowed more, so that none takes its place unasked. */
+export async function findSessionAgent({ catalog }: Kernel, { agent, location }: SessionInfo): Promise<AgentInfo | null> {
+  const wanted = agent ?? (await catalog.defaultAgent(location.directory))
+  return (await catalog.agents(location.directory)).find(({ id }) => id === wanted) ?? null
+}
+
+export function missingAgentText({ agent }: SessionInfo): string {
+  return agent ? `The agent “${agent}” is no longer there. Choose another one for this session.` : 'There is no agent to run.'
 }
 
 export function askerOf(session: SessionInfo, agent: AgentInfo): Asker {

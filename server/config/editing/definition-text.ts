@@ -43,8 +43,9 @@ export function changeDefinition(path: string, content: string | null, { fields 
   const [head = '', open = dashes, source = '', close = dashes] = form.exec(present) ?? []
   const changed = changeFields(path, source, fields)
   const rest = text === undefined || trimLines(text) === old.text ? present.slice(head.length) : writeText(text, newLine)
-  // A text that begins with dashes would be taken for fields.
-  if (head === '' && changed === '' && !rest.trimStart().startsWith('---')) return rest.replace(/^\r?\n/, '')
+  // Dashes around nothing say nothing. But a text that begins with dashes would be taken for fields.
+  const isEmpty = changed === '' && (head === '' || source !== '')
+  if (isEmpty && !rest.trimStart().startsWith('---')) return rest.replace(/^\r?\n/, '')
   return open + changed + (rest && !close.endsWith('\n') ? dashes : close) + rest
 }
 

@@ -2,7 +2,7 @@ import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser'
 import type { ConfigScope } from '../../../src/contract/config'
 import { HttpFailure } from '../../http/failure'
 import { isRecord, stepsBetween, type Values } from './differences'
-import { editJson } from './json-edit'
+import { editJson, renameMember } from './json-edit'
 import type { ConfigPlace } from '../places'
 import { editText, readText } from './text-file'
 
@@ -43,6 +43,11 @@ export async function editDocument(path: string, edit: (config: Values) => Value
     return editJson(text ?? '', steps)
     // Keys of services may lie in it.
   }, { isPrivate: true })
+}
+
+/** The last name of `place` becomes another one; the entry stays where it is. */
+export async function renameEntry(path: string, place: readonly string[], name: string): Promise<void> {
+  await editText(path, (text) => text && renameMember(text, place, name))
 }
 
 /** The document to write something into: the one that holds it, else the one that counts most, else a new one. */

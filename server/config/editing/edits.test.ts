@@ -121,6 +121,8 @@ Look for   holes.
     ['---\r\na: 1\r\n---\r\nOld', { fields: { b: 'x' }, text: 'One\nTwo' }, '---\r\na: 1\r\nb: x\r\n---\r\n\r\nOne\r\nTwo\r\n'],
     ['', { text: '---\nno: field\n---' }, '---\n---\n\n---\nno: field\n---\n'],
     ['---\na: 1\n---\n\nText\n', { text: '' }, '---\na: 1\n---\n'],
+    ['---\na: 1\n---\n\nText\n', { fields: { a: undefined } }, 'Text\n'],
+    ['---\nl:\n  - { a: 1 }\n---\n', { fields: { l: [{ a: 1 }, { a: 2 }] } }, '---\nl:\n  - { a: 1 }\n  - { a: 2 }\n---\n'],
   ])('%j with %j', (text, change, expected) => {
     expect(changeDefinition(path, text, change)).toBe(expected)
   })

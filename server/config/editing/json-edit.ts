@@ -35,6 +35,14 @@ function applyStep(text: string, { path, value, isNew }: Step): string {
   return value === undefined ? remove(text, parent, indexOf(parent, last)) : replaceNode(text, childAt(parent, last), value)
 }
 
+export function renameMember(text: string, path: readonly string[], name: string): string {
+  const root = parseText(text)
+  const parent = root && path.slice(0, -1).reduce(childAt, root)
+  const key = parent?.children?.[indexOf(parent, path.at(-1)!)]?.children?.[0]
+  if (!key) throw new Error(`There is nothing at ${path.join('.')}.`)
+  return splice(text, key.offset, endOf(key), JSON.stringify(name))
+}
+
 // ---- places
 
 /** An object's member is a node of its own, with the key and the value. Of members with one name the last counts. */

@@ -1,4 +1,4 @@
-import { Document, isMap, isScalar, isSeq, type Pair, parseDocument, type ToStringOptions, type YAMLMap } from 'yaml'
+import { Document, isCollection, isMap, isScalar, isSeq, type Pair, parseDocument, type ToStringOptions, type YAMLMap } from 'yaml'
 import { isRecord, type Step, stepsBetween, type Values } from './differences'
 
 /**
@@ -53,8 +53,13 @@ function rangeOf(node: unknown): [start: number, valueEnd: number, nodeEnd: numb
 
 function applyStep(document: Document, { path, value, isNew }: Step): void {
   const parent = document.getIn(path.slice(0, -1), true)
-  if (isNew && isSeq(parent)) parent.items.splice(Number(path.at(-1)), 0, document.createNode(value))
-  else if (value === undefined) document.deleteIn(path)
+  if (isNew && isSeq(parent)) {
+    const entry = document.createNode(value)
+    // It is written the way the others are.
+    const [other] = parent.items
+    if (isCollection(entry) && isCollection(other)) entry.flow = other.flow
+    parent.items.splice(Number(path.at(-1)), 0, entry)
+  } else if (value === undefined) document.deleteIn(path)
   else document.setIn(path, isRecord(value) || Array.isArray(value) ? document.createNode(value) : value)
 }
 

@@ -1,10 +1,12 @@
 import type { SkillInfo } from '@opencode-ai/client'
+import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ConfigScope, SkillSource } from '../../../src/contract/config'
 import { HttpFailure } from '../../http/failure'
 import type { OpenCodeLink } from '../../services'
 import { readOpenCodeData } from '../ask-opencode'
 import { type DefinitionText, parseDefinition } from '../editing/definition-text'
+import type { NewFile } from '../editing/put-folder'
 import { listFiles } from '../definitions'
 import { pathInside } from '../names'
 import { type ConfigPlace, type ConfigTarget, placeFor } from '../places'
@@ -97,6 +99,18 @@ export function requireSkill<Skill extends SkillPath>(skill: Skill | null, name:
 /** The files beside its SKILL.md. */
 export async function listSupportingFiles({ path }: Pick<SkillFile, 'path'>): Promise<{ path: string }[]> {
   return (await listFiles(dirname(path))).filter((file) => file !== skillFileName).map((file) => ({ path: file }))
+}
+
+/** The same with what is in them. Other skills below it stay where they are. */
+export async function readSupportingFiles(skill: Pick<SkillFile, 'path'>): Promise<NewFile[]> {
+  const folder = dirname(skill.path)
+  const listed = await listSupportingFiles(skill)
+  const others = listed.filter(({ path }) => path.endsWith(`/${skillFileName}`)).map(({ path }) => dirname(path))
+  const own = listed.filter(({ path }) => !others.some((other) => path.startsWith(`${other}/`)))
+  return Promise.all(own.map(async ({ path }) => {
+    const place = await pathInside(folder, path)
+    return { path, content: await readFile(place), isExecutable: ((await stat(place)).mode & 0o100) !== 0 }
+  }))
 }
 
 /** Skills that OpenCode has from elsewhere: a package, or a folder that its configuration names. */

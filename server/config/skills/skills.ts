@@ -17,7 +17,8 @@ import { checkName, pathInside } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
 import { putFolder } from '../editing/put-folder'
 import {
-  describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readUsedSkills, requireSkill,
+  describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readSupportingFiles,
+  readUsedSkills, requireSkill,
   type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
 } from './skill-files'
 import { answerChange } from '../take-effect'
@@ -44,15 +45,17 @@ export const skillsRoom: Room = ({ http }, services) => {
 
   http.post(path, fileCall(async (context) => {
     const target = await readTarget(context.req.raw, workspace)
-    const { scope = 'user', source = 'opencode', ...draft } = await readBody(context.req.raw, newSkill)
+    const { scope = 'user', source = 'opencode', copyOf, ...draft } = await readBody(context.req.raw, newSkill)
     return write(target, readName(context), async (name) => {
       if (name.includes('/')) throw new HttpFailure(400, 'The name of a skill cannot hold "/".')
       if (await findSkillFile(openCode, target, { name, scope, source })) throw nameTaken(name)
       const place = skillPlaceFor(target, scope, source)
       const { description, instructions = '', disableModelInvocation } = draft
-      const fields = { name, description, ...(disableModelInvocation && { [onlyForUsers]: true }) }
-      const content = changeDefinition(skillFileName, null, { fields, text: instructions })
-      await putFolder(join(place.folder, name), [{ path: skillFileName, content }, ...(draft.supportingFiles ?? [])])
+      const fields = { name, description, [onlyForUsers]: disableModelInvocation || undefined }
+      const original = copyOf ? requireSkill(await findSkillFile(openCode, target, { name: copyOf }), copyOf) : null
+      const content = changeDefinition(skillFileName, original && (await readText(original.path)), { fields, text: instructions })
+      const files = [...(draft.supportingFiles ?? []), ...(original ? await readSupportingFiles(original) : [])]
+      await putFolder(join(place.folder, name), [{ path: skillFileName, content }, ...files])
       return place
     })
   }))
@@ -109,15 +112,16 @@ export const skillsRoom: Room = ({ http }, services) => {
   }))
 
   http.put(filePath, fileCall(async (context) => {
-    const { content } = await readBody(context.req.raw, skillFile)
+    const { content, isNew = false } = await readBody(context.req.raw, skillFile)
     const { skill, file } = await readFile(context)
-    await inTurn(() => writeSupportingFile(skill, file, content))
+    refuseSkillFile(file, 'The instructions have a field of their own.')
+    await inTurn(() => writeSupportingFile(skill, file, content, isNew))
     return new Response(null, { status: 204 })
   }))
 
   http.delete(filePath, fileCall(async (context) => {
     const { skill, file } = await readFile(context)
-    if (file.toLowerCase() === skillFileName.toLowerCase()) throw new HttpFailure(400, 'A skill cannot be without its SKILL.md.')
+    refuseSkillFile(file, 'A skill cannot be without its SKILL.md.')
     const place = await pathInside(dirname(skill.path), file)
     await inTurn(() => rm(place))
     return new Response(null, { status: 204 })
@@ -191,8 +195,15 @@ async function changeSkill({ path }: Pick<SkillFile, 'path'>, change: Definition
   })
 }
 
-async function writeSupportingFile({ path }: Pick<SkillFile, 'path'>, file: string, content: string): Promise<void> {
-  await editText(await pathInside(dirname(path), file), () => content)
+function refuseSkillFile(file: string, reason: string): void {
+  if (file.toLowerCase() === skillFileName.toLowerCase()) throw new HttpFailure(400, reason)
+}
+
+async function writeSupportingFile({ path }: Pick<SkillFile, 'path'>, file: string, content: string, isNew = false): Promise<void> {
+  await editText(await pathInside(dirname(path), file), (present) => {
+    if (isNew && present !== null) throw new HttpFailure(409, `There is a file ${file} already.`)
+    return content
+  })
 }
 
 /** The folder gets the new name too, and its old one back when the file cannot be changed. */

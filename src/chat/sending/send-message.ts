@@ -1,4 +1,6 @@
+import { selectAgentsForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
+import { invalidateAgentCache, loadAgents } from '../../config/load-agents'
 import { runAfterOpenCodeStart } from '../../config/opencode-start-gate'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { normalizeCandidatePath } from '../../lib/paths'
@@ -50,6 +52,7 @@ export async function sendMessage(
     if (!session) throw new NotSentError('Message was not sent because no session is open.')
     const { sessionId, directory } = session
     options.onProgress?.({ sessionId, directory })
+    await assertAgentExists(session.agent, directory)
     await leaveArchive(sessionId)
     assertRuntimeUnchanged(runtimeKey)
     beforeSessionSend(sessionId)
@@ -74,6 +77,20 @@ function enterSession(sessionId: string, choice: SendChoice, options: SendOption
   rememberSessionChoice(sessionId, { ...choice, agent })
   const directory = normalizeCandidatePath(options.target?.directory ?? options.directory ?? getDirectoryForSession(sessionId))
   return { sessionId, directory, agent, syntheticParts: [] }
+}
+
+/** In place of one that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
+async function assertAgentExists(agent: string | undefined, directory: string | null | undefined): Promise<void> {
+  const isMissing = () => {
+    const agents = selectAgentsForDirectory(useConfigStore.getState(), directory)
+    return agent !== undefined && agents.length > 0 && !agents.some(({ name }) => name === agent)
+  }
+  // It may be so new that this window doesn't know it yet.
+  if (isMissing()) {
+    invalidateAgentCache(directory)
+    await loadAgents({ directory, source: 'sendMessage', fresh: true })
+  }
+  if (isMissing()) throw new NotSentError(`The agent “${agent}” is no longer there. Choose another one for this session.`)
 }
 
 /** What the last run left on screen is over, and the session's tab stays. */

@@ -14,7 +14,8 @@ export type AgentPatch = Omit<AgentConfig, 'steps' | 'color' | 'request' | 'perm
   permissions?: AgentConfig['permissions'] | null
   disabled?: boolean
 }
-export type AgentDraft = AgentPatch & { name: string; scope?: ConfigScope }
+/** `copyOf`: the agent that it begins as a copy of, with what no page shows. */
+export type AgentDraft = AgentPatch & { name: string; scope?: ConfigScope; copyOf?: string }
 
 export function withOrigin(agent: AgentRecord, { scope, sources: { md, json }, isBuiltIn }: AgentOriginAnswer): AgentRecord {
   const defining = [md, json].find((source) => source.exists)

@@ -61,7 +61,7 @@ test('a refusal reaches the page', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   server.answers['DELETE /api/config/agents/build'] = () => Response.json({ error: 'A built-in agent stays' }, { status: 400 })
   await expect(store().deleteAgent('build', 'user')).rejects.toThrow('A built-in agent stays')
-  expect(await store().createAgent({ name: 'gone' })).toEqual({ ok: false })
+  await expect(store().createAgent({ name: 'gone' })).rejects.toThrow()
 })
 
 test('a new agent shows before OpenCode knows it, and its keys stay out of the log', async () => {

@@ -10,10 +10,11 @@ import { type AgentDraft, type AgentPatch, isHiddenAgent, mergeAgentDraft, withO
 import {
   type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry,
 } from './catalogue-store'
+import { publishConfigChange } from '../config-changes'
 import { directoryOrDefault } from '../config-directory'
 import { ConfigRequestError, requestConfig } from '../config-requests'
 import { catalogueKey } from '../directory-loads'
-import { EditedTexts } from './edited-texts'
+import { ChangedElsewhere, EditedTexts } from './edited-texts'
 import { persistSelection } from '../choices/persisted-selection'
 
 // The agents as the settings pages see them: with the files that define them. Those that the composer offers are in the
@@ -46,9 +47,9 @@ export type AgentsState = {
   fetchAgentEntity(name: string, directory?: Directory): Promise<AgentConfigAnswer | null>
   fetchAgentPermissions(name: string, directory?: Directory): Promise<AgentPermissionsAnswer | null>
 
-  /** Never fails. */
+  // These fail with a text for the user.
   createAgent(draft: AgentDraft, directory?: Directory): Promise<CatalogueWriteResult>
-  /** These two fail with a text for the user. */
+  renameAgent(name: string, newName: string, directory?: Directory): Promise<CatalogueWriteResult>
   updateAgent(name: string, patch: AgentPatch, directory?: Directory): Promise<CatalogueWriteResult>
   deleteAgent(name: string, scope: ConfigScope | undefined, directory?: Directory): Promise<CatalogueWriteResult>
 }
@@ -96,7 +97,7 @@ export const useAgentsStore = create<AgentsState>()(
       },
 
       async createAgent(draft, directory) {
-        const { name, mode = 'subagent', steps, hidden, request, permissions } = draft
+        const { name, mode = 'subagent', steps, hidden, request, permissions, copyOf } = draft
         const given = (field: 'description' | 'model' | 'system' | 'color' | 'scope') => draft[field] || undefined
         const body = {
           mode,
@@ -105,6 +106,7 @@ export const useAgentsStore = create<AgentsState>()(
           hidden,
           request: request ?? undefined,
           permissions: permissions?.length ? permissions : undefined,
+          copyOf,
         }
         // The request may hold keys.
         console.info('[AgentsStore] Creating agent:', name)
@@ -119,8 +121,22 @@ export const useAgentsStore = create<AgentsState>()(
           })
         } catch (error) {
           console.error('Failed to create agent:', error)
-          return { ok: false }
+          throw error
         }
+      },
+
+      async renameAgent(name, newName, directory) {
+        const result = await catalogue.write(directory, {
+          method: 'PATCH',
+          path: agentPath(name),
+          body: { renameTo: newName },
+          failure: 'Failed to rename agent',
+          apply: (agents) => agents.map((agent) => (agent.name === name ? { ...agent, name: newName } : agent)),
+        })
+        if (get().selectedAgentName === name) set({ selectedAgentName: newName })
+        // Those that name it name it anew.
+        publishConfigChange('commands', { source: 'useAgentsStore' })
+        return result
       },
 
       async updateAgent(name, patch, given) {
@@ -147,6 +163,8 @@ export const useAgentsStore = create<AgentsState>()(
           return result
         } catch (error) {
           console.error('Failed to update agent:', error)
+          // So that the page can show the other text.
+          if (error instanceof ChangedElsewhere) await catalogue.load(directory, { force: true })
           throw error
         }
       },

@@ -7,6 +7,7 @@ import { directoryOrDefault, resolveConfigDirectory } from '../config-directory'
 import { refreshAfterRestart, showConfigRefreshNotice } from '../config-refresh'
 import { requestConfig } from '../config-requests'
 import { catalogueKey, DirectoryLoads } from '../directory-loads'
+import { ChangedElsewhere } from './edited-texts'
 
 // Commands, skills, agents, MCP servers and snippets all work alike: every folder has a list of its own, which the server
 // keeps in files; a change goes to the server, and then the list is read anew. That is written here once.
@@ -83,8 +84,8 @@ export type Catalogue<Entry, ByDirectory extends string> = {
   refresh(directories?: readonly Directory[]): Promise<void>
   /** For a change that made the server restart OpenCode. */
   refreshWhenRestarted(options?: RestartedOptions): Promise<void>
-  /** Before a change that replaces much: reads the list anew, and fails with a text for the user when the entry is another now. */
-  assertUnchanged(name: string, directory?: Directory): Promise<void>
+  /** Before a change that replaces much: reads the list anew, and fails when the entry is another now. */
+  assertUnchanged(name: string, directory?: Directory, isMeant?: (entry: Entry) => boolean): Promise<void>
   /** Sends a change and brings the list to what it is then. Fails with a text for the user when the server refuses. */
   write(directory: Directory | undefined, request: CatalogueWrite<Entry>): Promise<CatalogueWriteResult>
 }
@@ -177,17 +178,18 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     return entriesOf(directoryOrDefault(given)).find((entry) => entry.name === name)
   }
 
-  async function assertUnchanged(name: string, directory?: string | null): Promise<void> {
-    const known = find(name, directory)
+  async function assertUnchanged(
+    name: string, given?: string | null, isMeant: (entry: Entry) => boolean = (entry) => entry.name === name,
+  ): Promise<void> {
+    const directory = directoryOrDefault(given)
+    const known = entriesOf(directory).find(isMeant)
     if (!known) return
     const runtime = captureRuntime()
     await load(directory, { force: true })
     // What follows would be written to the other server.
     runtime.assertCurrent()
-    const present = find(name, directory)
-    if (present && !isSameContent(known, present)) {
-      throw new Error(`"${name}" was changed elsewhere meanwhile. Save again to replace that.`)
-    }
+    const present = entriesOf(directory).find(isMeant)
+    if (present && !isSameContent(known, present)) throw new ChangedElsewhere(`"${name}"`)
   }
 
   async function write(given: string | null | undefined, request: CatalogueWrite<Entry>): Promise<CatalogueWriteResult> {

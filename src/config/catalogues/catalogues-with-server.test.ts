@@ -52,16 +52,16 @@ const read = (path: string) => readFile(inProject(path), 'utf8')
 test('a command is made, changed and deleted, and comments in its file stay', async () => {
   const store = () => useCommandsStore.getState()
   const draft = { name: 'team/ship', template: '  Ship $1\n\nnow', description: 'Ships', scope: 'project' } as const
-  expect(await store().createCommand(draft)).toBe(true)
+  await store().createCommand(draft)
   expect(store().getCommandByName('team/ship')).toMatchObject({ template: '  Ship $1\n\nnow', description: 'Ships', scope: 'project' })
   const { path = '' } = store().getCommandByName('team/ship')!
   await writeFile(path, (await readFile(path, 'utf8')).replace('---\n', '---\n# Ask before you change this\nown: 1\n'))
-  expect(await store().updateCommand('team/ship', { description: null, subagent: true })).toBe(true)
+  await store().updateCommand('team/ship', { description: null, subagent: true })
   const text = await readFile(path, 'utf8')
   expect(text).toContain('# Ask before you change this\nown: 1\n')
   expect(store().getCommandByName('team/ship')).toMatchObject({ template: '  Ship $1\n\nnow', subagent: true })
   expect(store().getCommandByName('team/ship')).not.toHaveProperty('description')
-  expect(await store().deleteCommand('team/ship')).toBe(true)
+  await store().deleteCommand('team/ship')
   expect(store().getCommandByName('team/ship')).toBeUndefined()
 })
 
@@ -88,15 +88,44 @@ test('an agent is made in a group, disabled and brought back', async () => {
   await expect(store().deleteAgent('build', 'user')).rejects.toThrow(/built-in|not deletable|not found/)
 })
 
+test('renamed and copied, definitions keep what no page shows, and nothing names an agent that is gone', async () => {
+  const { createAgent, renameAgent, loadAgents, deleteAgent, updateAgent } = useAgentsStore.getState()
+  const commands = useCommandsStore.getState()
+  const readConfig = async () => (await opencodeClient.getConfig(server.project)).default_agent
+  const text = '---\n# Ask Ada\nmode: primary\nown: 1\ncolor: "#123456"\n---\n\nCook.\n'
+  await writeFile(inProject('.opencode/agents/cook.md'), text)
+  await writeFile(inProject('opencode.jsonc'), '{\n  // Who begins\n  "default_agent": "cook",\n  "agents": {\n    // Ours\n    "cook": { "steps": 3 }\n  }\n}\n')
+  await loadAgents()
+  await commands.createCommand({ name: 'dinner', template: 'Cook', agent: 'cook', scope: 'project' })
+
+  await renameAgent('cook', 'kitchen/chef')
+  expect(await read('.opencode/agents/kitchen/chef.md')).toBe(text)
+  expect(await read('opencode.jsonc')).toContain('// Ours\n    "kitchen/chef": { "steps": 3 }')
+  expect(useAgentsStore.getState().getAgentByName('kitchen/chef')).toMatchObject({ system: 'Cook.', steps: 3 })
+  expect(await readConfig()).toBe('kitchen/chef')
+  await expect.poll(() => useCommandsStore.getState().getCommandByName('dinner')?.agent, { timeout: 10_000 }).toBe('kitchen/chef')
+
+  await createAgent({ name: 'baker', mode: 'primary', system: 'Bake.', scope: 'project', copyOf: 'kitchen/chef' })
+  expect(await read('.opencode/agents/baker.md')).toBe('---\n# Ask Ada\nmode: primary\nown: 1\n---\n\nBake.\n')
+  await commands.createCommand({ name: 'supper', template: 'Bake', scope: 'project', copyOf: 'dinner' })
+  await commands.renameCommand('supper', 'breakfast')
+  expect(await read('.opencode/commands/breakfast.md')).toBe('Bake\n')
+  await expect(commands.renameCommand('breakfast', 'dinner')).rejects.toThrow('already')
+
+  await updateAgent('kitchen/chef', { disabled: true })
+  expect(await read('opencode.jsonc')).not.toContain('default_agent')
+  await expect(deleteAgent('nobody', 'project')).rejects.toThrow('not found')
+})
+
 test('a skill is made with a file, and the file is read and changed', async () => {
   const store = () => useSkillsStore.getState()
   const supportingFiles = [{ path: 'scripts/run.sh', content: 'echo 1\n' }]
-  expect(await store().createSkill({ name: 'lint', description: 'Lints', scope: 'project', supportingFiles })).toBe(true)
+  await store().createSkill({ name: 'lint', description: 'Lints', scope: 'project', supportingFiles })
   expect(store().getSkillByName('lint')).toMatchObject({ description: 'Lints', scope: 'project', source: 'opencode' })
   expect(await store().readSupportingFile('lint', 'scripts/run.sh')).toBe('echo 1\n')
-  expect(await store().writeSupportingFile('lint', 'scripts/run.sh', 'echo 2\n')).toBe(true)
+  await store().writeSupportingFile('lint', 'scripts/run.sh', 'echo 2\n')
   expect(await read('.opencode/skills/lint/scripts/run.sh')).toBe('echo 2\n')
-  expect((await store().getSkillDetail('lint'))?.sources.md.supportingFiles).toEqual([{ path: 'scripts/run.sh' }])
+  expect((await store().getSkillDetail('lint')).sources.md.supportingFiles).toEqual([{ path: 'scripts/run.sh' }])
 })
 
 test('servers, plugins and snippets are kept as they were written', async () => {
@@ -114,15 +143,20 @@ test('servers, plugins and snippets are kept as they were written', async () => 
   await expect.poll(() => usePluginsStore.getState().registryInfo['./tool.ts']?.kind, { timeout: 10_000 }).toBe('path-missing')
 
   const snippets = useSnippetsStore.getState()
-  expect(await snippets.createSnippet('bye', 'Thanks,\n  me', { aliases: ['b'], scope: 'project' })).toBe(true)
+  await snippets.createSnippet('bye', 'Thanks,\n  me', { aliases: ['b'], scope: 'project' })
   expect(await snippets.expandText('OK #b')).toBe('OK Thanks,\n  me')
 })
 
-test.each<[file: string, open: () => Promise<unknown>, save: (text: string) => Promise<boolean>]>([
+test.each<[file: string, open: () => Promise<unknown>, save: (text: string) => Promise<unknown>]>([
   [
     'agents/shared.md',
     () => useAgentsStore.getState().fetchAgentEntity('shared'),
-    (system) => useAgentsStore.getState().updateAgent('shared', { system }).then(({ ok }) => ok, () => false),
+    (system) => useAgentsStore.getState().updateAgent('shared', { system }),
+  ],
+  [
+    'commands/shared.md',
+    () => useCommandsStore.getState().loadCommands(),
+    (template) => useCommandsStore.getState().updateCommand('shared', { template }),
   ],
   [
     'skills/shared/SKILL.md',
@@ -140,10 +174,13 @@ test.each<[file: string, open: () => Promise<unknown>, save: (text: string) => P
   await writeFile(inProject(path), 'First')
   await open()
   // The server trims them: that is nobody else's change.
-  expect([await save('\nMine \n'), await save('Mine again')]).toEqual([true, true])
+  await save('\nMine \n')
+  await save('Mine again')
   await writeFile(inProject(path), 'Theirs')
-  expect([await save('Last'), await read(path)]).toEqual([false, 'Theirs'])
-  expect([await save('Last'), await read(path)]).toEqual([true, 'Last\n'])
+  await expect(save('Last')).rejects.toThrow('Somebody else')
+  expect(await read(path)).toBe('Theirs')
+  await save('Last')
+  expect(await read(path)).toBe('Last\n')
 })
 
 test('the choice of a search provider is in force at once', async () => {

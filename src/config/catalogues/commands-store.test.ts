@@ -39,8 +39,8 @@ test('commands show what stands in their files, and those without a file what Op
 test('changes send what is given, and null takes away', async () => {
   server.answers['POST /api/config/commands/new'] = { requiresManualRestart: true }
   server.answers['PATCH /api/config/commands/new'] = { requiresManualRestart: true }
-  expect(await store().createCommand({ name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false }, '/blog')).toBe(true)
-  expect(await store().updateCommand('new', { model: null, description: 'New' }, '/blog')).toBe(true)
+  expect(await store().createCommand({ name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false }, '/blog')).toMatchObject({ ok: true })
+  expect(await store().updateCommand('new', { model: null, description: 'New' }, '/blog')).toMatchObject({ ok: true })
   expect(server.sent.map(({ body }) => body)).toEqual([
     { template: ' Do\n', model: 'acme/a', subagent: false }, { model: null, description: 'New' },
   ])
@@ -50,9 +50,10 @@ test('changes send what is given, and null takes away', async () => {
 
 test('a deleted command is selected no more; a failed deletion leaves it', async () => {
   store().setSelectedCommand('team/ship')
-  expect(await store().deleteCommand('team/ship', '/shop')).toBe(false)
+  await expect(store().deleteCommand('team/ship', '/shop')).rejects.toThrow()
   expect(store().selectedCommandName).toBe('team/ship')
   server.answers['DELETE /api/config/commands/team%2Fship'] = {}
-  expect(await store().deleteCommand('team/ship', '/shop')).toBe(true)
+  server.answers['GET /api/command'] = { data: [] }
+  await store().deleteCommand('team/ship', '/shop')
   expect(store().selectedCommandName).toBeNull()
 })

@@ -5,8 +5,11 @@ import type { CommandConfig, CommandConfigAnswer, ConfigScope } from '../../cont
 import { opencodeClient } from '../../runtime/opencode/client'
 import { definedOnly } from '../../runtime/opencode/defined-only'
 import { queueConfigRequest } from '../../runtime/opencode/request-limiter'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry } from './catalogue-store'
+import { directoryOrDefault } from '../config-directory'
 import { ConfigRequestError, requestConfig } from '../config-requests'
+import { ChangedElsewhere, EditedTexts } from './edited-texts'
 import { formatModelReference } from '../models/model-references'
 import { persistSelection } from '../choices/persisted-selection'
 
@@ -20,7 +23,8 @@ export type CommandRecord = CommandConfig & {
   legacy?: boolean
 }
 
-export type CommandDraft = CommandConfig & Pick<CommandRecord, 'name' | 'scope'>
+/** `copyOf`: the command that it begins as a copy of, with what no page shows. */
+export type CommandDraft = CommandConfig & Pick<CommandRecord, 'name' | 'scope'> & { copyOf?: string }
 /** Null takes a value away. */
 export type CommandPatch = { [Field in keyof CommandConfig]: CommandConfig[Field] | null }
 
@@ -38,12 +42,16 @@ export type CommandsState = {
   setSelectedCommand(name: string | null): void
   setCommandDraft(draft: CommandDraft | null): void
 
-  // None of these fails: false tells that it did not work, and the console says why.
+  /** Answers whether the list is current. */
   loadCommands(directory?: Directory): Promise<boolean>
-  createCommand(draft: CommandDraft, directory?: Directory): Promise<boolean>
-  updateCommand(name: string, patch: CommandPatch, directory?: Directory): Promise<boolean>
-  deleteCommand(name: string, directory?: Directory): Promise<boolean>
   getCommandByName(name: string, directory?: Directory): CommandRecord | undefined
+
+  // These fail with a text for the user.
+  createCommand(draft: CommandDraft, directory?: Directory): Promise<CatalogueWriteResult>
+  updateCommand(name: string, patch: CommandPatch, directory?: Directory): Promise<CatalogueWriteResult>
+  renameCommand(name: string, newName: string, directory?: Directory): Promise<CatalogueWriteResult>
+  /** `scope`: whose definition goes. */
+  deleteCommand(name: string, directory?: Directory, scope?: ConfigScope): Promise<CatalogueWriteResult>
 }
 
 export const useCommandsStore = create<CommandsState>()(
@@ -61,62 +69,69 @@ export const useCommandsStore = create<CommandsState>()(
       getCommandByName: (name, directory) => catalogue.find(name, directory),
 
       createCommand(draft, directory) {
-        const { name, template = '', subagent } = draft
+        const { name, template = '', subagent, copyOf } = draft
         const given = (field: 'description' | 'agent' | 'model' | 'scope') => draft[field] || undefined
-        console.info('[CommandsStore] Creating command:', name)
-        return attempt('created', '[CommandsStore] Failed to create command:', () => catalogue.write(directory, {
+        return catalogue.write(directory, {
           method: 'POST',
           path: commandPath(name),
           body: {
-            template, description: given('description'), agent: given('agent'), model: given('model'), subagent, scope: given('scope'),
+            template, description: given('description'), agent: given('agent'), model: given('model'), subagent, scope: given('scope'), copyOf,
           },
           failure: 'Failed to create command',
           notice: 'Creating command configuration…',
-          apply: (commands) => changeCommand(commands, name, draft),
-        }))
+          apply: (commands) => changeCommand(commands, name, definedOnly({ ...draft, copyOf: undefined })),
+        })
       },
 
-      updateCommand(name, { description, agent, model, template, subagent }, directory) {
+      async updateCommand(name, { description, agent, model, template, subagent }, given) {
+        const directory = directoryOrDefault(given)
         const body = { description, agent, model, template, subagent }
-        console.info('[CommandsStore] Updating command:', name)
-        return attempt('updated', '[CommandsStore] Failed to update command:', () => catalogue.write(directory, {
+        const read = () => fetchConfig(name, directory).then(({ config }) => config.template ?? '', () => null)
+        try {
+          return await templates.save(templateKey(name, directory), template ?? undefined, read, () => catalogue.write(directory, {
+            method: 'PATCH',
+            path: commandPath(name),
+            body,
+            failure: 'Failed to update command',
+            notice: 'Updating command configuration…',
+            apply: (commands) => changeCommand(commands, name, body),
+          }))
+        } catch (error) {
+          // So that the page can show the other text.
+          if (error instanceof ChangedElsewhere) await catalogue.load(directory, { force: true })
+          throw error
+        }
+      },
+
+      async renameCommand(name, newName, directory) {
+        const result = await catalogue.write(directory, {
           method: 'PATCH',
           path: commandPath(name),
-          body,
-          failure: 'Failed to update command',
+          body: { renameTo: newName },
+          failure: 'Failed to rename command',
           notice: 'Updating command configuration…',
-          apply: (commands) => changeCommand(commands, name, body),
-        }))
+          apply: (commands) => commands.map((command) => (command.name === name ? { ...command, name: newName } : command)),
+        })
+        if (get().selectedCommandName === name) set({ selectedCommandName: newName })
+        return result
       },
 
-      deleteCommand(name, directory) {
-        return attempt('deleted', 'Failed to delete command:', async () => {
-          const result = await catalogue.write(directory, {
-            method: 'DELETE',
-            path: commandPath(name),
-            failure: 'Failed to delete command',
-            notice: 'Deleting command configuration…',
-            apply: (commands) => withoutEntry(commands, name),
-          })
-          if (get().selectedCommandName === name) set({ selectedCommandName: null })
-          return result
+      async deleteCommand(name, directory, scope) {
+        const result = await catalogue.write(directory, {
+          method: 'DELETE',
+          path: commandPath(name),
+          query: { scope },
+          failure: 'Failed to delete command',
+          notice: 'Deleting command configuration…',
+          apply: (commands) => withoutEntry(commands, name),
         })
+        if (get().selectedCommandName === name && !get().getCommandByName(name, directory)) set({ selectedCommandName: null })
+        return result
       },
     }),
     persistSelection('commands-store', 'selectedCommandName'),
   ),
 )
-
-async function attempt(done: string, failure: string, write: () => Promise<CatalogueWriteResult>): Promise<boolean> {
-  try {
-    const { ok } = await write()
-    console.info(`[CommandsStore] Command ${done} successfully`)
-    return ok
-  } catch (error) {
-    console.error(failure, error)
-    return false
-  }
-}
 
 /** Lays the given fields over the command; null takes a value away. */
 function changeCommand(commands: readonly CommandRecord[], name: string, fields: CommandPatch): CommandRecord[] {
@@ -163,6 +178,15 @@ function discover<Answer>(signal: AbortSignal, request: (limited: AbortSignal) =
   return queueConfigRequest(() => request(AbortSignal.any([signal, AbortSignal.timeout(longestRequest)])))
 }
 
+async function fetchConfig(name: string, directory: string | null, signal?: AbortSignal): Promise<CommandConfigAnswer> {
+  const request = { directory, signal, failure: 'The command has no file' }
+  return (await requestConfig(`${commandPath(name)}/config`, request)) as CommandConfigAnswer
+}
+
+const templates = new EditedTexts()
+const templateKey = (name: string, directory: string | null) => JSON.stringify([directory, name])
+registerRuntimeReset('commands', () => templates.forget())
+
 /** What OpenCode lists, completed by what stands in the command's file, if it has one. */
 async function readCommand(listed: CommandInfo, directory: string | null, signal: AbortSignal): Promise<CommandRecord> {
   const { model, subtask: subagent, ...fields } = listed
@@ -170,11 +194,9 @@ async function readCommand(listed: CommandInfo, directory: string | null, signal
   const command = definedOnly<CommandRecord>({ ...fields, model: modelText ?? undefined, subagent })
   const { name } = command
   try {
-    const path = `${commandPath(name)}/config`
-    const failure = 'The command has no file'
-    const answer = await discover(signal, (limited) => requestConfig(path, { directory, signal: limited, failure }))
-    const { config, scope, path: file, legacy } = answer as CommandConfigAnswer
+    const { config, scope, path: file, legacy } = await discover(signal, (limited) => fetchConfig(name, directory, limited))
     if (!scope || !file) return command
+    templates.note(templateKey(name, directory), config.template ?? '')
     return { ...command, ...definedOnly(config), name, scope, path: file, legacy }
   } catch (error) {
     if (!(error instanceof ConfigRequestError) && !signal.aborted) {

@@ -25,7 +25,7 @@ test('a saved server tells what became of it', async () => {
 test("somebody else's change is not replaced unseen", async () => {
   stored = [{ ...stored[0], headers: { Authorization: 'theirs' } }]
   const save = () => store().updateMcp('docs', { type: 'remote', url: 'https://new.test' }, '/shop')
-  await expect(save()).rejects.toThrow('"docs" was changed elsewhere meanwhile')
+  await expect(save()).rejects.toThrow('has changed "docs" meanwhile')
   expect(sent()).toHaveLength(0)
   expect(store().getMcpByName('docs', '/shop')?.headers).toEqual({ Authorization: 'theirs' })
   expect(await save()).toMatchObject({ ok: true })

@@ -30,7 +30,7 @@ test('while OpenCode is silent its own skills stay, and it is asked again at onc
   await store().loadSkills()
   server.answers['GET /api/config/skills'] = { skills: [], externalSkills: null, openCodeSkillsUnavailable: true }
   server.answers['POST /api/config/skills/new'] = {}
-  expect(await store().createSkill({ name: 'new', description: 'New', supportingFiles: [], instructions: '' })).toBe(true)
+  await store().createSkill({ name: 'new', description: 'New', supportingFiles: [], instructions: '' })
   expect(server.sent.find(({ call }) => call.startsWith('POST'))?.body).toEqual({ name: 'new', description: 'New' })
   expect(store().skills.map(({ name }) => name)).toEqual(['built-in'])
   await store().loadSkills()
@@ -39,7 +39,7 @@ test('while OpenCode is silent its own skills stay, and it is asked again at onc
 
 test('a deletion says which of two skills with one name is meant', async () => {
   server.answers['DELETE /api/config/skills/lint'] = {}
-  expect(await store().deleteSkill('lint', '/shop', { scope: 'user', source: 'agents' })).toBe(true)
+  await store().deleteSkill('lint', '/shop', { scope: 'user', source: 'agents' })
   expect(server.sent[0]?.query).toEqual({ directory: '/shop', scope: 'user', source: 'agents' })
 })
 

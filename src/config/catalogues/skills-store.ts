@@ -33,18 +33,21 @@ export type SkillsState = {
   setSelectedSkill(name: string | null): void
   setSkillDraft(draft: Partial<SkillDraft> | null): void
 
-  // None of these fails: false or null tells that it did not work, and the console says why.
+  /** Answers whether the list is current. */
   loadSkills(directory?: Directory): Promise<boolean>
   getSkillByName(name: string, directory?: Directory): SkillRecord | undefined
-  getSkillDetail(name: string, directory?: Directory): Promise<SkillDetailAnswer | null>
-  createSkill(draft: SkillDraft, directory?: Directory): Promise<boolean>
-  updateSkill(name: string, patch: SkillPatch, directory?: Directory): Promise<boolean>
-  renameSkill(name: string, newName: string, directory?: Directory): Promise<boolean>
+
+  // These fail with a text for the user.
+  getSkillDetail(name: string, directory?: Directory): Promise<SkillDetailAnswer>
+  createSkill(draft: SkillDraft, directory?: Directory): Promise<CatalogueWriteResult>
+  updateSkill(name: string, patch: SkillPatch, directory?: Directory): Promise<CatalogueWriteResult>
+  renameSkill(name: string, newName: string, directory?: Directory): Promise<CatalogueWriteResult>
   /** `origin` tells skills of the same name apart. */
-  deleteSkill(name: string, directory?: Directory, origin?: Partial<Pick<SkillRecord, 'scope' | 'source'>>): Promise<boolean>
-  readSupportingFile(name: string, path: string, directory?: Directory): Promise<string | null>
-  writeSupportingFile(name: string, path: string, content: string, directory?: Directory): Promise<boolean>
-  deleteSupportingFile(name: string, path: string, directory?: Directory): Promise<boolean>
+  deleteSkill(name: string, directory?: Directory, origin?: Partial<Pick<SkillRecord, 'scope' | 'source'>>): Promise<CatalogueWriteResult>
+  readSupportingFile(name: string, path: string, directory?: Directory): Promise<string>
+  /** `isNew`: refused when there is such a file. */
+  writeSupportingFile(name: string, path: string, content: string, directory?: Directory, options?: { isNew?: boolean }): Promise<void>
+  deleteSupportingFile(name: string, path: string, directory?: Directory): Promise<void>
 }
 
 export const useSkillsStore = create<SkillsState>()(
@@ -63,14 +66,14 @@ export const useSkillsStore = create<SkillsState>()(
 
       async getSkillDetail(name, given) {
         const directory = directoryOrDefault(given)
-        const detail = await orNull(fetchDetail(name, directory))
-        if (detail) fileTexts.note(JSON.stringify({ name, directory }), instructionsOf(detail))
+        const detail = await fetchDetail(name, directory)
+        fileTexts.note(JSON.stringify({ name, directory }), instructionsOf(detail))
         return detail
       },
 
       createSkill(draft, directory) {
-        const { name, description, instructions, scope, source, supportingFiles, disableModelInvocation } = draft
-        return succeeds(catalogue.write(directory, {
+        const { name, description, instructions, scope, source, supportingFiles, disableModelInvocation, copyOf } = draft
+        return catalogue.write(directory, {
           method: 'POST',
           path: skillPath(name),
           body: {
@@ -79,59 +82,61 @@ export const useSkillsStore = create<SkillsState>()(
             scope, source,
             supportingFiles: supportingFiles?.length ? supportingFiles : undefined,
             disableModelInvocation: disableModelInvocation || undefined,
+            copyOf,
           },
           failure: 'Failed to create skill',
           notice: 'Creating skill...',
           apply: (skills) => changeSkill(skills, name, draft),
-        }))
+        })
       },
 
       updateSkill(name, { description, instructions, supportingFiles, targetPath, disableModelInvocation }, given) {
         const directory = directoryOrDefault(given)
         const read = () => fetchDetail(name, directory).then(instructionsOf, () => null)
-        return succeeds(fileTexts.save(JSON.stringify({ name, directory }), instructions, read, () => catalogue.write(directory, {
+        return fileTexts.save(JSON.stringify({ name, directory }), instructions, read, () => catalogue.write(directory, {
           method: 'PATCH',
           path: skillPath(name),
           body: { description, instructions, supportingFiles, targetPath, disableModelInvocation },
           failure: 'Failed to update skill',
           notice: 'Updating skill...',
           apply: (skills) => changeSkill(skills, name, { description, targetPath }),
-        })))
+        }))
       },
 
-      renameSkill(name, newName, directory) {
-        return succeeds(catalogue.write(directory, {
+      async renameSkill(name, newName, directory) {
+        const result = await catalogue.write(directory, {
           method: 'PATCH',
           path: skillPath(name),
           body: { renameTo: newName },
           failure: 'Failed to rename skill',
           apply: (skills) => skills.map((skill) => (skill.name === name ? { ...skill, name: newName } : skill)),
-        }))
+        })
+        if (get().selectedSkillName === name) set({ selectedSkillName: newName })
+        return result
       },
 
       async deleteSkill(name, directory, origin = {}) {
-        return succeeds(catalogue.write(directory, {
+        const result = await catalogue.write(directory, {
           method: 'DELETE',
           path: skillPath(name),
           query: { scope: origin.scope, source: origin.source },
           failure: 'Failed to delete skill',
           notice: 'Deleting skill...',
           apply: (skills) => withoutEntry(skills, name),
-        }).then((result) => {
-          if (get().selectedSkillName === name) set({ selectedSkillName: null })
-          return result
-        }))
+        })
+        if (get().selectedSkillName === name) set({ selectedSkillName: null })
+        return result
       },
 
-      readSupportingFile: (name, path, directory) => orNull(readFile({ name, path, directory: directoryOrDefault(directory) })),
+      readSupportingFile: (name, path, directory) => readFile({ name, path, directory: directoryOrDefault(directory) }),
 
-      writeSupportingFile(name, path, content, directory) {
-        return isDone(writeFile({ name, path, directory: directoryOrDefault(directory) }, content))
+      writeSupportingFile(name, path, content, directory, options) {
+        return writeFile({ name, path, directory: directoryOrDefault(directory) }, content, options)
       },
 
-      deleteSupportingFile(name, path, directory) {
+      async deleteSupportingFile(name, path, directory) {
         const file = { name, path, directory: directoryOrDefault(directory) }
-        return isDone(requestFile(file, { method: 'DELETE', failure: 'Failed to delete skill file' }))
+        await requestFile(file, { method: 'DELETE', failure: 'Failed to delete skill file' })
       },
     }),
     persistSelection('skills-store', 'selectedSkillName'),
@@ -150,24 +155,6 @@ async function fetchDetail(name: string, directory: string | null): Promise<Skil
 
 function instructionsOf({ sources }: SkillDetailAnswer): string {
   return sources.md.instructions ?? ''
-}
-
-/** Null for what failed. */
-async function orNull<Result>(task: Promise<Result>): Promise<Result | null> {
-  try {
-    return await task
-  } catch (error) {
-    console.error('[SkillsStore]', error)
-    return null
-  }
-}
-
-async function isDone(task: Promise<unknown>): Promise<boolean> {
-  return (await orNull(task.then(() => true))) ?? false
-}
-
-async function succeeds(write: Promise<CatalogueWriteResult>): Promise<boolean> {
-  return (await orNull(write))?.ok ?? false
 }
 
 type SkillFile = { name: string; path: string; directory: string | null }
@@ -189,10 +176,10 @@ async function readFile(file: SkillFile): Promise<string> {
   return text
 }
 
-async function writeFile(file: SkillFile, content: string): Promise<void> {
+async function writeFile(file: SkillFile, content: string, { isNew }: { isNew?: boolean } = {}): Promise<void> {
   const key = JSON.stringify(file)
-  await fileTexts.assertUnchanged(key, content, () => fetchText(file).catch(() => null))
-  await requestFile(file, { method: 'PUT', body: { content }, failure: 'Failed to save skill file' })
+  if (!isNew) await fileTexts.assertUnchanged(key, content, () => fetchText(file).catch(() => null))
+  await requestFile(file, { method: 'PUT', body: { content, isNew }, failure: 'Failed to save skill file' })
   fileTexts.note(key, content)
 }
 

@@ -2,17 +2,15 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { createFakeServer } from '../../runtime/opencode/test-server'
 import { useSnippetsStore } from './snippets-store'
 
-let stored: { name: string; content: string; aliases: string[] }[]
+let stored: { name: string; content: string; aliases: string[]; scope: 'global' | 'project' }[]
 let server: ReturnType<typeof createFakeServer>
 const store = () => useSnippetsStore.getState()
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   stored = []
-  const taken = () => Response.json({ error: 'Exists already' }, { status: 409 })
   server = createFakeServer({
     'GET /api/config/snippets': () => stored,
-    'POST /api/config/snippets/greeting': () => (stored.length > 0 ? taken() : null),
     'PATCH /api/config/snippets/greeting': null,
     'DELETE /api/config/snippets/greeting': null,
     'POST /api/config/snippets/expand': { text: 'Hello!' },
@@ -22,19 +20,19 @@ beforeEach(async () => {
   server.sent.length = 0
 })
 
-test('a new snippet takes the place of a known one, but not of one that nobody here has seen', async () => {
-  stored = [{ name: 'greeting', content: 'theirs', aliases: [] }]
-  const create = () => store().createSnippet('greeting', ' mine\n', { description: '' })
-  expect(await create()).toBe(false)
-  expect(server.calls()).not.toContain('PATCH /api/config/snippets/greeting')
-  expect(store().snippets).toEqual(stored)
-  expect(await create()).toBe(true)
+test('of two snippets with one name the one that is meant is changed, unless somebody else has changed it', async () => {
+  stored = [{ name: 'greeting', content: 'Ours', aliases: [], scope: 'project' }, { name: 'greeting', content: 'Mine', aliases: [], scope: 'global' }]
+  await store().deleteSnippet('greeting')
+  stored = [{ ...stored[0]!, content: 'Theirs' }, stored[1]!]
+  await store().updateSnippet('greeting', { content: 'New' }, { scope: 'global' })
   const update = server.sent.find(({ call }) => call.startsWith('PATCH'))
-  expect(update?.body).toEqual({ content: ' mine\n', description: '' })
+  expect(update).toMatchObject({ query: { scope: 'global' }, body: { content: 'New' } })
+  stored = [{ ...stored[0]!, content: 'Theirs again' }, stored[1]!]
+  await expect(store().updateSnippet('greeting', { content: 'New' }, { scope: 'project' })).rejects.toThrow('Somebody else')
 })
 
 test('only texts that may refer to a snippet go to the server', async () => {
-  stored = [{ name: 'greeting', content: 'Hello!', aliases: ['hi'] }]
+  stored = [{ name: 'greeting', content: 'Hello!', aliases: ['hi'], scope: 'global' }]
   await store().updateSnippet('greeting', {})
   const texts = ['No reference', '# Title', 'See #12', '#hi', 'x #greeting-card']
   expect(await Promise.all(texts.map((text) => store().expandText(text)))).toEqual([...texts.slice(0, 3), 'Hello!', 'Hello!'])

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import type { SnippetAnswer } from '../../contract/config'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
-import { resolveConfigDirectory } from '../config-directory'
-import { ConfigRequestError, requestConfig, requestConfigList } from '../config-requests'
+import { directoryOrDefault, resolveConfigDirectory } from '../config-directory'
+import { requestConfig, requestConfigList } from '../config-requests'
 
 /** A text that "#name" stands for in a prompt; `aliases` are other names. */
 export type Snippet = SnippetAnswer
@@ -11,24 +11,35 @@ export type SnippetDraft = { name: string; scope: Snippet['scope'] } & Partial<P
 /** A blank description takes it away. */
 export type SnippetPatch = Partial<Pick<Snippet, 'content' | 'aliases' | 'description'>>
 
+/** A folder that is left out: the one of the active project. Null: only the user's own snippets. */
+type Directory = string | null
+/** `scope` tells the user's snippet from the project's of the same name. */
+type SnippetPlace = { scope?: Snippet['scope']; directory?: Directory }
+
 export type SnippetsState = {
   snippetsByDirectory: CatalogueLists<Snippet>
   /** Those of the active project. */
   snippets: readonly Snippet[]
   isLoading: boolean
   selectedSnippetName: string | null
+  /** Which of two with this name. */
+  selectedSnippetScope: Snippet['scope'] | null
   snippetDraft: SnippetDraft | null
-  setSelectedSnippet(name: string | null): void
+  setSelectedSnippet(name: string | null, scope?: Snippet['scope']): void
   setSnippetDraft(draft: SnippetDraft | null): void
   /** Also by an alias. */
   getSnippetByName(name: string): Snippet | undefined
 
-  // None of these fails: the answer tells whether it worked.
-  loadSnippets(): Promise<boolean>
-  createSnippet(name: string, content: string, fields?: Partial<Pick<Snippet, 'aliases' | 'description' | 'scope'>>): Promise<boolean>
-  updateSnippet(name: string, patch: SnippetPatch): Promise<boolean>
-  deleteSnippet(name: string): Promise<boolean>
-  /** Puts the snippets in the place of their names. Fails with a text for the user. */
+  /** Answers whether the list is current. */
+  loadSnippets(directory?: Directory): Promise<boolean>
+
+  // These fail with a text for the user.
+  createSnippet(
+    name: string, content: string, fields?: Partial<Pick<Snippet, 'aliases' | 'description' | 'scope'>>, directory?: Directory,
+  ): Promise<void>
+  updateSnippet(name: string, patch: SnippetPatch, place?: SnippetPlace): Promise<void>
+  deleteSnippet(name: string, place?: SnippetPlace): Promise<void>
+  /** Puts the snippets in the place of their names. */
   expandText(text: string): Promise<string>
 }
 
@@ -37,55 +48,33 @@ export const useSnippetsStore = create<SnippetsState>()((set, get) => ({
   snippets: [],
   isLoading: false,
   selectedSnippetName: null,
+  selectedSnippetScope: null,
   snippetDraft: null,
-  setSelectedSnippet: (selectedSnippetName) => set({ selectedSnippetName }),
+  setSelectedSnippet: (selectedSnippetName, scope) => set({ selectedSnippetName, selectedSnippetScope: scope ?? null }),
   setSnippetDraft: (snippetDraft) => set({ snippetDraft }),
   getSnippetByName: (name) => {
     const { snippets } = get()
     return snippets.find((snippet) => snippet.name === name) ?? snippets.find(({ aliases }) => aliases.includes(name))
   },
 
-  loadSnippets: () => catalogue.load(),
+  loadSnippets: (directory) => catalogue.load(directory),
 
-  async createSnippet(name, content, { aliases, description, scope = 'global' } = {}) {
-    try {
-      const body = { content, aliases, description, scope }
-      await catalogue.write(undefined, { method: 'POST', path: snippetPath(name), body, failure: 'Failed to create snippet' })
-      return true
-    } catch (error) {
-      const isTaken = error instanceof ConfigRequestError && error.status === 409
-      if (isTaken && get().snippets.some((snippet) => snippet.name === name)) {
-        return get().updateSnippet(name, { content, aliases, description })
-      }
-      console.error('[SnippetsStore] Failed to create:', error)
-      // Nobody here has seen the other text yet: it must not be replaced unseen.
-      if (isTaken) await catalogue.load(undefined, { force: true })
-      return false
-    }
+  async createSnippet(name, content, { aliases, description, scope = 'global' } = {}, directory) {
+    const body = { content, aliases, description, scope }
+    await catalogue.write(directory, { method: 'POST', path: snippetPath(name), body, failure: 'Failed to create snippet' })
   },
 
-  async updateSnippet(name, { content, aliases, description }) {
-    const directory = resolveConfigDirectory()
-    try {
-      if (content !== undefined) await catalogue.assertUnchanged(name, directory)
-      const body = { content, aliases, description }
-      await catalogue.write(directory, { method: 'PATCH', path: snippetPath(name), body, failure: 'Failed to update snippet' })
-      return true
-    } catch (error) {
-      console.error('[SnippetsStore] Failed to update:', error)
-      return false
+  async updateSnippet(name, { content, aliases, description }, { scope, directory: given } = {}) {
+    const directory = directoryOrDefault(given)
+    if (content !== undefined) {
+      await catalogue.assertUnchanged(name, directory, (snippet) => snippet.name === name && (!scope || snippet.scope === scope))
     }
+    const body = { content, aliases, description }
+    await catalogue.write(directory, { method: 'PATCH', path: snippetPath(name), query: { scope }, body, failure: 'Failed to update snippet' })
   },
 
-  async deleteSnippet(name) {
-    try {
-      await catalogue.write(undefined, { method: 'DELETE', path: snippetPath(name), failure: 'Failed to delete snippet' })
-      if (get().selectedSnippetName === name) set({ selectedSnippetName: null })
-      return true
-    } catch (error) {
-      console.error('[SnippetsStore] Failed to delete:', error)
-      return false
-    }
+  async deleteSnippet(name, { scope, directory } = {}) {
+    await catalogue.write(directory, { method: 'DELETE', path: snippetPath(name), query: { scope }, failure: 'Failed to delete snippet' })
   },
 
   async expandText(text) {
@@ -116,3 +105,5 @@ const catalogue: Catalogue<Snippet, 'snippetsByDirectory'> = createCatalogue<Sni
   loadFailure: '[SnippetsStore] Failed to load:',
   resetPlace: 'middle-caches',
 })
+
+export const { select: selectSnippetsForDirectory } = catalogue

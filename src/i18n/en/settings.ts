@@ -1,8 +1,10 @@
 import { about } from './settings/about'
 import { agent } from './settings/agent'
+import { agents } from './settings/agents'
 import { appearance } from './settings/appearance'
 import { behavior } from './settings/behavior'
 import { chat } from './settings/chat'
+import { commands } from './settings/commands'
 import { general } from './settings/general'
 import { itemKit } from './settings/item-kit'
 import { magicPrompts } from './settings/magic-prompts'
@@ -19,6 +21,8 @@ import { searchIndex } from './settings/search-index'
 import { sessions } from './settings/sessions'
 import { shortcuts } from './settings/shortcuts'
 import { skillsCatalog } from './settings/skills-catalog'
+import { skills } from './settings/skills'
+import { snippets } from './settings/snippets'
 import { themeImport } from './settings/theme-import'
 import { variablesCommand } from './settings/variables-command'
 import { webSearch } from './settings/web-search'
@@ -26,9 +30,11 @@ import { webSearch } from './settings/web-search'
 export const settings = {
   ...about,
   ...agent,
+  ...agents,
   ...appearance,
   ...behavior,
   ...chat,
+  ...commands,
   ...general,
   ...itemKit,
   ...magicPrompts,
@@ -45,6 +51,8 @@ export const settings = {
   ...sessions,
   ...shortcuts,
   ...skillsCatalog,
+  ...skills,
+  ...snippets,
   ...themeImport,
   ...variablesCommand,
   ...webSearch,

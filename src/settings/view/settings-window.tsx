@@ -5,6 +5,7 @@ import { syncDesktopSettings } from '../../shell/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
+import '../page-loaders'
 import { SettingsView, useHasOneColumn } from './settings-view'
 
 /** A list that is open in the settings closes first. */

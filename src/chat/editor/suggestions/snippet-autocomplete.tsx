@@ -59,12 +59,13 @@ export function SnippetAutocomplete({ searchQuery, onSnippetSelect, ...list }: S
   )
 }
 
+/** Goes on with the one that is begun, if there is one. */
 function startNewSnippet(): void {
-  const { snippets, setSnippetDraft, setSelectedSnippet } = useSnippetsStore.getState()
+  const { snippets, snippetDraft, setSnippetDraft, setSelectedSnippet } = useSnippetsStore.getState()
   const taken = new Set(snippets.map((snippet) => snippet.name))
-  let name = 'new-snippet'
-  for (let count = 1; taken.has(name); count += 1) name = `new-snippet-${count}`
-  setSnippetDraft({ name, scope: 'global' })
+  let name = snippetDraft?.name ?? 'new-snippet'
+  for (let count = 1; !snippetDraft && taken.has(name); count += 1) name = `new-snippet-${count}`
+  if (!snippetDraft) setSnippetDraft({ name, scope: 'global' })
   setSelectedSnippet(name)
   useUIStore.getState().requestSettingsJump('snippets')
 }

@@ -12,6 +12,7 @@ export const itemKit = {
   'settings.item.scope.hint': 'What belongs to a project lies in its folder, where everybody who works on it gets it.',
   'settings.item.scope.project': 'Only {name}',
   'settings.item.discardDraft': 'Discard',
+  'settings.item.discardDraft.question': 'Discard “{name}”?',
   'settings.item.replaceDraft.question': 'Replace “{name}”, which isn’t created yet?',
   'settings.item.replaceDraft.message': 'What you have written for it is lost then.',
   'settings.item.replaceDraft.action': 'Replace',

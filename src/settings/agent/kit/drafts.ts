@@ -3,7 +3,7 @@ import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 
 // Each store holds one draft, an item that isn't created yet. So it outlives its page, but not the window.
 
-type Draft = { name?: string } | null
+export type Draft = { name?: string } | null
 
 const filledByItself = new Set(['name', 'scope', 'source', 'mode', 'copyOf'])
 
@@ -13,12 +13,15 @@ export function isTouchedDraft(draft: Draft): boolean {
 }
 
 /** Before a draft takes the place of another one. */
-export async function mayReplaceDraft(draft: Draft, t: Translate): Promise<boolean> {
+export function mayReplaceDraft(draft: Draft, t: Translate): Promise<boolean> {
+  return mayLose(draft, t, t('settings.item.replaceDraft.question', { name: draft?.name ?? '' }), t('settings.item.replaceDraft.action'))
+}
+
+export function mayDiscardDraft(draft: Draft, t: Translate): Promise<boolean> {
+  return mayLose(draft, t, t('settings.item.discardDraft.question', { name: draft?.name ?? '' }), t('settings.item.discardDraft'))
+}
+
+async function mayLose(draft: Draft, t: Translate, title: string, action: string): Promise<boolean> {
   if (!isTouchedDraft(draft)) return true
-  return confirmQuestion.ask({
-    title: t('settings.item.replaceDraft.question', { name: draft?.name ?? '' }),
-    message: t('settings.item.replaceDraft.message'),
-    action: t('settings.item.replaceDraft.action'),
-    destructive: true,
-  })
+  return confirmQuestion.ask({ title, message: t('settings.item.replaceDraft.message'), action, destructive: true })
 }

@@ -1,0 +1,135 @@
+import type { Page } from '@playwright/test'
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+async function openSettings(page: Page, name: string) {
+  await page.keyboard.press('ControlOrMeta+,')
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name, exact: true }).click()
+  return settings
+}
+
+const fileOf = ({ project }: Workspace, path: string) => join(project, '.opencode', path)
+const read = (workspace: Workspace, path: string) => readFile(fileOf(workspace, path), 'utf8')
+
+async function put(workspace: Workspace, path: string, text: string): Promise<void> {
+  await mkdir(dirname(fileOf(workspace, path)), { recursive: true })
+  await writeFile(fileOf(workspace, path), text)
+}
+
+const written = `---
+# Ask Ada before you change this
+description: Reviews changes
+own: 1
+permissions:
+  - { action: "*", resource: /etc/*, effect: deny }
+  - { action: shell, resource: git push *, effect: deny }
+---
+
+Review.
+`
+
+test('an agent is changed beside its author, renamed, and its sessions wait for another one', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/400/, /“critic” is no longer there/)
+  await put(workspace, 'agents/critic.md', written)
+  const session = await workspace.agent.createSession({ title: 'Harbour lights' })
+  await workspace.agent.client.session.switchAgent({ sessionID: session, agent: 'critic' })
+  await workspace.agent.prompt(session, 'Hello')
+  await workspace.agent.idle(session)
+  await openWindow(page)
+  await page.getByRole('button', { name: /Harbour lights/ }).first().click()
+
+  const settings = await openSettings(page, 'Agents')
+  await settings.getByRole('button', { name: /^critic/ }).click()
+  await settings.getByRole('group', { name: 'Run commands', exact: true }).getByRole('button', { name: 'Ask', exact: true }).click()
+  const description = settings.getByRole('textbox', { name: 'Description' })
+  const instructions = settings.getByRole('textbox', { name: 'Instructions' })
+  await instructions.fill('Name the worst fault first.')
+  // Somebody writes in the file while the field is still being typed in.
+  await expect.poll(() => read(workspace, 'agents/critic.md')).toContain('action: shell, resource: "*"')
+  await put(workspace, 'agents/critic.md', (await read(workspace, 'agents/critic.md')).replace('Reviews changes', 'Finds faults'))
+  await expect(description).toHaveValue('Finds faults')
+  await expect(instructions).toHaveValue('Name the worst fault first.')
+  await page.keyboard.press('Escape')
+  const changed = written.replace('Reviews changes', 'Finds faults').replace('Review.', 'Name the worst fault first.')
+    .replace('  - { action: shell, resource: git', '  - { action: shell, resource: "*", effect: ask }\n  - { action: shell, resource: git')
+  await expect.poll(() => read(workspace, 'agents/critic.md')).toBe(changed)
+
+  await openSettings(page, 'Agents')
+  await settings.getByRole('button', { name: 'More for critic' }).click()
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  const question = page.getByRole('dialog', { name: 'Rename critic' })
+  await question.getByRole('textbox').fill('plan')
+  await question.getByRole('button', { name: 'Rename' }).click()
+  await expect(question.getByRole('alert')).toBeVisible()
+  await question.getByRole('textbox').fill('fault finder')
+  await page.keyboard.press('Enter')
+  await expect(settings.getByRole('heading', { name: 'fault-finder' })).toBeVisible()
+  expect(await read(workspace, 'agents/fault-finder.md')).toBe(changed)
+  await page.keyboard.press('Escape')
+
+  const message = page.getByRole('textbox', { name: /message|task/i }).first()
+  await message.fill('Go on')
+  await message.press('Enter')
+  await expect(page.getByText(/“critic” is no longer there/).first()).toBeVisible()
+  await page.getByRole('button', { name: /^Agent: / }).click()
+  await page.getByRole('menuitemradio', { name: /fault-finder/i }).click()
+})
+
+test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await openWindow(page)
+  const settings = await openSettings(page, 'Commands')
+  const name = settings.getByRole('textbox', { name: 'Name', exact: true })
+  const create = settings.getByRole('button', { name: 'Create', exact: true })
+
+  await settings.getByRole('button', { name: 'New command' }).first().click()
+  await name.fill('/ship it')
+  await settings.getByRole('button', { name: 'Only harbor' }).click()
+  await settings.getByRole('textbox', { name: 'Prompt' }).fill('Ship $ARGUMENTS')
+  // Looking elsewhere loses nothing.
+  await settings.getByRole('button', { name: /^\/review/ }).click()
+  await settings.getByRole('button', { name: /Not created/ }).click()
+  await create.click()
+  await expect(settings.getByRole('heading', { name: '/ship-it' })).toBeVisible()
+  const commands = await agent.client.command.list({ location: { directory: project } })
+  expect(commands.data).toContainEqual(expect.objectContaining({ name: 'ship-it', template: 'Ship $ARGUMENTS' }))
+
+  await settings.getByRole('button', { name: 'Skills', exact: true }).click()
+  await settings.getByRole('button', { name: 'New skill' }).first().click()
+  await name.fill('Release Notes')
+  await settings.getByRole('button', { name: 'Only harbor' }).click()
+  await settings.getByRole('textbox', { name: 'Description' }).fill('How we write them')
+  await settings.getByRole('textbox', { name: 'Name of the new file' }).fill('example.md')
+  await settings.getByRole('button', { name: 'Add file' }).click()
+  await settings.getByRole('textbox', { name: 'Text of example.md' }).fill('# 1.0')
+  await create.click()
+  await expect(settings.getByRole('heading', { name: 'release-notes' })).toBeVisible()
+  expect(await read(workspace, 'skills/release-notes/example.md')).toBe('# 1.0')
+  const skills = await agent.client.skill.list({ location: { directory: project } })
+  expect(skills.data.map((skill) => skill.name)).toContain('release-notes')
+  // Deleting names what goes.
+  await settings.getByRole('button', { name: 'More for release-notes' }).click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  const question = page.getByRole('dialog', { name: 'Delete release-notes?' })
+  await expect(question.getByText(fileOf(workspace, 'skills/release-notes'))).toBeVisible()
+  await question.getByRole('button', { name: 'Delete' }).click()
+  await expect(question).toBeHidden()
+  await expect(stat(fileOf(workspace, 'skills/release-notes'))).rejects.toThrow()
+
+  await settings.getByRole('button', { name: 'Snippets', exact: true }).click()
+  await settings.getByRole('button', { name: 'New snippet' }).first().click()
+  await name.fill('#plain')
+  await settings.getByRole('textbox', { name: 'Text', exact: true }).fill('In plain words.')
+  await create.click()
+  await expect(settings.getByRole('heading', { name: '#plain' })).toBeVisible()
+  await settings.getByRole('textbox', { name: 'Other names' }).fill('#simple, p')
+  await page.keyboard.press('Escape')
+  await expect(settings).toBeHidden()
+  await expect.poll(async () => {
+    const headers = { 'content-type': 'application/json' }
+    const answer = await fetch(`${workspace.address}/api/config/snippets/expand`, { method: 'POST', headers, body: '{"text":"#simple"}' })
+    return answer.json()
+  }).toEqual({ text: 'In plain words.' })
+})

@@ -1,0 +1,55 @@
+import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
+import { isPrimaryAgentMode } from '../../../config/agent-labels'
+import { useConfigStore } from '../../../config/config-store'
+import type { CatalogueWriteResult } from '../../../config/catalogues/catalogue-store'
+import type { AgentRecord } from '../../../runtime/opencode/records'
+import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { changeSessionDefaults } from '../../pages/session-defaults'
+import { isTouchedDraft } from '../kit/drafts'
+import { askBeforeUnload } from '../kit/item-edits'
+import { nameItemCopy, nameNewItem } from '../kit/item-names'
+
+askBeforeUnload(() => isTouchedDraft(useAgentsStore.getState().agentDraft))
+
+/** All names that are taken, also by agents that are hidden or switched off. */
+export function listAgentNames(directory: string | null): string[] {
+  const state = useAgentsStore.getState()
+  return [...selectAgentsForDirectory(state, directory), ...selectDisabledAgentsForDirectory(state, directory)].map(({ name }) => name)
+}
+
+/** Goes on with the one that is begun, if there is one. */
+export function beginAgent(directory: string | null): void {
+  const { agentDraft, setAgentDraft, setSelectedAgent } = useAgentsStore.getState()
+  const name = agentDraft?.name ?? nameNewItem('new-agent', listAgentNames(directory))
+  if (!agentDraft) setAgentDraft({ name, scope: 'user', mode: 'all' })
+  setSelectedAgent(name)
+}
+
+/** A copy begins with everything that the agent says about itself. Fails with a text for the user. */
+export async function copyAgent(agent: AgentRecord, directory: string | null): Promise<void> {
+  const store = useAgentsStore.getState()
+  const entity = await store.fetchAgentEntity(agent.name, directory)
+  if (!entity) throw new Error(`The definition of ${agent.name} can’t be read.`)
+  const name = nameItemCopy(agent.name, listAgentNames(directory))
+  store.setAgentDraft({ ...entity.config, name, scope: entity.scope ?? agent.scope ?? 'user', copyOf: agent.name })
+  store.setSelectedAgent(name)
+}
+
+/** New sessions that began with it go on doing so. */
+export async function renameAgent({ name, scope }: AgentRecord, newName: string, directory: string | null): Promise<CatalogueWriteResult> {
+  const result = await useAgentsStore.getState().renameAgent(name, newName, directory)
+  const isOfOneProject = scope === 'project'
+  if (!isOfOneProject && useConfigStore.getState().settingsDefaultAgent === name) changeSessionDefaults({ defaultAgent: newName })
+  const { projects, updateProjectMeta } = useProjectsStore.getState()
+  for (const { id, path, defaultAgent } of projects) {
+    if (defaultAgent === name && (!isOfOneProject || path === directory)) updateProjectMeta(id, { defaultAgent: newName })
+  }
+  return result
+}
+
+/** There has to be one to talk to. */
+export function isLastPrimaryAgent(agent: AgentRecord, directory: string | null): boolean {
+  const isPrimary = (one: AgentRecord) => isPrimaryAgentMode(one.mode) && !one.hidden
+  return isPrimary(agent) && selectAgentsForDirectory(useAgentsStore.getState(), directory).filter(isPrimary).length <= 1
+}
+

@@ -1,0 +1,186 @@
+import { useEffect, useMemo, useState } from 'react'
+import { formatAgentLabel } from '../../../config/agent-labels'
+import { isBuiltInAgent } from '../../../config/catalogues/agent-definitions'
+import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
+import type { AgentConfigAnswer, AgentPermissionsAnswer } from '../../../contract/config'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { AgentRecord } from '../../../runtime/opencode/records'
+import { isSameContent } from '../../../sync/same-content'
+import { ScopeChip } from '../../../ui/badges'
+import { Button } from '../../../ui/button'
+import { Input } from '../../../ui/input'
+import { Spinner } from '../../../ui/spinner'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCardRow } from '../../preferences/preference-section'
+import { DraftActions } from '../kit/draft-actions'
+import { EmptyPage } from '../kit/empty-page'
+import { toItemName } from '../kit/item-names'
+import { ItemPath } from '../kit/item-path'
+import { SaveNotice } from '../kit/save-notice'
+import { ScopeChoice } from '../kit/scope-choice'
+import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
+import { tellSaved } from '../kit/tell-saved'
+import { useItemEdits } from '../kit/use-item-edits'
+import { beginAgent, listAgentNames } from './agent-actions'
+import { AgentFields } from './agent-fields'
+import { agentEditsOf, type AgentValues, readAgentValues, writeAgentValues } from './agent-values'
+import { applyRuleChanges, withoutOwnRules } from './permission-rules'
+import { PermissionsCard } from './permissions-card'
+
+/** The agent that is selected in the list, or the new one. */
+export function AgentPage() {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const name = useAgentsStore((state) => state.selectedAgentName)
+  const agent = useAgentsStore((state) => selectAgentsForDirectory(state, directory).find((one) => one.name === name))
+  const disabled = useAgentsStore((state) => selectDisabledAgentsForDirectory(state, directory).find((one) => one.name === name))
+  const isDraft = useAgentsStore((state) => state.agentDraft !== null && state.agentDraft.name === name)
+  if (isDraft) return <NewAgent directory={directory} />
+  if (agent) return <StoredAgent key={`${directory} ${agent.name}`} agent={agent} directory={directory} />
+  if (disabled) {
+    const enable = () => void useAgentsStore.getState().updateAgent(disabled.name, { disabled: false }, directory)
+    return (
+      <EmptyPage icon="eye-off" title={t('settings.agents.page.disabled.title', { name: disabled.name })} description={disabled.description}>
+        <Button variant="outline" size="sm" onClick={enable}>{t('settings.agents.sidebar.actions.enable')}</Button>
+      </EmptyPage>
+    )
+  }
+  return (
+    <EmptyPage icon="robot-2" title={t('settings.agents.page.empty.title')} description={t('settings.agents.page.empty.description')}>
+      <Button variant="outline" size="sm" onClick={() => beginAgent(directory)}>{t('settings.agents.sidebar.actions.create')}</Button>
+    </EmptyPage>
+  )
+}
+
+function NewAgent({ directory }: { directory: string | null }) {
+  const { t } = useI18n()
+  const project = useSettingsProject()
+  const draft = useAgentsStore((state) => state.agentDraft)
+  const { setAgentDraft, setSelectedAgent, createAgent } = useAgentsStore.getState()
+  if (!draft) return null
+  const name = toItemName(draft.name ?? '')
+  const rename = (typed: string) => {
+    setAgentDraft({ ...draft, name: typed })
+    setSelectedAgent(typed)
+  }
+  const change = (changes: Partial<AgentValues>) => {
+    const { agentDraft } = useAgentsStore.getState()
+    setAgentDraft({ ...agentDraft, ...writeAgentValues(changes, agentDraft?.request) })
+  }
+  const create = async () => {
+    if (listAgentNames(directory).includes(name)) throw new Error(t('settings.item.nameTaken', { name }))
+    const result = await createAgent({ ...useAgentsStore.getState().agentDraft, name }, directory)
+    setAgentDraft(null)
+    // The user may have gone on to another one.
+    if (useAgentsStore.getState().selectedAgentName === draft.name) setSelectedAgent(name)
+    tellSaved(t, t('settings.agents.page.toast.created', { name }), result)
+  }
+  const discard = () => {
+    setAgentDraft(null)
+    setSelectedAgent(null)
+  }
+  return (
+    <SettingsPageFrame title={t('settings.agents.page.title.new')}>
+      <DraftActions isReady={name !== ''} draft={draft} onCreate={create} onDiscard={discard}>
+        <AgentFields values={readAgentValues(draft)} directory={directory} edit={change} choose={change}>
+          <SettingsCardRow label={t('settings.item.name')} settingsItem="agents.name">
+            <Input
+              value={draft.name ?? ''}
+              aria-label={t('settings.item.name')}
+              className="max-w-72 max-sm:max-w-none"
+              onChange={(event) => rename(event.target.value)}
+            />
+          </SettingsCardRow>
+          <ScopeChoice own="user" value={draft.scope ?? 'user'} project={project} onChange={(scope) => setAgentDraft({ ...draft, scope })} />
+        </AgentFields>
+      </DraftActions>
+    </SettingsPageFrame>
+  )
+}
+
+type Definition = AgentConfigAnswer & { permissions: AgentPermissionsAnswer }
+
+/** As it is written, which isn't always how OpenCode lists it. */
+function useDefinition(agent: AgentRecord, directory: string | null) {
+  const [definition, setDefinition] = useState<Definition | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [attempt, setAttempt] = useState(0)
+  useEffect(() => {
+    let isCurrent = true
+    const { fetchAgentEntity, fetchAgentPermissions } = useAgentsStore.getState()
+    const read = async () => {
+      const [entity, permissions] = await Promise.all([fetchAgentEntity(agent.name, directory), fetchAgentPermissions(agent.name, directory)])
+      if (!isCurrent) return
+      const next = entity && permissions && { ...entity, permissions }
+      setFailed(!next)
+      if (next) setDefinition((known) => (isSameContent(known, next) ? known : next))
+    }
+    void read()
+    return () => {
+      isCurrent = false
+    }
+    // The record is another one after every change of the agent, wherever that was made.
+  }, [agent, directory, attempt])
+  return { definition, hasFailed, retry: () => setAttempt(attempt + 1) }
+}
+
+type StoredAgentProps = { agent: AgentRecord; directory: string | null }
+
+function StoredAgent({ agent, directory }: StoredAgentProps) {
+  const { t } = useI18n()
+  const { definition, hasFailed, retry } = useDefinition(agent, directory)
+  if (definition) return <AgentForm agent={agent} directory={directory} definition={definition} />
+  if (!hasFailed) return <div className="grid h-full place-items-center"><Spinner className="size-4 text-muted-foreground" /></div>
+  return (
+    <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={agent.path ?? undefined}>
+      <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>
+    </EmptyPage>
+  )
+}
+
+function AgentForm({ agent, directory, definition }: StoredAgentProps & { definition: Definition }) {
+  const { t } = useI18n()
+  const { name, path, scope } = agent
+  const { config, permissions } = definition
+  const stored = useMemo(() => readAgentValues({ ...config, permissions: permissions.agent }), [config, permissions])
+  const edits = useItemEdits<AgentValues>({
+    of: agentEditsOf(directory, name),
+    name,
+    stored,
+    merges: ['permissions'],
+    save: (changes, before) => saveAgent(name, directory, changes, before),
+  })
+  const { values, edit, choose } = edits
+  const isBuiltIn = isBuiltInAgent(agent)
+  return (
+    <SettingsPageFrame
+      title={isBuiltIn ? formatAgentLabel([], name) : name}
+      titleAccessory={<ScopeChip>{t(`settings.item.badge.${isBuiltIn || !scope ? 'builtIn' : scope}`)}</ScopeChip>}
+      description={path && <ItemPath path={path} />}
+      onBlurCapture={edits.onBlurCapture}
+    >
+      <SaveNotice edits={edits} />
+      <AgentFields values={values} directory={directory} edit={edit} choose={choose} />
+      <PermissionsCard
+        rules={values.permissions}
+        inherited={withoutOwnRules(permissions.effective, permissions.agent)}
+        directory={directory}
+        edit={(rules) => edit({ permissions: rules })}
+        choose={(rules) => choose({ permissions: rules })}
+      />
+    </SettingsPageFrame>
+  )
+}
+
+async function saveAgent(name: string, directory: string | null, changes: Partial<AgentValues>, before: Partial<AgentValues>): Promise<void> {
+  const { fetchAgentPermissions, updateAgent } = useAgentsStore.getState()
+  const { permissions, ...rest } = changes
+  const patch = writeAgentValues(rest)
+  if (permissions) {
+    const present = await fetchAgentPermissions(name, directory)
+    if (!present) throw new Error('The permissions could not be read again.')
+    patch.permissions = applyRuleChanges(present.agent, before.permissions ?? [], permissions)
+    if (isSameContent(patch.permissions, present.agent)) delete patch.permissions
+  }
+  if (Object.keys(patch).length > 0) await updateAgent(name, patch, directory)
+}

@@ -1,0 +1,151 @@
+import { formatAgentLabel } from '../../../config/agent-labels'
+import { isAgentListedInSettings, isBuiltInAgent } from '../../../config/catalogues/agent-definitions'
+import {
+  type DisabledAgent, selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore,
+} from '../../../config/catalogues/agents-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { AgentRecord } from '../../../runtime/opencode/records'
+import { Icon, type IconName } from '../../../ui/icons/icon'
+import { toast } from '../../../ui/toast'
+import { mayReplaceDraft } from '../kit/drafts'
+import { useItemDialog } from '../kit/item-dialogs'
+import { dropEdits, itemEditsKey, saveItem } from '../kit/item-edits'
+import { ItemList, type ItemSection } from '../kit/item-list'
+import { type ItemAction, type ListedItem, toDraftRow } from '../kit/item-row'
+import { SettingsProjectSelector } from '../kit/project-selector'
+import { useSettingsDirectory } from '../kit/settings-directory'
+import { tellSaved } from '../kit/tell-saved'
+import { useListLoad } from '../kit/use-list-load'
+import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent } from './agent-actions'
+import { agentEditsOf } from './agent-values'
+
+const modeIcons: Partial<Record<AgentRecord['mode'], IconName>> = { primary: 'chat-3', subagent: 'node-tree' }
+
+export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const agents = useAgentsStore((state) => selectAgentsForDirectory(state, directory))
+  const disabled = useAgentsStore((state) => selectDisabledAgentsForDirectory(state, directory))
+  const draft = useAgentsStore((state) => state.agentDraft)
+  const selected = useAgentsStore((state) => state.selectedAgentName)
+  const { ask, dialog } = useItemDialog()
+  const loading = useListLoad(loadLists, directory)
+
+  const select = (name: string) => {
+    useAgentsStore.getState().setSelectedAgent(name)
+    onItemSelect?.()
+  }
+  const duplicate = async (agent: AgentRecord) => {
+    if (!(await mayReplaceDraft(useAgentsStore.getState().agentDraft, t))) return
+    try {
+      await copyAgent(agent, directory)
+      onItemSelect?.()
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : String(error))
+    }
+  }
+  const rename = (agent: AgentRecord) => ask({
+    kind: 'rename',
+    title: t('settings.agents.sidebar.renameDialog.title', { name: agent.name }),
+    description: t('settings.agents.sidebar.renameDialog.description'),
+    name: agent.name,
+    findProblem: (next) => (listAgentNames(directory).includes(next) ? t('settings.item.nameTaken', { name: next }) : null),
+    async run(next) {
+      // What is typed on its page belongs to it.
+      if (!(await saveItem(itemEditsKey(agentEditsOf(directory, agent.name))))) throw new Error(t('settings.item.unsavedFirst'))
+      tellSaved(t, t('settings.agents.sidebar.toast.agentRenamed', { name: next }), await renameAgent(agent, next, directory))
+    },
+  })
+  const switchOff = async (agent: AgentRecord | DisabledAgent, isOff: boolean) => {
+    const { name } = agent
+    try {
+      const result = await useAgentsStore.getState().updateAgent(name, { disabled: isOff }, directory)
+      tellSaved(t, t(isOff ? 'settings.agents.sidebar.toast.agentDisabled' : 'settings.agents.sidebar.toast.agentEnabled', { name }), result)
+    } catch (error) {
+      const text = t(isOff ? 'settings.agents.sidebar.toast.disableFailed' : 'settings.agents.sidebar.toast.enableFailed', { name })
+      toast.error(text, { description: error instanceof Error ? error.message : undefined })
+    }
+  }
+  const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) => ask({
+    kind: 'remove',
+    title: t('settings.agents.sidebar.dialog.deleteTitle', { name }),
+    description: `${t('settings.agents.sidebar.dialog.deleteDescription')} ${t(path?.endsWith('.md') ? 'settings.item.file' : 'settings.item.entry')}`,
+    path,
+    action: t('settings.common.actions.delete'),
+    async run() {
+      dropEdits(itemEditsKey(agentEditsOf(directory, name)))
+      tellSaved(t, t('settings.agents.sidebar.toast.agentDeleted', { name }), await useAgentsStore.getState().deleteAgent(name, scope, directory))
+    },
+  })
+
+  const duplicateAction = (agent: AgentRecord): ItemAction => {
+    return { label: t('settings.common.actions.duplicate'), icon: 'file-copy', onSelect: () => void duplicate(agent) }
+  }
+  const toRow = (agent: AgentRecord): ListedItem => {
+    const { name, description, mode, group, scope } = agent
+    const isBuiltIn = isBuiltInAgent(agent)
+    const isNeeded = isLastPrimaryAgent(agent, directory)
+    const icon = modeIcons[mode]
+    return {
+      name,
+      label: group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : isBuiltIn ? formatAgentLabel([], name) : name,
+      description,
+      marker: icon && <Icon name={icon} className="size-3.5 shrink-0 text-faint-foreground" />,
+      badge: isBuiltIn || !scope ? undefined : t(`settings.item.badge.${scope}`),
+      actions: [
+        ...(isBuiltIn ? [] : [{ label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(agent) } as const]),
+        duplicateAction(agent),
+        ...(isNeeded ? [] : [
+          { label: t('settings.agents.sidebar.actions.disable'), icon: 'eye-off', onSelect: () => void switchOff(agent, true) } as const,
+        ]),
+        ...(isBuiltIn || isNeeded ? [] : [
+          { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => remove(agent) } as const,
+        ]),
+      ],
+    }
+  }
+  const toDisabledRow = (agent: DisabledAgent): ListedItem => ({
+    name: agent.name,
+    description: agent.description,
+    isMuted: true,
+    actions: [{ label: t('settings.agents.sidebar.actions.enable'), icon: 'eye', onSelect: () => void switchOff(agent, false) }],
+  })
+
+  const listed = agents.filter((agent) => isAgentListedInSettings(agent) && !disabled.some(({ name }) => name === agent.name))
+  const own = listed.filter((agent) => !isBuiltInAgent(agent))
+  const groups = [...new Set(own.flatMap(({ group }) => group ?? []))].sort((one, other) => one.localeCompare(other))
+  const rowsOf = (group?: string) => own.filter((agent) => agent.group === group).map(toRow)
+  const sections: ItemSection[] = [
+    { id: 'draft', items: draft ? [toDraftRow(draft, t('settings.agents.page.title.new'))] : [] },
+    { id: 'own', title: t('settings.agents.sidebar.section.custom'), items: rowsOf() },
+    ...groups.map((group) => ({ id: `group ${group}`, title: group, items: rowsOf(group) })),
+    { id: 'built-in', title: t('settings.agents.sidebar.section.builtIn'), items: listed.filter(isBuiltInAgent).map(toRow) },
+    { id: 'disabled', title: t('settings.agents.sidebar.section.disabled'), items: disabled.map(toDisabledRow) },
+  ]
+  const begin = () => {
+    beginAgent(directory)
+    onItemSelect?.()
+  }
+  return (
+    <>
+      <ItemList
+        title={t('settings.agents.sidebar.title')}
+        add={{ label: t('settings.agents.sidebar.actions.create'), onAdd: begin }}
+        header={<SettingsProjectSelector />}
+        sections={sections}
+        // Where a choice leads on, nothing is chosen yet.
+        selected={onItemSelect ? null : selected}
+        onSelect={select}
+        empty={{ icon: 'robot-2', title: t('settings.agents.sidebar.empty.title'), description: t('settings.agents.sidebar.empty.description') }}
+        {...loading}
+      />
+      {dialog}
+    </>
+  )
+}
+
+async function loadLists(directory: string | null): Promise<boolean> {
+  const { loadAgents, loadDisabledAgents } = useAgentsStore.getState()
+  const [isLoaded] = await Promise.all([loadAgents(directory), loadDisabledAgents(directory)])
+  return isLoaded
+}

@@ -1,0 +1,116 @@
+import type { AgentPermissionRule } from '../../../contract/config'
+import { isSameContent } from '../../../sync/same-content'
+
+// An agent's permissions are a list of which the last rule that fits decides. The page shows it as choices for each kind of action. Every
+// change here touches only the rules it is about: the others keep their place, also those that the page doesn't show.
+
+export type Effect = AgentPermissionRule['effect']
+
+/** `typed`: what the user is making of the resource. It counts once the field is left. */
+export type EditedRule = AgentPermissionRule & { typed?: string }
+export type Rules = readonly EditedRule[]
+
+/** The rule for everything of its kind. */
+const isGeneral = ({ resource, typed }: EditedRule) => resource === '*' && typed === undefined
+
+const isPair = (action: string, resource: string) => (rule: EditedRule) => rule.action === action && rule.resource === resource
+
+export function effectOf(rules: Rules, action: string): Effect | null {
+  return rules.findLast((rule) => rule.action === action && isGeneral(rule))?.effect ?? null
+}
+
+/** Where the rules for single resources stand. Of several for the same one the last is shown, since it decides. */
+export function listPatterns(rules: Rules, action: string): number[] {
+  return rules.flatMap((rule, index) => {
+    if (rule.action !== action || isGeneral(rule)) return []
+    const isRepeated = rule.typed === undefined && rules.findLastIndex(isPair(action, rule.resource)) > index
+    return isRepeated ? [] : [index]
+  })
+}
+
+/** The kinds that the agent has rules for. "*" isn't one: a rule for it with a resource of its own is left alone. */
+export function listActions(rules: Rules): string[] {
+  return [...new Set(rules.map(({ action }) => action))].filter((action) => action !== '*')
+}
+
+/** Null: the agent says nothing about it any more. */
+export function setEffect(rules: Rules, action: string, effect: Effect | null): Rules {
+  const isMeant = (rule: EditedRule) => rule.action === action && isGeneral(rule)
+  if (effect === null) return rules.filter((rule) => !isMeant(rule))
+  if (rules.some(isMeant)) return rules.map((rule) => (isMeant(rule) ? { ...rule, effect } : rule))
+  // What is more special has to come later.
+  const first = action === '*' ? 0 : rules.findIndex((rule) => rule.action === action)
+  return rules.toSpliced(first < 0 ? rules.length : first, 0, { action, resource: '*', effect })
+}
+
+/** It asks until the user says something else: a pattern that is half typed must not allow anything. */
+export function addPattern(rules: Rules, action: string): Rules {
+  return [...rules, { action, resource: '', effect: 'ask', typed: '' }]
+}
+
+export function typePattern(rules: Rules, index: number, typed: string): Rules {
+  return rules.map((rule, place) => (place === index ? { ...rule, typed } : rule))
+}
+
+export function setPatternEffect(rules: Rules, index: number, effect: Effect): Rules {
+  const { action, resource } = rules[index]!
+  const isRepeated = isPair(action, resource)
+  return rules.map((rule, place) => (place === index || (resource && isRepeated(rule)) ? { ...rule, effect } : rule))
+}
+
+export function removePattern(rules: Rules, index: number): Rules {
+  const { action, resource } = rules[index]!
+  const isRepeated = isPair(action, resource)
+  return rules.filter((rule, place) => place !== index && !(resource && isRepeated(rule)))
+}
+
+/** "*" would stand for everything, which has a choice of its own. */
+export function isRefusedPattern({ typed }: EditedRule): boolean {
+  return typed?.trim() === '*'
+}
+
+/** The list as it can be saved. What is typed counts, unless it says nothing; then it replaces older rules for the same resource. */
+export function finishRules(rules: Rules): AgentPermissionRule[] {
+  const finished = rules.map(({ typed = '', ...rule }) => {
+    const resource = typed.trim()
+    const isTyped = resource !== '' && resource !== '*'
+    return { rule: isTyped ? { ...rule, resource } : rule, isTyped }
+  })
+  return finished.flatMap(({ rule, isTyped }, index) => {
+    const isReplaced = finished.some((other, place) => {
+      return other.isTyped && (isTyped ? place > index : place !== index) && isPair(rule.action, rule.resource)(other.rule)
+    })
+    return rule.resource === '' || isReplaced ? [] : [rule]
+  })
+}
+
+/** What the user made of `seen`, done to the list that is there now. */
+export function applyRuleChanges(present: readonly AgentPermissionRule[], seen: Rules, edited: Rules): AgentPermissionRule[] {
+  const wanted = finishRules(edited)
+  if (isSameContent(present, seen)) return wanted
+  const effectIn = (rules: Rules, { action, resource }: AgentPermissionRule) => rules.findLast(isPair(action, resource))?.effect
+  const kept = present.flatMap((rule) => {
+    const effect = effectIn(wanted, rule)
+    if (effect === effectIn(seen, rule)) return [rule]
+    return effect ? [{ ...rule, effect }] : []
+  })
+  const added = wanted.filter((rule) => !seen.some(isPair(rule.action, rule.resource)) && !kept.some(isPair(rule.action, rule.resource)))
+  return added.reduce<AgentPermissionRule[]>((rules, rule) => {
+    return rule.resource === '*' ? finishRules(setEffect(rules, rule.action, rule.effect)) : [...rules, rule]
+  }, kept)
+}
+
+/** What applies to everything of a kind by rules of which the last that fits decides. */
+export function decideEffect(rules: readonly AgentPermissionRule[], action: string): Effect {
+  return rules.findLast((rule) => rule.resource === '*' && fits(rule.action, action))?.effect ?? 'ask'
+}
+
+function fits(pattern: string, action: string): boolean {
+  return pattern === action || (pattern.endsWith('*') && action.startsWith(pattern.slice(0, -1)))
+}
+
+/** What would hold without the agent's own rules, which come last. */
+export function withoutOwnRules(effective: readonly AgentPermissionRule[], own: readonly AgentPermissionRule[]): readonly AgentPermissionRule[] {
+  const rest = effective.length - own.length
+  return rest >= 0 && isSameContent(effective.slice(rest), own) ? effective.slice(0, rest) : effective
+}

@@ -1,0 +1,39 @@
+import { type CommandRecord, isBuiltInCommand, selectCommandsForDirectory, useCommandsStore } from '../../../config/catalogues/commands-store'
+import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
+import { isTouchedDraft } from '../kit/drafts'
+import { askBeforeUnload } from '../kit/item-edits'
+import { nameItemCopy, nameNewItem } from '../kit/item-names'
+
+askBeforeUnload(() => isTouchedDraft(useCommandsStore.getState().commandDraft))
+
+export function listCommandNames(directory: string | null): string[] {
+  return selectCommandsForDirectory(useCommandsStore.getState(), directory).map(({ name }) => name)
+}
+
+/** Each skill is a command, too. Those have a page of their own. */
+export function useListedCommands(directory: string | null): readonly CommandRecord[] {
+  const commands = useCommandsStore((state) => selectCommandsForDirectory(state, directory))
+  const skills = useSkillsStore((state) => selectSkillsForDirectory(state, directory))
+  return commands.filter(({ name }) => !skills.some((skill) => skill.name === name))
+}
+
+/** Others come from OpenCode itself, a plugin or an MCP server. */
+export function canChangeCommand(command: CommandRecord): boolean {
+  return isBuiltInCommand(command) || command.path !== undefined
+}
+
+/** Goes on with the one that is begun, if there is one. */
+export function beginCommand(directory: string | null): void {
+  const { commandDraft, setCommandDraft, setSelectedCommand } = useCommandsStore.getState()
+  const name = commandDraft?.name ?? nameNewItem('new-command', listCommandNames(directory))
+  if (!commandDraft) setCommandDraft({ name, scope: 'user' })
+  setSelectedCommand(name)
+}
+
+export function copyCommand(command: CommandRecord, directory: string | null): void {
+  const { description, template, agent, model, subagent, scope = 'user', path } = command
+  const name = nameItemCopy(command.name, listCommandNames(directory))
+  const { setCommandDraft, setSelectedCommand } = useCommandsStore.getState()
+  setCommandDraft({ name, scope, description, template, agent, model, subagent, copyOf: path && command.name })
+  setSelectedCommand(name)
+}

@@ -1,0 +1,93 @@
+import { type ReactNode, useId } from 'react'
+import { AgentSelector } from '../../../chat/pickers/agent-selector'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { Textarea } from '../../../ui/textarea'
+import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { ModelRows } from '../kit/model-rows'
+import type { CommandValues } from './command-values'
+
+type CommandFieldsProps = {
+  values: CommandValues
+  directory: string | null
+  /** For each letter typed. */
+  edit(changes: Partial<CommandValues>): void
+  choose(changes: Partial<CommandValues>): void
+  /** Above the other rows about what the command is. */
+  children?: ReactNode
+}
+
+const hints = [
+  ['$ARGUMENTS', 'settings.commands.page.templateHint.userInput'],
+  ['!`git diff`', 'settings.commands.page.templateHint.shellOutput'],
+  ['@README.md', 'settings.commands.page.templateHint.fileContents'],
+] as const
+
+/** What the pages of a new and of a stored command have in common. */
+export function CommandFields({ values, directory, edit, choose, children }: CommandFieldsProps) {
+  const { t } = useI18n()
+  const id = useId()
+  return (
+    <>
+      <SettingsCard title={t('settings.commands.page.section.identity')}>
+        {children}
+        <SettingsCardRow
+          label={t('settings.common.field.description')}
+          labelId={`${id}description`}
+          settingsItem="commands.description"
+          footer={
+            <Textarea
+              value={values.description}
+              rows={2}
+              className="min-h-12"
+              aria-labelledby={`${id}description`}
+              placeholder={t('settings.commands.page.field.descriptionPlaceholder')}
+              onChange={(event) => edit({ description: event.target.value })}
+            />
+          }
+        />
+      </SettingsCard>
+      <SettingsCard
+        title={t('settings.commands.page.section.template')}
+        description={t('settings.commands.page.section.template.hint')}
+        settingsItem="commands.template"
+      >
+        <Textarea
+          value={values.template}
+          rows={12}
+          outerClassName="rounded-lg border-transparent"
+          className="max-h-[60vh] px-3.5 pt-2.5 font-mono text-code field-sizing-content"
+          aria-label={t('settings.commands.page.section.template')}
+          placeholder={t('settings.commands.page.field.templatePlaceholder')}
+          onChange={(event) => edit({ template: event.target.value })}
+        />
+        <ul className="flex flex-wrap gap-x-5 gap-y-1 px-3.5 py-2.5 text-meta text-muted-foreground">
+          {hints.map(([sign, text]) => <li key={sign}><code className="text-foreground">{sign}</code> {t(text)}</li>)}
+        </ul>
+      </SettingsCard>
+      <SettingsCard title={t('settings.commands.page.section.executionContext')}>
+        <SettingsCardRow
+          label={t('settings.commands.page.field.overrideAgent')}
+          description={t('settings.commands.page.field.overrideAgent.hint')}
+          settingsItem="commands.agent"
+        >
+          <AgentSelector
+            aria-label={t('settings.commands.page.field.overrideAgent')}
+            agentName={values.agent}
+            directory={directory}
+            onChange={(agent) => choose({ agent })}
+          />
+        </SettingsCardRow>
+        <ModelRows model={values.model} directory={directory} settingsItem="commands.model" onChange={(model) => choose({ model })} />
+        <SettingsCardRow
+          label={t('settings.commands.page.field.subagent')}
+          description={t('settings.commands.page.field.subagentTooltip')}
+          labelId={`${id}subagent`}
+          settingsItem="commands.subagent"
+        >
+          <ToggleSwitch checked={values.subagent} aria-labelledby={`${id}subagent`} onCheckedChange={(subagent) => choose({ subagent })} />
+        </SettingsCardRow>
+      </SettingsCard>
+    </>
+  )
+}

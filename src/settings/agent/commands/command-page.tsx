@@ -1,0 +1,129 @@
+import { useMemo } from 'react'
+import { type CommandRecord, isBuiltInCommand, useCommandsStore } from '../../../config/catalogues/commands-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { ScopeChip } from '../../../ui/badges'
+import { Button } from '../../../ui/button'
+import { Input } from '../../../ui/input'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { DraftActions } from '../kit/draft-actions'
+import { mayReplaceDraft } from '../kit/drafts'
+import { EmptyPage } from '../kit/empty-page'
+import { toItemName } from '../kit/item-names'
+import { ItemPath } from '../kit/item-path'
+import { SaveNotice } from '../kit/save-notice'
+import { ScopeChoice } from '../kit/scope-choice'
+import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
+import { tellSaved } from '../kit/tell-saved'
+import { useItemEdits } from '../kit/use-item-edits'
+import { beginCommand, canChangeCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
+import { CommandFields } from './command-fields'
+import { commandEditsOf, type CommandValues, readCommandValues } from './command-values'
+
+/** The command that is selected in the list, or the new one. */
+export function CommandPage() {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const name = useCommandsStore((state) => state.selectedCommandName)
+  const isDraft = useCommandsStore((state) => state.commandDraft !== null && state.commandDraft.name === name)
+  const command = useListedCommands(directory).find((one) => one.name === name)
+  if (isDraft) return <NewCommand directory={directory} />
+  if (command && !canChangeCommand(command)) return <ForeignCommand command={command} directory={directory} />
+  if (command) return <StoredCommand key={`${directory} ${command.name}`} command={command} directory={directory} />
+  return (
+    <EmptyPage icon="command" title={t('settings.commands.page.empty.title')} description={t('settings.commands.page.empty.description')}>
+      <Button variant="outline" size="sm" onClick={() => beginCommand(directory)}>{t('settings.commands.sidebar.actions.create')}</Button>
+    </EmptyPage>
+  )
+}
+
+function NewCommand({ directory }: { directory: string | null }) {
+  const { t } = useI18n()
+  const project = useSettingsProject()
+  const draft = useCommandsStore((state) => state.commandDraft)
+  const { setCommandDraft, setSelectedCommand, createCommand } = useCommandsStore.getState()
+  if (!draft) return null
+  const name = toItemName(draft.name.replace(/^\s*\//, ''))
+  const change = (changes: Partial<CommandValues>) => setCommandDraft({ ...useCommandsStore.getState().commandDraft!, ...changes })
+  const rename = (typed: string) => {
+    setCommandDraft({ ...draft, name: typed })
+    setSelectedCommand(typed)
+  }
+  const create = async () => {
+    if (listCommandNames(directory).includes(name)) throw new Error(t('settings.item.nameTaken', { name: `/${name}` }))
+    const result = await createCommand({ ...draft, name }, directory)
+    setCommandDraft(null)
+    // The user may have gone on to another one.
+    if (useCommandsStore.getState().selectedCommandName === draft.name) setSelectedCommand(name)
+    tellSaved(t, t('settings.commands.page.toast.created', { name }), result)
+  }
+  const discard = () => {
+    setCommandDraft(null)
+    setSelectedCommand(null)
+  }
+  return (
+    <SettingsPageFrame title={t('settings.commands.page.title.new')}>
+      <DraftActions isReady={name !== '' && Boolean(draft.template?.trim())} draft={draft} onCreate={create} onDiscard={discard}>
+        <CommandFields values={readCommandValues(draft)} directory={directory} edit={change} choose={change}>
+          <SettingsCardRow label={t('settings.item.name')} description={t('settings.commands.page.field.name.hint', { name: name || '…' })} settingsItem="commands.name">
+            <Input
+              value={draft.name}
+              aria-label={t('settings.item.name')}
+              className="max-w-72 max-sm:max-w-none"
+              onChange={(event) => rename(event.target.value)}
+            />
+          </SettingsCardRow>
+          <ScopeChoice own="user" value={draft.scope ?? 'user'} project={project} onChange={(scope) => setCommandDraft({ ...draft, scope })} />
+        </CommandFields>
+      </DraftActions>
+    </SettingsPageFrame>
+  )
+}
+
+type CommandProps = { command: CommandRecord; directory: string | null }
+
+function StoredCommand({ command, directory }: CommandProps) {
+  const { t } = useI18n()
+  const { name, scope, path } = command
+  const stored = useMemo(() => readCommandValues(command), [command])
+  const edits = useItemEdits<CommandValues>({
+    of: commandEditsOf(directory, name),
+    name: `/${name}`,
+    stored,
+    async save(changes) {
+      if (changes.template?.trim() === '') throw new Error(t('settings.commands.page.toast.templateRequired'))
+      await useCommandsStore.getState().updateCommand(name, changes, directory)
+    },
+  })
+  const isBuiltIn = isBuiltInCommand(command) && !scope
+  return (
+    <SettingsPageFrame
+      title={`/${name}`}
+      titleAccessory={<ScopeChip>{t(`settings.item.badge.${isBuiltIn || !scope ? 'builtIn' : scope}`)}</ScopeChip>}
+      description={path && <ItemPath path={path} />}
+      onBlurCapture={edits.onBlurCapture}
+    >
+      <SaveNotice edits={edits} />
+      <CommandFields values={edits.values} directory={directory} edit={edits.edit} choose={edits.choose} />
+    </SettingsPageFrame>
+  )
+}
+
+/** One that no file of the user defines can be read, and copied. */
+function ForeignCommand({ command, directory }: CommandProps) {
+  const { t } = useI18n()
+  const duplicate = async () => {
+    if (await mayReplaceDraft(useCommandsStore.getState().commandDraft, t)) copyCommand(command, directory)
+  }
+  return (
+    <SettingsPageFrame
+      title={`/${command.name}`}
+      description={command.description}
+      headerEnd={<Button variant="outline" size="sm" onClick={() => void duplicate()}>{t('settings.common.actions.duplicate')}</Button>}
+    >
+      <SettingsCard title={t('settings.commands.page.section.template')} description={t('settings.commands.page.foreign')}>
+        <pre className="px-3.5 py-2.5 font-mono text-code whitespace-pre-wrap">{command.template}</pre>
+      </SettingsCard>
+    </SettingsPageFrame>
+  )
+}

@@ -1,0 +1,39 @@
+import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
+import type { SkillRecord } from '../../../config/catalogues/skill-records'
+import type { Translate } from '../../../i18n/translate'
+import { isTouchedDraft } from '../kit/drafts'
+import { askBeforeUnload } from '../kit/item-edits'
+import { nameItemCopy, nameNewItem, toItemName } from '../kit/item-names'
+
+askBeforeUnload(() => isTouchedDraft(useSkillsStore.getState().skillDraft))
+
+export function listSkillNames(directory: string | null): string[] {
+  return selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name)
+}
+
+export const toSkillName = (typed: string) => toItemName(typed).toLowerCase()
+
+/** Why a skill can't be called this, if so. The name is also that of its folder. */
+export function findNameProblem(name: string, directory: string | null, t: Translate): string | null {
+  if (!/^[a-z0-9]+(-[a-z0-9]+)*$/.test(name)) return t('settings.skills.page.toast.nameInvalid')
+  return listSkillNames(directory).includes(name) ? t('settings.item.nameTaken', { name }) : null
+}
+
+/** Goes on with the one that is begun, if there is one. */
+export function beginSkill(directory: string | null): void {
+  const { skillDraft, setSkillDraft, setSelectedSkill } = useSkillsStore.getState()
+  const name = skillDraft?.name ?? nameNewItem('new-skill', listSkillNames(directory))
+  if (!skillDraft) setSkillDraft({ name, scope: 'user', source: 'opencode' })
+  setSelectedSkill(name)
+}
+
+/** A copy has the text and the files of the skill. Fails with a text for the user. */
+export async function copySkill({ name, scope, source }: SkillRecord, directory: string | null): Promise<void> {
+  const { getSkillDetail, setSkillDraft, setSelectedSkill } = useSkillsStore.getState()
+  const { description, instructions, disableModelInvocation } = (await getSkillDetail(name, directory)).sources.md
+  const draft: Partial<SkillDraft> = {
+    name: nameItemCopy(name, listSkillNames(directory)), scope, source, description, instructions, disableModelInvocation, copyOf: name,
+  }
+  setSkillDraft(draft)
+  setSelectedSkill(draft.name ?? null)
+}

@@ -1,0 +1,92 @@
+import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { Button } from '../../../ui/button'
+import { Input } from '../../../ui/input'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCardRow } from '../../preferences/preference-section'
+import { DraftActions } from '../kit/draft-actions'
+import { EmptyPage } from '../kit/empty-page'
+import { ScopeChoice } from '../kit/scope-choice'
+import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
+import { tellSaved } from '../kit/tell-saved'
+import { FileText } from './file-text'
+import { beginSkill, findNameProblem, toSkillName } from './skill-actions'
+import { SkillFields } from './skill-fields'
+import { SkillFilesCard } from './skill-files-card'
+import { StoredSkill } from './stored-skill'
+
+/** The skill that is selected in the list, or the new one. */
+export function SkillPage() {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const name = useSkillsStore((state) => state.selectedSkillName)
+  const isDraft = useSkillsStore((state) => state.skillDraft !== null && state.skillDraft.name === name)
+  const skill = useSkillsStore((state) => selectSkillsForDirectory(state, directory).find((one) => one.name === name))
+  if (isDraft) return <NewSkill directory={directory} />
+  if (skill) return <StoredSkill key={`${directory} ${skill.path}`} skill={skill} directory={directory} />
+  return (
+    <EmptyPage icon="book-open" title={t('settings.skills.page.empty.title')} description={t('settings.skills.page.empty.description')}>
+      <Button variant="outline" size="sm" onClick={() => beginSkill(directory)}>{t('settings.skills.sidebar.actions.create')}</Button>
+    </EmptyPage>
+  )
+}
+
+function NewSkill({ directory }: { directory: string | null }) {
+  const { t } = useI18n()
+  const project = useSettingsProject()
+  const draft = useSkillsStore((state) => state.skillDraft)
+  const { setSkillDraft, setSelectedSkill, createSkill } = useSkillsStore.getState()
+  if (!draft) return null
+  const { name: typedName = '', scope = 'user', description = '', instructions = '', supportingFiles = [], disableModelInvocation = false } = draft
+  const name = toSkillName(typedName)
+  const change = (changes: Partial<SkillDraft>) => setSkillDraft({ ...useSkillsStore.getState().skillDraft, ...changes })
+  const create = async () => {
+    const problem = findNameProblem(name, directory, t)
+    if (problem) throw new Error(problem)
+    const result = await createSkill({ ...draft, name, description: description.trim() }, directory)
+    setSkillDraft(null)
+    // The user may have gone on to another one.
+    if (useSkillsStore.getState().selectedSkillName === draft.name) setSelectedSkill(name)
+    tellSaved(t, t('settings.skills.page.toast.skillCreated', { name }), result)
+  }
+  const discard = () => {
+    setSkillDraft(null)
+    setSelectedSkill(null)
+  }
+  return (
+    <SettingsPageFrame title={t('settings.skills.page.title.new')}>
+      <DraftActions isReady={name !== '' && description.trim() !== ''} draft={draft} onCreate={create} onDiscard={discard}>
+        <SkillFields values={{ description, instructions, disableModelInvocation }} edit={change} choose={change}>
+          <SettingsCardRow label={t('settings.item.name')} description={t('settings.skills.page.field.name.hint')} settingsItem="skills.name">
+            <Input
+              value={typedName}
+              aria-label={t('settings.item.name')}
+              className="max-w-72 max-sm:max-w-none"
+              onChange={(event) => {
+                change({ name: event.target.value })
+                setSelectedSkill(event.target.value)
+              }}
+            />
+          </SettingsCardRow>
+          <ScopeChoice own="user" value={scope} project={project} onChange={(next) => change({ scope: next })} />
+        </SkillFields>
+        <SkillFilesCard
+          paths={supportingFiles.map(({ path }) => path)}
+          onAdd={(path) => {
+            if (path.toLowerCase() === 'skill.md') throw new Error(t('settings.skills.page.toast.ownFile'))
+            change({ supportingFiles: [...supportingFiles, { path, content: '' }] })
+          }}
+          onRemove={(path) => change({ supportingFiles: supportingFiles.filter((file) => file.path !== path) })}
+          renderFile={(path) => (
+            <FileText
+              path={path}
+              value={supportingFiles.find((file) => file.path === path)?.content ?? ''}
+              onChange={(content) => change({ supportingFiles: supportingFiles.map((file) => (file.path === path ? { path, content } : file)) })}
+            />
+          )}
+        />
+        {draft.copyOf && <p className="pt-3 text-meta text-muted-foreground">{t('settings.skills.page.copied', { name: draft.copyOf })}</p>}
+      </DraftActions>
+    </SettingsPageFrame>
+  )
+}

@@ -1,0 +1,19 @@
+import { selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
+import { isTouchedDraft } from '../kit/drafts'
+import { askBeforeUnload } from '../kit/item-edits'
+import { nameNewItem } from '../kit/item-names'
+
+askBeforeUnload(() => isTouchedDraft(useSnippetsStore.getState().snippetDraft))
+
+/** Goes on with the one that is begun, if there is one. */
+export function beginSnippet(directory: string | null): void {
+  const state = useSnippetsStore.getState()
+  const name = state.snippetDraft?.name ?? nameNewItem('new-snippet', selectSnippetsForDirectory(state, directory).map((snippet) => snippet.name))
+  if (!state.snippetDraft) state.setSnippetDraft({ name, scope: 'global' })
+  state.setSelectedSnippet(name)
+}
+
+/** Other names of a snippet, as they are typed: between commas, and perhaps with the "#" that they are used with. */
+export function readAliases(text: string): string[] {
+  return text.split(',').map((alias) => alias.trim().replace(/^#/, '')).filter(Boolean)
+}

@@ -1,0 +1,155 @@
+import { type ReactNode, useId, useMemo } from 'react'
+import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { ScopeChip } from '../../../ui/badges'
+import { Button } from '../../../ui/button'
+import { Input } from '../../../ui/input'
+import { Textarea } from '../../../ui/textarea'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { DraftActions } from '../kit/draft-actions'
+import { EmptyPage } from '../kit/empty-page'
+import { toItemName } from '../kit/item-names'
+import { ItemPath } from '../kit/item-path'
+import { SaveNotice } from '../kit/save-notice'
+import { ScopeChoice } from '../kit/scope-choice'
+import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
+import { useItemEdits } from '../kit/use-item-edits'
+import { beginSnippet, readAliases } from './snippet-actions'
+
+/** The snippet that is selected in the list, or the new one. */
+export function SnippetPage() {
+  const { t } = useI18n()
+  const directory = useSettingsDirectory()
+  const name = useSnippetsStore((state) => state.selectedSnippetName)
+  const scope = useSnippetsStore((state) => state.selectedSnippetScope)
+  const isDraft = useSnippetsStore((state) => state.snippetDraft !== null && state.snippetDraft.name === name && !scope)
+  const snippet = useSnippetsStore((state) => {
+    return selectSnippetsForDirectory(state, directory).find((one) => one.name === name && one.scope === scope)
+  })
+  if (isDraft) return <NewSnippet directory={directory} />
+  if (snippet) return <StoredSnippet key={snippet.filePath} snippet={snippet} directory={directory} />
+  return (
+    <EmptyPage icon="file-text" title={t('settings.snippets.page.empty.title')} description={t('settings.snippets.page.empty.description')}>
+      <Button variant="outline" size="sm" onClick={() => beginSnippet(directory)}>{t('settings.snippets.sidebar.actions.create')}</Button>
+    </EmptyPage>
+  )
+}
+
+type SnippetValues = { description: string; aliases: string; content: string }
+
+function NewSnippet({ directory }: { directory: string | null }) {
+  const { t } = useI18n()
+  const project = useSettingsProject()
+  const draft = useSnippetsStore((state) => state.snippetDraft)
+  const { setSnippetDraft, setSelectedSnippet, createSnippet } = useSnippetsStore.getState()
+  if (!draft) return null
+  const { scope, description = '', aliases = [], content = '' } = draft
+  const name = toItemName(draft.name.replace(/^\s*#/, ''))
+  const create = async () => {
+    await createSnippet(name, content, { aliases: readAliases(aliases.join(',')), description, scope }, directory)
+    setSnippetDraft(null)
+    // The user may have gone on to another one.
+    if (useSnippetsStore.getState().selectedSnippetName === draft.name) setSelectedSnippet(name, scope)
+  }
+  const discard = () => {
+    setSnippetDraft(null)
+    setSelectedSnippet(null)
+  }
+  return (
+    <SettingsPageFrame title={t('settings.snippets.page.title.new')}>
+      <DraftActions isReady={name !== '' && content.trim() !== ''} draft={draft} onCreate={create} onDiscard={discard}>
+        <SnippetFields
+          values={{ description, aliases: aliases.join(','), content }}
+          edit={({ aliases: typed, ...changes }) => setSnippetDraft({ ...draft, ...changes, ...(typed !== undefined && { aliases: typed.split(',') }) })}
+        >
+          <SettingsCardRow label={t('settings.item.name')} description={t('settings.snippets.page.field.name.hint', { name: name || '…' })} settingsItem="snippets.name">
+            <Input
+              value={draft.name}
+              aria-label={t('settings.item.name')}
+              className="max-w-72 max-sm:max-w-none"
+              onChange={(event) => {
+                setSnippetDraft({ ...draft, name: event.target.value })
+                setSelectedSnippet(event.target.value)
+              }}
+            />
+          </SettingsCardRow>
+          <ScopeChoice own="global" value={scope} project={project} onChange={(next) => setSnippetDraft({ ...draft, scope: next })} />
+        </SnippetFields>
+      </DraftActions>
+    </SettingsPageFrame>
+  )
+}
+
+function StoredSnippet({ snippet, directory }: { snippet: Snippet; directory: string | null }) {
+  const { t } = useI18n()
+  const { name, scope, filePath, description = '', content } = snippet
+  const aliases = snippet.aliases.join(', ')
+  const stored = useMemo(() => ({ description, aliases, content }), [description, aliases, content])
+  const edits = useItemEdits<SnippetValues>({
+    of: ['snippet', directory, scope, name],
+    name: `#${name}`,
+    stored,
+    // Written another way, they are the same.
+    merges: ['aliases'],
+    save({ aliases: typed, ...changes }) {
+      if (changes.content?.trim() === '') throw new Error(t('settings.snippets.page.toast.contentRequired'))
+      const patch = { ...changes, ...(typed !== undefined && { aliases: readAliases(typed) }) }
+      return useSnippetsStore.getState().updateSnippet(name, patch, { scope, directory })
+    },
+  })
+  return (
+    <SettingsPageFrame
+      title={`#${name}`}
+      titleAccessory={<ScopeChip>{t(`settings.item.badge.${scope === 'project' ? 'project' : 'user'}`)}</ScopeChip>}
+      description={<ItemPath path={filePath} />}
+      onBlurCapture={edits.onBlurCapture}
+    >
+      <SaveNotice edits={edits} />
+      <SnippetFields values={edits.values} edit={edits.edit} />
+    </SettingsPageFrame>
+  )
+}
+
+type SnippetFieldsProps = { values: SnippetValues; edit(changes: Partial<SnippetValues>): void; children?: ReactNode }
+
+function SnippetFields({ values: { description, aliases, content }, edit, children }: SnippetFieldsProps) {
+  const { t } = useI18n()
+  const id = useId()
+  return (
+    <>
+      <SettingsCard title={t('settings.snippets.page.section.names')}>
+        {children}
+        <SettingsCardRow label={t('settings.snippets.page.field.aliases')} labelId={`${id}aliases`} description={t('settings.snippets.page.field.aliases.hint')}>
+          <Input
+            value={aliases}
+            aria-labelledby={`${id}aliases`}
+            className="max-w-72 max-sm:max-w-none"
+            placeholder={t('settings.snippets.page.field.aliasesPlaceholder')}
+            onChange={(event) => edit({ aliases: event.target.value })}
+          />
+        </SettingsCardRow>
+        <SettingsCardRow label={t('settings.common.field.description')} labelId={`${id}description`}>
+          <Input
+            value={description}
+            aria-labelledby={`${id}description`}
+            className="max-w-72 max-sm:max-w-none"
+            placeholder={t('settings.snippets.page.field.descriptionPlaceholder')}
+            onChange={(event) => edit({ description: event.target.value })}
+          />
+        </SettingsCardRow>
+      </SettingsCard>
+      <SettingsCard title={t('settings.snippets.page.field.content')} description={t('settings.snippets.page.hint')} settingsItem="snippets.content">
+        <Textarea
+          value={content}
+          rows={12}
+          outerClassName="rounded-lg border-transparent"
+          className="max-h-[60vh] min-h-40 px-3.5 pt-2.5 font-mono text-code field-sizing-content"
+          aria-label={t('settings.snippets.page.field.content')}
+          placeholder={t('settings.snippets.page.field.contentPlaceholder')}
+          onChange={(event) => edit({ content: event.target.value })}
+        />
+      </SettingsCard>
+    </>
+  )
+}
