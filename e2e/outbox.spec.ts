@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { chatOf, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import { openWay } from './way'
 import { expect, openWindow, test } from './workspace'
 
 // A worker would fetch behind the back of what is held up here.
@@ -64,6 +65,8 @@ test('a message waits for OpenCode in sight and over a reload, and goes out once
   const session = await shownSession(page)
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Are you there?'])
   await chat.expectEmpty()
+  // The page has heard that it arrived.
+  await page.waitForFunction(() => !Object.keys(localStorage).some((key) => key.startsWith('morvalen.unsent.')))
   await openWindow(page, session)
   await chat.ready()
 
@@ -111,4 +114,47 @@ test('what is written behind the first message of a session follows it, also whe
   await expect(chat.field).toHaveText('And perhaps')
   await begin()
   await expect(chat.field).toHaveText('Quite another matter')
+})
+
+test('without a network messages wait in their order, and can be taken back', async ({ page, expectedErrors, workspace: { address, agent } }) => {
+  expectedErrors.push(/ERR_CONNECTION/, /Failed to load agents/)
+  const session = await agent.createSession({ title: 'Far away' })
+  const way = await openWay(Number(new URL(address).port))
+  const chat = chatOf(page)
+  await page.goto(`${way.address}/?session=${session}`)
+  await chat.ready()
+  // Without a worker there is only what the page has fetched by then.
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('queued-message-strip')))
+  await way.cut()
+  await chat.send('First')
+  await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('First')
+  await chat.send('Second')
+  await chat.send('Third')
+  await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
+  await expect(chat.card.getByRole('button', { name: 'Send', exact: true })).toBeDisabled()
+  await chat.queue.getByRole('button', { name: 'Take back' }).first().click()
+  await expect(chat.field).toHaveText('Second')
+  await way.mend()
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Third'])
+  await expect(chat.queue).toBeHidden()
+  await expect(chat.field).toHaveText('Second')
+  await page.close()
+  await way.cut()
+})
+
+test('a reload while a session is being made makes no second one', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page)
+  // The session is there, and the page never hears of it.
+  let isMade = false
+  await page.route(/\/api\/session(\?|$)/, async (route) => {
+    if (isMade || route.request().method() !== 'POST') return route.continue()
+    await route.fetch()
+    isMade = true
+  })
+  await chat.send('Only once')
+  await expect.poll(() => isMade).toBe(true)
+  await page.reload()
+  const session = await shownSession(page)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Only once'])
+  expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
 })

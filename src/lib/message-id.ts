@@ -9,9 +9,22 @@ let lastStamp = 0n
 
 /** A new id like "msg_f3a4b5c60001k3J9x0QaZb7TuV". It sorts after every id made before it, also when the clock is set back. */
 export function createMessageId(prefix = 'msg'): string {
+  return createId(prefix, nextStamp())
+}
+
+/** Session ids sort the other way round: the newest comes first. */
+export function createSessionId(): string {
+  return createId('ses', ~nextStamp())
+}
+
+function nextStamp(): bigint {
   const now = BigInt(Date.now()) * stampsInMillisecond
   lastStamp = now > lastStamp ? now : lastStamp + 1n
-  const clock = (lastStamp & clockMask).toString(16).padStart(12, '0')
+  return lastStamp
+}
+
+function createId(prefix: string, stamp: bigint): string {
+  const clock = (stamp & clockMask).toString(16).padStart(12, '0')
   const chance = Array.from(crypto.getRandomValues(new Uint8Array(14)), (byte) => letters[byte % letters.length])
   return `${prefix}_${clock}${chance.join('')}`
 }

@@ -13,6 +13,8 @@ export type NewSessionDraft = {
   draftId: number
   /** The draft is shown instead of a session. */
   open: boolean
+  /** The id that its session gets. Whoever asks twice, after a reload for instance, gets the same session. */
+  sessionId?: string
   /** "chat": the session gets a fresh folder of its own. */
   target: 'chat' | 'project'
   /** The folder of a chat, made ahead of time. */

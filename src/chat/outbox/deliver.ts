@@ -28,6 +28,7 @@ import { sendMessage } from '../sending/send-message'
 import type { SendChoice } from '../sending/send-types'
 import { whenNothingIsTakenBack } from '../sending/undo-redo'
 import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
+import { whenPageStays } from './page-leave'
 
 /** Between two questions whether a message has arrived. */
 const confirmationPause = 1_000
@@ -59,6 +60,8 @@ async function deliver(entry: OutboxEntry): Promise<void> {
     }
     entry.release()
   } catch (error) {
+    // Else what becomes of the message is up to the next page.
+    await whenPageStays()
     if (entry.isOver) return
     const { attempt, road: failedRoad } = entry.message
     const isDoubtful = attempt !== undefined && (attempt.isQueued ? !isQueueRefusal(error) : isUnconfirmed(error))
@@ -121,14 +124,16 @@ async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
   return outcome === 'arrived' || outcome === 'withdrawn'
 }
 
-/** Answers how to take it away again. */
-function showInQueue({ message: { target, content, choice } }: OutboxEntry): () => void {
+/** It stands there under its id in the outbox. Answers how to take it away again, which its end does as well. */
+function showInQueue({ ended, message: { id, target, content, choice } }: OutboxEntry): () => void {
   if (!target.queueTarget || !hasContent(content)) return () => {}
   const { text, attachments } = content
-  const message = { id: createLocalId(), createdAt: Date.now(), content: text, text, attachments, sendConfig: choice ?? noChoice }
+  const message = { id, createdAt: Date.now(), content: text, text, attachments, sendConfig: choice ?? noChoice }
   const row = { target: target.queueTarget, message, position: placeBefore(target.queueTarget, content.precedes) }
+  const hide = () => hideUnsent(row)
   showUnsent(row)
-  return () => hideUnsent(row)
+  void ended.then(hide)
+  return hide
 }
 
 const noChoice = { providerID: '', modelID: '' }
@@ -215,9 +220,11 @@ async function queue(entry: OutboxEntry): Promise<void> {
   const { queueTarget } = entry.message.target
   if (!queueTarget) throw new NotSentError('Message was not queued because no session is open.')
   await awaitTurn(entry)
+  if (entry.isOver) return
   const hide = showInQueue(entry)
   try {
     await awaitFiles(entry)
+    await whenOpenCodeAnswers(queueTarget.runtimeKey)
     const choice = await awaitChoice(entry)
     const { target, content } = entry.message
     const prepared = await prepareMessage(content, target)
@@ -226,6 +233,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
     const fingerprint = fingerprintOfPrepared(prepared)
     const context = await reconcileWithFailedSends(queueTarget, fingerprint, given, entry.before.length > 0)
     if (context === 'arrived') return reportEarlierArrival(queueTarget.sessionId)
+    if (entry.isOver) return
     const instruction = skillNames.length > 0 ? [{ kind: 'instruction' as const, text: skillInstructionText(skillNames) }] : []
     const item = { ...message, content: trimLineBreaks(content.text), context: [...context, ...instruction], sendConfig: choice }
     const attempt = { fingerprint, messageId: createLocalId(), isQueued: true, context: [] }
@@ -243,19 +251,24 @@ async function queue(entry: OutboxEntry): Promise<void> {
 
 // ---- after a reload or a crash
 
-/** What had not left goes on from here. What had may have arrived; if not, it is back where it was written. */
+/** What had not left, or never arrived, goes on from here. What can't is back where it was written. */
 export async function recoverMessages(): Promise<void> {
   const left = await openLeftMessages()
   await Promise.all(left.map(async ({ entry, canGoOn }) => {
-    const { attempt, draft, road, state, taken, target } = entry.message
+    const { attempt, draft, road, state, taken, target, content } = entry.message
     const isLeftBehind = state === 'lined-up' && entry.before.length === 0
-    const hasNotLeft = !attempt && !isLeftBehind && taken.length === 0
-    if (hasNotLeft && canGoOn && road !== 'side' && !draft?.pendingWorktreeRequestId) return deliver(entry)
+    const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && !draft?.pendingWorktreeRequestId
+    if (mayGoOn && !attempt) return deliver(entry)
     const { runtimeKey, sessionId, directory } = target.identity
     if (sessionId && attempt) {
       // Where the window goes to another server meanwhile, it stays unconfirmed.
       await whenOpenCodeAnswers(runtimeKey).catch(() => {})
       if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) return entry.release()
+      // Some browsers break off even a request that was made just before a reload. No shell command runs unasked, though.
+      if (mayGoOn && content.inputMode !== 'shell') {
+        entry.change({ attempt: undefined, state: 'waiting' })
+        return deliver(entry)
+      }
     }
     const hasWords = hasContent(entry.message.content)
     const returning = entry.giveBack('refused')

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { createMessageId } from '../../lib/message-id'
+import { createMessageId, createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
@@ -89,7 +89,8 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
 
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
-  return enter({ ...given, id, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
+  const draft = given.draft && { ...given.draft, sessionId: createSessionId() }
+  return enter({ ...given, id, draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
 }
 
 /** Nothing waits for a shell command, which may run for long, unless that makes the session. */

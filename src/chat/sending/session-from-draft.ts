@@ -5,6 +5,7 @@ import { waitForWorktreeSetup } from '../../git/worktree-setup'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { isUnconfirmed } from '../../runtime/opencode/errors'
 import { updateDesktopSettings } from '../../runtime/settings/settings-record'
 import type { SyntheticPart } from '../../sessions/attachments/attached-file'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
@@ -42,7 +43,9 @@ export async function createSessionFromDraft(
   const { notes = [], plans = [] } = draft.projectContextPins ?? {}
   const metadata = notes.length + plans.length > 0 ? { morvalen: { project_context_pins: { notes, plans } } } : undefined
   const given = { ...choice, agent: choice.agent?.trim() || undefined }
-  const request = { title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given) }
+  const request = {
+    id: draft.sessionId, title: draft.title, directory: place, metadata, reason: 'submitted-draft', ...resolveSendSelection(given),
+  }
   let failure: unknown = new Error('Failed to create session')
   const session = await createSessionFromDraftPlace(request, draft).catch((error: unknown) => {
     failure = error
@@ -50,7 +53,8 @@ export async function createSessionFromDraft(
   })
   assertRuntimeUnchanged(runtimeKey)
   if (!session) {
-    if (isChat && place) deleteChatDirectory(place).catch(() => {})
+    // Where only the answer was lost, there is a session that works in it.
+    if (isChat && place && !isUnconfirmed(failure)) deleteChatDirectory(place).catch(() => {})
     throw failure
   }
 

@@ -2,6 +2,7 @@ import { restrictToParentElement } from '@dnd-kit/modifiers'
 import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/queue/message-queue'
@@ -15,6 +16,7 @@ import { SortableList } from '../../ui/sortable-list'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
+import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList, StripRow } from './strip-parts'
 
@@ -25,6 +27,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const { messages, sendingIds, held } = useSessionQueue(target)
   const isWorking = useSessionBusy(target.sessionId)
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
+  // These have not left the window yet: they wait for OpenCode, or follow a message that does.
+  const linedUpIds = useOutbox(useShallow((state) => state.messages.filter(isLinedUp).map(({ id }) => id)))
   const isExpanded = useUIStore((state) => state.queuedMessagesExpanded)
   const setExpanded = useUIStore((state) => state.setQueuedMessagesExpanded)
   /** Null once the composer shows another session. */
@@ -48,6 +52,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
 
   const rows = messages.map((message): RowProps => ({
     message,
+    onTakeBack: linedUpIds.includes(message.id) ? () => takeBackMessage(message.id) : undefined,
     isSending: sendingIds.includes(message.id),
     onEdit: () => void edit(message.id),
     onSend: () => onSendMessage(message.id),
@@ -56,7 +61,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
-  const hint = !held && t(`chat.queuedMessage.hint.${isReverted ? 'reverted' : isWorking ? 'working' : 'next'}`)
+  const moment = isReverted ? 'reverted' : isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : 'next'
+  const hint = !held && t(`chat.queuedMessage.hint.${moment}`)
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} /> : (
@@ -75,7 +81,17 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   )
 }
 
-type RowProps = { message: QueuedMessage; isSending: boolean; onEdit(): void; onSend(): void; onRemove(): void }
+const isLinedUp = ({ state }: OutgoingMessage) => state === 'lined-up' || state === 'waiting'
+
+type RowProps = {
+  message: QueuedMessage
+  isSending: boolean
+  /** All that can be done with a message that is not in the server's queue yet. */
+  onTakeBack: (() => void) | undefined
+  onEdit(): void
+  onSend(): void
+  onRemove(): void
+}
 
 function SortableQueuedMessageRow(props: RowProps) {
   const { t } = useI18n()
@@ -104,7 +120,7 @@ function SortableQueuedMessageRow(props: RowProps) {
   )
 }
 
-function QueuedMessageRow({ message, lead, hint, isSending, onEdit, onSend, onRemove }: RowProps & { lead: ReactNode; hint?: ReactNode }) {
+function QueuedMessageRow({ message, lead, hint, isSending, onTakeBack, ...actions }: RowProps & { lead: ReactNode; hint?: ReactNode }) {
   const { t } = useI18n()
   const preview = queuedMessagePreview(message)
   const names = message.attachments?.map(({ filename }) => filename) ?? []
@@ -112,7 +128,7 @@ function QueuedMessageRow({ message, lead, hint, isSending, onEdit, onSend, onRe
   const once = (action: () => void) => (event: MouseEvent) => event.detail <= 1 && action()
   return (
     <StripRow>
-      {isSending ? <Spinner className="size-3.5" /> : lead}
+      {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead}
       <span className="flex min-w-0 flex-col @md:flex-row @md:items-baseline @md:gap-2">
         <bdi className="truncate text-foreground">
           {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
@@ -121,19 +137,22 @@ function QueuedMessageRow({ message, lead, hint, isSending, onEdit, onSend, onRe
       </span>
       {names.length > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: names.length })}</span>}
       <span className="ms-auto flex shrink-0">
-        {!message.scheduledTask && (
+        {onTakeBack && <StripButton onClick={once(onTakeBack)}>{t('chat.outbox.takeBack')}</StripButton>}
+        {!onTakeBack && !message.scheduledTask && (
           <>
-            <StripButton disabled={isSending} onClick={once(onEdit)}>
+            <StripButton disabled={isSending} onClick={once(actions.onEdit)}>
               <Icon name="pencil" className="size-3.5" />
               <span className="@max-md:sr-only">{t('chat.queuedMessage.edit')}</span>
             </StripButton>
-            <StripButton disabled={isSending} onClick={once(onSend)}>
+            <StripButton disabled={isSending} onClick={once(actions.onSend)}>
               <Icon name="send-plane" className="size-3.5" />
               <span className="@max-md:sr-only">{t('chat.queuedMessage.send')}</span>
             </StripButton>
           </>
         )}
-        <StripCloseButton label={t('chat.queuedMessage.removeAria')} disabled={isSending} onClick={once(onRemove)} />
+        {!onTakeBack && (
+          <StripCloseButton label={t('chat.queuedMessage.removeAria')} disabled={isSending} onClick={once(actions.onRemove)} />
+        )}
       </span>
     </StripRow>
   )

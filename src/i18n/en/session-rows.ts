@@ -19,7 +19,6 @@ export const sessionRows = {
   'sessions.sidebar.session.menu.pin': 'Pin',
   'sessions.sidebar.session.menu.unpin': 'Unpin',
   'sessions.sidebar.session.menu.exportMarkdown': 'Export as Markdown',
-  'sessions.sidebar.session.menu.moveToWorktree': 'Move to a new worktree',
   'sessions.sidebar.session.menu.moveToWorktreeTargets': 'Move to worktree',
   'sessions.sidebar.session.menu.newWorktree': 'New worktree',
   'sessions.sidebar.session.menu.openInSidePanel': 'Open in side panel',

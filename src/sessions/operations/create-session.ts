@@ -11,6 +11,7 @@ import { rememberSessionDirectory } from '../session-memory'
 import { useSessionUiStore } from '../session-ui-store'
 
 export type NewSessionRequest = {
+  id?: string
   title?: string
   /** Left out: the current folder. */
   directory?: string | null

@@ -59,7 +59,10 @@ export function getQueueForTarget(target: QueueTarget | null): readonly QueuedMe
 
 /** The messages that can be taken out to be sent now. */
 export function getSendableQueue(target: QueueTarget | null): QueuedMessage[] {
-  const { messages, sendingIds } = queueOf(useMessageQueueStore.getState(), target)
+  return sendableOf(queueOf(useMessageQueueStore.getState(), target))
+}
+
+export function sendableOf({ messages, sendingIds }: SessionQueue): QueuedMessage[] {
   return messages.filter(({ id, scheduledTask }) => !scheduledTask && !sendingIds.includes(id))
 }
 

@@ -10,7 +10,7 @@ import { DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menu-items'
 import type { FindFocus } from '../rows/row-focus'
 import { showSession } from '../rows/session-actions'
-import { startSessionTreeMove } from '../rows/start-session-move'
+import { WorktreeSubmenu } from '../rows/worktree-submenu'
 import { closeOtherSessionTabs } from './tab-navigation'
 
 /** What a menu asks the header for. */
@@ -51,7 +51,7 @@ export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs
   )
 }
 
-/** A chat moves into a project; a session of a project into a worktree of its own. */
+/** A chat moves into a project; a session of a project into one of its worktrees. */
 function MoveMenuItem({ session, commands }: Pick<SessionTabMenuItemsProps, 'session' | 'commands'>) {
   const directory = resolveSessionDirectory(session)
   const obstacle = useMoveObstacle(session.id)
@@ -59,13 +59,14 @@ function MoveMenuItem({ session, commands }: Pick<SessionTabMenuItemsProps, 'ses
   const isOutsideGit = useGitStore(({ directories }) => directories.get(directory ?? '')?.isGitRepo === false)
   const isChat = isInChatDirectory(directory)
   if (!directory || !hasProjects || (isOutsideGit && !isChat)) return null
+  if (!isChat) return <WorktreeSubmenu session={session} directory={directory} />
   return (
     <MenuAction
       icon="folder-shared"
-      label={isChat ? 'sessions.moveChatToProject.menu' : 'sessions.sidebar.session.menu.moveToWorktree'}
-      hint={obstacle ?? (isChat ? 'sessions.moveChatToProject.hint' : 'sessions.sidebar.session.moveToWorktree.tooltip')}
+      label="sessions.moveChatToProject.menu"
+      hint={obstacle ?? 'sessions.moveChatToProject.hint'}
       disabled={obstacle !== undefined}
-      onSelect={() => (isChat ? commands.chooseProjectFor(session) : void startSessionTreeMove({ kind: 'quick', root: session }))}
+      onSelect={() => commands.chooseProjectFor(session)}
     />
   )
 }

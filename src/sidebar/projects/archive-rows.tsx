@@ -1,8 +1,10 @@
 import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatPathForDisplay } from '../../lib/paths'
+import { formatPathForDisplay, isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { chatDirectoryRootOf } from '../../sessions/directories/chat-directories'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
@@ -25,13 +27,21 @@ function stepByArrow(event: KeyboardEvent<HTMLElement>): void {
   neighbour.querySelector('button')?.focus()
 }
 
-function usePlaceLabel(): (directory: string) => string {
+function usePlaceLabel(): (session: SessionRecord) => string {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
-  return (directory) => (directory ? formatPathForDisplay(directory, home) : t('sessions.archivePage.otherProjects'))
+  return (session) => {
+    const directory = archiveDirectoryOf(session)
+    if (!directory) return t('sessions.archivePage.otherProjects')
+    if (chatDirectoryRootOf(resolveSessionDirectory(session))) return t('sessions.sidebar.activity.chats')
+    // Worktrees lie wherever the server keeps them. Their project and their own name say more.
+    const root = normalizePath(session.project?.worktree)
+    const isWorktree = root !== '' && !isPathWithin(directory, root)
+    return isWorktree ? `${formatPathForDisplay(root, home)} · ${pathBaseName(directory)}` : formatPathForDisplay(directory, home)
+  }
 }
 
-/** Worktrees and chats lie deep in one folder: it is the end of a path that tells them apart, so the middle gives way. */
+/** It is the end of a path that tells it from others, so the middle gives way. */
 function Place({ label }: { label: string }) {
   const cut = Math.max(0, label.lastIndexOf('/'))
   return (
@@ -77,13 +87,13 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
             <IconButton
               icon="delete-bin"
               label={t('sessions.archivePage.deleteProject')}
-              aria-label={t('sessions.archivePage.deleteProjectAria', { label: labelOf(directory) })}
+              aria-label={t('sessions.archivePage.deleteProjectAria', { label: labelOf(sessions[0]!) })}
               className="pointer-fine:not-group-hover:not-group-focus-within:opacity-0"
               onClick={() => requestBulkRemoval('delete', sessions.map(({ id }) => id), shared.findFocus)}
             />
           }
         >
-          <Place label={labelOf(directory)} />
+          <Place label={labelOf(sessions[0]!)} />
         </ArchiveFolder>
       ))}
     </ul>
@@ -140,7 +150,7 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
         <span className="min-w-0 grow">
           <bdi className="block w-fit max-w-full truncate">{title}</bdi>
           <span className="block text-meta text-muted-foreground">
-            <Place label={labelOf(archiveDirectoryOf(session))} />
+            <Place label={labelOf(session)} />
           </span>
         </span>
         <bdi className="shrink-0 text-meta text-muted-foreground tabular-nums">

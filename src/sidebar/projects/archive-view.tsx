@@ -49,8 +49,15 @@ export function ArchiveView() {
     <section aria-label={t('sessions.archivePage.title')} className="@container flex min-h-0 grow flex-col" onKeyDown={handleKey}>
       <div className="mx-auto flex min-h-0 w-full max-w-5xl grow flex-col px-2">
         <div className="flex h-11 shrink-0 items-center gap-2 px-2">
-          <h1 className="grow text-ui-header font-semibold">{t('sessions.archivePage.title')}</h1>
-          <IconButton icon="close" label={t('sessions.archivePage.close')} className="pointer-coarse:size-10" onClick={leave} />
+          {/* At the other end notices would lie over it, such as the one about what was just archived. */}
+          <IconButton
+            icon="arrow-left"
+            iconClassName="rtl:-scale-x-100"
+            label={t('sessions.archivePage.close')}
+            className="pointer-coarse:size-10"
+            onClick={leave}
+          />
+          <h1 className="text-ui-header font-semibold">{t('sessions.archivePage.title')}</h1>
         </div>
         <div className="flex min-h-0 grow gap-2">
           {archive.groups.length > 0 && (

@@ -46,7 +46,9 @@ export function RowMenuItems({ row, findFocus, onRename }: RowMenuItemsProps) {
       )}
       <ExportMenuItem session={session} findFocus={findFocus} />
       <DropdownMenuSeparator className="[&+&]:hidden" />
-      {directory && canMove && <WorktreeSubmenu row={row} directory={directory} />}
+      {directory && canMove && (
+        <WorktreeSubmenu session={session} directory={directory} projectId={row.projectId} worktree={row.node.worktree} />
+      )}
       {row.ownerKey && !row.archived && row.renderContext === 'project' && <FolderSubmenu sessionId={session.id} ownerKey={row.ownerKey} />}
       {directory && canOpenInSidePanel() && (
         <MenuAction

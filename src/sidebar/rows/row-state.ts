@@ -87,11 +87,12 @@ function readStatus(session: SessionRecord, withDescendants: boolean): SessionSt
   const hasForm = waiting.some(({ forms, pages }) => forms.length + pages.length > 0)
   const isCurrent = currentId() === id
   const isWorking = activeIds().has(id)
+  const sideId = readMorvalenMetadata(session).btwSessionID
   const findMark = () => {
     for (const { target } of titleJobs().values()) if (target.sessionID === id) return 'renaming'
     if (movingIds().has(id)) return 'moving'
     if (hasPermission || hasForm) return 'asking'
-    if (isWorking) return 'running'
+    if (isWorking || (sideId && activeIds().has(sideId))) return 'running'
     if (!unseenCounts()[id] || isCurrent || (parentID && !notifiesOnSubtasks())) return null
     return unseenFailures()[id] ? 'failed' : 'unread'
   }

@@ -1,21 +1,23 @@
 import { useRef, useState } from 'react'
 import { worktreeDisplayName } from '../../git/worktree-names'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import {
   DropdownMenuItem, DropdownMenuSeparator, DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger,
 } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
-import type { SessionRow } from '../model/sidebar-row'
 import type { WorktreeTarget } from '../model/worktree-targets'
 import { loadSessionWorktreeTargets } from '../worktree-topology'
 import { MenuItemHint, useMoveObstacle } from './menu-items'
 import { startSessionTreeMove } from './start-session-move'
 
+type WorktreeSubmenuProps = { session: SessionRecord; directory: string; projectId?: string | null; worktree?: WorktreeMetadata | null }
+
 /** Shows the worktrees that are known at once, and asks git for the rest. */
-export function WorktreeSubmenu({ row: { node, projectId }, directory }: { row: SessionRow; directory: string }) {
+export function WorktreeSubmenu({ session: root, directory, projectId = null, worktree }: WorktreeSubmenuProps) {
   const { t } = useI18n()
-  const { session: root } = node
   const obstacle = useMoveObstacle(root.id)
   const [{ targets, hasFailed }, setListing] = useState({ targets: [] as readonly WorktreeTarget[], hasFailed: false })
   const generation = useRef(0)
@@ -23,7 +25,7 @@ export function WorktreeSubmenu({ row: { node, projectId }, directory }: { row: 
   const follow = (isOpen: boolean) => {
     const own = (generation.current += 1)
     if (!isOpen) return
-    const currentWorktree = node.worktree ?? useSessionUiStore.getState().worktreeMetadata.get(root.id) ?? null
+    const currentWorktree = worktree ?? useSessionUiStore.getState().worktreeMetadata.get(root.id) ?? null
     const { cachedTargets, refreshTargets } = loadSessionWorktreeTargets({ projectId, sourceDirectory: directory, currentWorktree })
     setListing({ targets: cachedTargets, hasFailed: false })
     refreshTargets.then(
@@ -62,14 +64,16 @@ export function WorktreeSubmenu({ row: { node, projectId }, directory }: { row: 
           </DropdownMenuItem>
         )}
         <DropdownMenuSeparator />
-        <DropdownMenuItem
-          data-session-worktree-new-action="true"
-          disabled={obstacle !== undefined}
-          onSelect={() => void startSessionTreeMove({ kind: 'quick', root })}
-        >
-          <Icon name="add" />
-          {t('sessions.sidebar.session.menu.newWorktree')}
-        </DropdownMenuItem>
+        <MenuItemHint hint={t('sessions.sidebar.session.moveToWorktree.tooltip')}>
+          <DropdownMenuItem
+            data-session-worktree-new-action="true"
+            disabled={obstacle !== undefined}
+            onSelect={() => void startSessionTreeMove({ kind: 'quick', root })}
+          >
+            <Icon name="add" />
+            {t('sessions.sidebar.session.menu.newWorktree')}
+          </DropdownMenuItem>
+        </MenuItemHint>
       </DropdownMenuSubContent>
     </DropdownMenuSub>
   )

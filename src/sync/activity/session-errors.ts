@@ -1,6 +1,8 @@
 import type { SessionStructuredError } from '@opencode-ai/client'
 import { create } from 'zustand'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { readJson, writeText } from '../../sessions/browser-storage'
 import type { TurnError } from './turn-notices'
 
 // What OpenCode reported of runs that failed, for the card below the transcript and for diagnostics.
@@ -9,11 +11,30 @@ export type RecordedSessionError = { time: number; error: TurnError }
 export type SessionErrorReport = { at: number; sessionId: string; directory: string; name: string; message: string }
 
 const kept = 100
+/** Some runs fail before there is a message that could carry the reason: the browser keeps it, for after a reload. */
+const longestStored = 1000
+const storageKey = (runtimeKey: string) => `morvalen.sessionErrors.${runtimeKey}`
+
 let reports: readonly SessionErrorReport[] = []
 
-const useRecordedErrors = create<{ bySession: ReadonlyMap<string, RecordedSessionError> }>()(() => ({ bySession: new Map() }))
+type RecordedErrors = ReadonlyMap<string, RecordedSessionError>
 
-registerRuntimeReset('middle-caches', () => useRecordedErrors.setState({ bySession: new Map() }))
+const useRecordedErrors = create<{ bySession: RecordedErrors }>()(() => ({ bySession: readStoredErrors(getRuntimeKey()) }))
+
+registerRuntimeReset('middle-caches', ({ runtimeKey }) => useRecordedErrors.setState({ bySession: readStoredErrors(runtimeKey) }))
+
+function readStoredErrors(runtimeKey: string): RecordedErrors {
+  const stored = readJson(storageKey(runtimeKey))
+  return new Map(Array.isArray(stored) ? (stored as [string, RecordedSessionError][]) : [])
+}
+
+function keep(bySession: RecordedErrors): void {
+  useRecordedErrors.setState({ bySession })
+  const entries = Array.from(bySession, ([id, { time, error }]) => {
+    return [id, { time, error: { ...error, message: error.message.slice(0, longestStored), responseBody: null } }]
+  })
+  writeText(storageKey(getRuntimeKey()), JSON.stringify(entries))
+}
 
 export function summarizeSessionError(error: SessionStructuredError | undefined): TurnError {
   const { type = '', message = '' } = error ?? {}
@@ -34,14 +55,14 @@ export function recordSessionError(sessionId: string, directory: string, error: 
   bySession.set(sessionId, { time: at, error })
   const [oldest] = bySession.keys()
   if (bySession.size > kept && oldest) bySession.delete(oldest)
-  useRecordedErrors.setState({ bySession })
+  keep(bySession)
 }
 
 /** A new run begins: what the last one told is over. */
 export function clearRecordedSessionError(sessionId: string): void {
   const { bySession } = useRecordedErrors.getState()
   if (!bySession.has(sessionId)) return
-  useRecordedErrors.setState({ bySession: new Map([...bySession].filter(([id]) => id !== sessionId)) })
+  keep(new Map([...bySession].filter(([id]) => id !== sessionId)))
 }
 
 /** The newest error of the session. */

@@ -1,6 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
-import { useSessionQueue } from '../../../sessions/queue/message-queue-store'
+import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../../sessions/sending/revert-marker'
 import { useSessionBusy } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
@@ -22,11 +22,11 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const canAbort = useSessionBusy(sessionId)
   const hasContent = useHasContent(target)
   const isShell = useComposerText(target.identity, ({ inputMode }) => inputMode === 'shell')
-  const { messages: queued, held } = useSessionQueue(target.queueTarget)
+  const queue = useSessionQueue(target.queueTarget)
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   const isStarting = useStartingMessage(target.draftId) !== undefined
   const hasReceiver = target.sessionId !== null || target.draftId !== null
-  const canSend = hasReceiver && (hasContent || (queued.length > 0 && !held && !isReverted))
+  const canSend = hasReceiver && (hasContent || (sendableOf(queue).length > 0 && !queue.held && !isReverted))
   const sendLabel = t('chat.chatInput.actions.sendMessageAria')
 
   if (!canAbort || !sessionId) {

@@ -138,10 +138,14 @@ export class PlaceKeeper {
     return present.find(({ element }) => element === whole?.element) ?? present[0]
   }
 
-  /** Without the strut the browser would move the position as soon as the content shrinks, even for a moment. */
+  /**
+   * Without the strut the browser would move the position as soon as the content shrinks, even for a moment. It always reaches a
+   * pixel beyond the view: where an answer first began to scroll, WebKit made a new layer and showed it empty for a few frames.
+   */
   #fitStrut(lowestEnd: number): void {
     this.#contentHeight = this.#elements.content.offsetHeight
-    const height = Math.max(this.#contentHeight, Math.floor(Math.min(lowestEnd, this.#contentHeight + this.#viewHeight / 2)))
+    const room = Math.floor(Math.min(lowestEnd, this.#contentHeight + this.#viewHeight / 2))
+    const height = Math.max(this.#contentHeight, this.#viewHeight + 1, room)
     if (height !== this.#strutHeight) this.#elements.strut.style.translate = `0 ${height - 1}px`
     this.#strutHeight = height
   }

@@ -10,6 +10,7 @@ export const strips = {
   'chat.queuedMessage.title': 'Queued messages',
   'chat.queuedMessage.hint.working': 'Sent after this answer',
   'chat.queuedMessage.hint.next': 'Sent in a moment',
+  'chat.queuedMessage.hint.linedUp': 'Sent after the message before it',
   'chat.queuedMessage.hint.reverted': 'Waits until you restore the messages or send a new one',
   'chat.queuedMessage.empty': 'Empty message',
   'chat.queuedMessage.attachments': '{count} attached',
