@@ -22,14 +22,15 @@ export async function figures(): Promise<Figure[]> {
   const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
   const [few, many] = [new Year(browser), new Year(browser)]
   try {
-    await few.begin({ projects: 1, sessions: 10, tabs: 1 })
+    // One tab stays open here, too: Chromium gives the process of its only tab to the next one, with the program compiled in it.
+    await few.begin({ projects: 1, sessions: 10, tabs: 2 })
     await many.begin({ projects: 100, sessions: 10_000, tabs: 8 })
     const times: { few: Times; many: Times }[] = []
     // In turns, so that whatever else the machine does falls on both.
     for (let round = 0; round < rounds; round += 1) times.push({ few: await few.timeStart(), many: await many.timeStart() })
     const figure = (name: string, key: keyof Times): Figure => {
       const [value, baseline] = [median(times.map((time) => time.many[key])), median(times.map((time) => time.few[key]))]
-      const against = 'ten sessions, one project, one tab'
+      const against = 'ten sessions, one project, 2 tabs'
       return { name: `10,000 sessions, 100 projects, 8 tabs: ${name}`, value, baseline, unit: 'ms', against, aim: 'at most 1.5 times as late' }
     }
     return [figure('ready', 'ready'), figure('session shown', 'session'), figure('waiting question', 'question')]

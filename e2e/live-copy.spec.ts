@@ -96,20 +96,31 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
   await way.cut()
 })
 
-test('eight tabs of one browser live side by side', async ({ context, workspace }) => {
-  test.slow()
-  const { agent } = workspace
-  const sessionID = await agent.createSession({ title: 'Seen everywhere', model: 'steady' })
-  const pages = await Promise.all(Array.from({ length: 8 }, () => context.newPage()))
-  // A browser opens only six lasting connections to a server, over all tabs: whatever holds one takes it from the others.
-  await Promise.all(pages.map((page) => openWindow(page, sessionID)))
-  await agent.prompt(sessionID, 'Is anybody there?')
-  await Promise.all(pages.map((page) => expect(page.getByText('Is anybody there?').first()).toBeVisible()))
-  const composer = pages.at(-1)!.getByRole('textbox', { name: 'Message' })
-  await composer.fill('Sent by the last tab')
-  await composer.press('Enter')
-  await expect(pages[0]!.getByText('Sent by the last tab').first()).toBeVisible()
-})
+for (const connection of ['web sockets', 'server-sent events']) {
+  test(`eight tabs of one browser live side by side on ${connection}`, async ({ context, workspace, expectedErrors }) => {
+    test.slow()
+    const { agent } = workspace
+    const sessionID = await agent.createSession({ title: 'Seen everywhere', model: 'steady' })
+    if (connection !== 'web sockets') {
+      expectedErrors.push(/WebSocket/)
+      await context.routeWebSocket(/./, (socket) => socket.close())
+    }
+    const pages = await Promise.all(Array.from({ length: 8 }, () => context.newPage()))
+    // A browser opens only six lasting connections to a server, over all tabs: whatever holds one takes it from the others.
+    await Promise.all(pages.map((page) => openWindow(page, sessionID)))
+    const expectEverywhere = async (text: string) => {
+      await Promise.all(pages.map((page) => expect(page.getByText(text).first()).toBeVisible()))
+    }
+    await agent.prompt(sessionID, 'Is anybody there?')
+    await expectEverywhere('Is anybody there?')
+    // One of them may have read for the others.
+    for (const page of pages.splice(0, 4)) await page.close()
+    const composer = pages.at(-1)!.getByRole('textbox', { name: 'Message' })
+    await composer.fill('Sent by the last tab')
+    await composer.press('Enter')
+    await expectEverywhere('Sent by the last tab')
+  })
+}
 
 test('a window says when OpenCode is lost in the middle of an answer, and then shows the rest', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/status of 50|OpenCode is not running/)

@@ -19,7 +19,10 @@ export type ChatDirectoryRoots = {
   canonicalLegacy: string
 }
 
-const knownRoots = new Map<string, ChatDirectoryRoots>()
+/** `found` is what `chatDirectoryRootOf` answered: thousands of sessions share a few folders, and every list asks about each. */
+type KnownRoots = ChatDirectoryRoots & { found: Map<string, string | null> }
+
+const knownRoots = new Map<string, KnownRoots>()
 const resolutions = new Map<string, Promise<ChatDirectoryRoots>>()
 const listeners = new Set<() => void>()
 
@@ -32,7 +35,7 @@ export function resolveChatRoots(): Promise<ChatDirectoryRoots> {
   if (running) return running
   const resolution = readChatRoots().then(
     (roots) => {
-      knownRoots.set(runtimeKey, roots)
+      knownRoots.set(runtimeKey, { ...roots, found: new Map() })
       for (const listener of listeners) listener()
       return roots
     },
@@ -92,8 +95,15 @@ export function subscribeChatDirectories(listener: () => void): () => void {
 /** The root that holds the path; null outside of chats, and as long as the roots aren't known. */
 export function chatDirectoryRootOf(path: string | null | undefined): string | null {
   const roots = knownRoots.get(getRuntimeKey())
-  if (!roots) return null
-  const { configured, legacy, canonicalConfigured, canonicalLegacy } = roots
+  if (!roots || !path) return null
+  const known = roots.found.get(path)
+  if (known !== undefined) return known
+  const root = findRoot(path, roots)
+  roots.found.set(path, root)
+  return root
+}
+
+function findRoot(path: string, { configured, legacy, canonicalConfigured, canonicalLegacy }: ChatDirectoryRoots): string | null {
   if (isInside(path, configured) || isInside(path, canonicalConfigured)) return configured
   return isInside(path, legacy) || isInside(path, canonicalLegacy) ? legacy : null
 }

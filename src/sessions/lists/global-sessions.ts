@@ -77,8 +77,10 @@ export const useGlobalSessions = create<GlobalSessions>()((set, get) => ({
   rehydrateManagedChatSessions() {
     const state = get()
     if (state.managedChatsHydrated || state.hasLoaded) return
-    const stored = { activeSessions: readStoredSessions(), archivedSessions: [] }
-    set({ ...applySessionLists(state, protectMutatedSessions(state, stored, 0)), managedChatsHydrated: true })
+    const chats = readManagedChatSessions().filter(({ id }) => !state.entityById.has(id)).map(markAsStored)
+    const activeSessions = [...chats, ...state.activeSessions].sort(compareByActivity)
+    const lists = protectMutatedSessions(state, { ...state, activeSessions }, 0)
+    set({ ...applySessionLists(state, lists), managedChatsHydrated: true })
   },
 
   resetForRuntimeSwitch() {

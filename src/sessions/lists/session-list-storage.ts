@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { isRecord } from '../../lib/is-record'
 import { normalizePath } from '../../lib/paths'
 import { countStorageWrite, recordPersistedBytes } from '../../lib/sync-counters'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
@@ -28,18 +29,16 @@ const storedList = z.object({ version: z.literal(version), runtimeKey: z.string(
 
 /** The active sessions as they were at the last visit, without chats. */
 export function readGlobalSessionsSnapshot(): SessionRecord[] {
-  return isVSCodeWebView() ? [] : (readList(snapshotKey(), outsideChats()) ?? [])
+  return isVSCodeWebView() ? [] : (readList(snapshotKey(), isOutsideChats) ?? [])
 }
 
 /** Takes the active sessions in the order in which they matter. */
 export function writeGlobalSessionsSnapshot(sessions: readonly SessionRecord[]): void {
-  if (!isVSCodeWebView()) queueWrite(snapshotKey(), sessions, outsideChats())
+  if (!isVSCodeWebView()) queueWrite(snapshotKey(), sessions, isOutsideChats)
 }
 
-function outsideChats(): Filter {
-  const isChat = inChats()
-  return (session) => session.time.archived === undefined && !isChat(session)
-}
+const isOutsideChats: Filter = ({ time, directory }) => time.archived === undefined && !isInChatDirectory(directory)
+const isChat: Filter = ({ directory }) => isInChatDirectory(directory)
 
 function snapshotKey(): string {
   return `mv.global-sessions.v${version}.${runtimePart()}`
@@ -48,21 +47,12 @@ function snapshotKey(): string {
 // ---- chats without a project
 
 export function readManagedChatSessions(): SessionRecord[] {
-  return isVSCodeWebView() ? [] : (readList(managedChatsKey(), inChats()) ?? [])
+  return isVSCodeWebView() ? [] : (readList(managedChatsKey(), isChat) ?? [])
 }
 
 /** Does nothing until it is known which sessions are chats: none of them would be. */
 export function writeManagedChatSessions(sessions: readonly SessionRecord[]): void {
-  if (!isVSCodeWebView() && getChatDirectoryRoot() !== null) queueWrite(managedChatsKey(), sessions, inChats())
-}
-
-/** For one pass through a list: thousands of sessions share a few folders, and each folder is looked at once. */
-function inChats(): Filter {
-  const known = new Map<string, boolean>()
-  return ({ directory }) => {
-    if (!known.has(directory)) known.set(directory, isInChatDirectory(directory))
-    return known.get(directory)!
-  }
+  if (!isVSCodeWebView() && getChatDirectoryRoot() !== null) queueWrite(managedChatsKey(), sessions, isChat)
 }
 
 function managedChatsKey(): string {
@@ -152,13 +142,13 @@ onRuntimeEndpointWillChange(({ previousRuntimeKey }) => {
 
 // ---- local storage
 
-const storedSession = z.looseObject({
-  id: z.string().min(1),
-  directory: z.string(),
-  projectID: z.string(),
-  title: z.string(),
-  time: z.looseObject({ created: z.number(), updated: z.number(), archived: z.number().optional() }),
-})
+/** The first picture waits for hundreds of these: a schema would take longer to look at them than the browser to read them. */
+function isStoredSession(value: unknown): value is SessionRecord {
+  if (!isRecord(value) || !isRecord(value.time)) return false
+  const { id, directory, projectID, title, time } = value
+  const areTexts = [id, directory, projectID, title].every((text) => typeof text === 'string')
+  return areTexts && id !== '' && [time.created, time.updated].every(Number.isFinite)
+}
 
 const noUsage = { cost: 0, tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } } }
 
@@ -172,11 +162,7 @@ function readList(key: string, isWanted = anySession): SessionRecord[] | undefin
     removeText(key)
     return undefined
   }
-  return stored.data.sessions.flatMap((value) => {
-    const session = storedSession.safeParse(value)
-    const record = session.success ? ({ ...noUsage, ...session.data } as SessionRecord) : null
-    return record && isWanted(record) ? record : []
-  })
+  return stored.data.sessions.filter(isStoredSession).filter(isWanted).map((session) => ({ ...noUsage, ...session }))
 }
 
 function writeList({ runtimeKey, key, sessions, isWanted }: PendingWrite): void {

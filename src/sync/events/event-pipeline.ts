@@ -5,7 +5,6 @@ import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { openRuntimeSocket } from '../../runtime/socket'
-import type { RuntimeSocket } from '../../runtime/transport'
 import { clearRuntimeUrlToken, ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { isTyping } from '../../ui/typing'
@@ -381,29 +380,16 @@ class Pipeline implements EventPipeline {
 
   // ---- server-sent events
 
-  /**
-   * A stream of server-sent events holds one of the six connections that a browser allows to a server, over all tabs. So the
-   * window goes back as soon as a web socket works: the last one may have failed because the server was only busy.
-   */
-  #returnToSocket(signal: AbortSignal): void {
-    if (typeof WebSocket === 'undefined' || isVSCodeWebView()) return
-    const timer = setTimeout(async () => {
-      const isSound = await ensureRealtimeAuthToken()
-        .then(() => isSoundSocket(openRuntimeSocket(getRuntimeUrls().websocket(messageStreamPath)), signal))
-        .catch(() => false)
-      if (signal.aborted) return
-      if (isSound) this.#abortAttempt()
-      else this.#returnToSocket(signal)
-    }, fallbackWindow)
-    signal.addEventListener('abort', () => clearTimeout(timer))
-  }
-
   async #readServerSentEvents(): Promise<void> {
+    const { signal } = this.#attempt
     this.#watchHeartbeat()
-    if ((this.#options.transport ?? 'auto') === 'auto') this.#returnToSocket(this.#attempt.signal)
     let isConnected = false
     let yieldedAt = performance.now()
-    for await (const payload of this.#options.sdk.event.subscribe({ signal: this.#attempt.signal })) {
+    const read = () => this.#options.sdk.event.subscribe({ signal }) as AsyncIterable<StreamPayload>
+    // Hardly anybody needs these files.
+    const [{ readSharedEvents }, { awaitSoundSocket }] = await Promise.all([import('./shared-events'), import('./sound-socket')])
+    if ((this.#options.transport ?? 'auto') === 'auto') awaitSoundSocket(signal, () => this.#abortAttempt())
+    for await (const payload of readSharedEvents(read, signal)) {
       this.#lastActivity = Date.now()
       if (!isConnected) {
         isConnected = true
@@ -416,20 +402,6 @@ class Pipeline implements EventPipeline {
       await new Promise((resolve) => setTimeout(resolve, 0))
       yieldedAt = performance.now()
     }
-  }
-}
-
-/** Whether the socket says that it is ready, and then lasts. */
-async function isSoundSocket(socket: RuntimeSocket, signal: AbortSignal): Promise<boolean> {
-  try {
-    return await new Promise<boolean>((resolve) => {
-      socket.onmessage = () => setTimeout(() => resolve(true), soundSocketTime)
-      socket.onclose = socket.onerror = () => resolve(false)
-      signal.addEventListener('abort', () => resolve(false))
-    })
-  } finally {
-    socket.onmessage = socket.onclose = socket.onerror = null
-    socket.close()
   }
 }
 
