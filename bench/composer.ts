@@ -8,7 +8,7 @@ const presses = 300
 /** A fast typist; no multiple of a frame, so that the keys fall on every moment of one. */
 const pause = 47
 const frame = 1000 / 60
-const against = 'text area on an idle page'
+const plainField = 'text area on an idle page'
 
 const words = 'and then look at the logs '
 const paragraph =
@@ -37,7 +37,7 @@ export async function figures(): Promise<Figure[]> {
   }
 }
 
-export function describeKeys(title: string, times: number[], baseline: number[]): Figure[] {
+export function describeKeys(title: string, times: number[], baseline: number[], against = plainField): Figure[] {
   const figure = (name: string, unit: string, of: (values: number[]) => number): Figure => {
     return { name: `${title}: ${name}`, unit, value: of(times), baseline: of(baseline), against }
   }

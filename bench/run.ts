@@ -11,6 +11,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   sidebar: () => import('./sidebar'),
   settings: () => import('./settings'),
   composer: () => import('./composer'),
+  editor: () => import('./editor'),
   transcript: () => import('./transcript'),
   everything: () => import('./everything'),
   year: () => import('./year'),

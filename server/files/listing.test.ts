@@ -121,6 +121,14 @@ describe('previews', () => {
     expect((await load(ownFolder, `${site}/a.js`)).status).toBe(404)
   })
 
+  it('run nothing and load nothing from elsewhere when they are still', async () => {
+    const site = `${room.project}/site`
+    room.put({ 'project/site/still.html': '<script src="a.js"></script>' })
+    const { grant } = await (await page({ path: `${site}/still.html`, still: true })).json()
+    const policy = (await load(grant, `${site}/still.html`)).headers.get('content-security-policy')
+    expect(policy).toMatch(/^sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none';/)
+  })
+
   it('are granted only inside the workspace and the named folder', async () => {
     const path = `${room.project}/other.txt`
     expect((await page({ path }, { directory: '/' })).status).toBe(403)

@@ -1,31 +1,34 @@
 import type { Hono } from 'hono'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, relative, sep } from 'node:path'
-import { filePathRequestSchema, type PreviewGrantAnswer } from '../../src/contract/files'
+import { type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 import { findInWorkspace } from './access'
 import { answerJson, fileCall, refusal } from './calls'
-import { previewGrants } from './grants'
+import { previewGrants, stillPreviewGrants } from './grants'
 import { isBelow, readPath, resolveLinks } from './paths'
 import { readMediaType } from './reading'
 import { openRegularFile, refuseUnlessRegular, serveFile } from './serve-file'
 
 const address = '/api/fs/preview/'
 
+const runningPage = 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads'
+const stillPage = "sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none'; form-action 'none'"
+
 /** Asks for a grant: the preview frame has no authority of its own. */
 export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
   http.post(
     '/api/fs/preview',
     fileCall(async (context) => {
-      const { path } = await readBody(context.req.raw, filePathRequestSchema)
+      const { path, still } = await readBody(context.req.raw, previewRequestSchema)
       const file = await findInWorkspace(workspace, readPath(path))
       refuseUnlessRegular(await stat(file))
       const named = context.req.query('directory')
       const folder = named ? await findInWorkspace(workspace, readPath(named)) : dirname(file)
       if (!isBelow(file, folder)) throw refusal('outside-workspace')
-      return answerJson({ grant: previewGrants.issue(folder).grant } satisfies PreviewGrantAnswer)
+      return answerJson({ grant: (still ? stillPreviewGrants : previewGrants).issue(folder).grant } satisfies PreviewGrantAnswer)
     }),
   )
 }
@@ -36,7 +39,8 @@ export function enterPreviewFiles(http: Hono): void {
     `${address}:grant/*`,
     fileCall(async (context) => {
       const [grant = '', ...segments] = new URL(context.req.url).pathname.slice(address.length).split('/').map(decodeSegment)
-      const folder = previewGrants.find(grant)
+      const runningFolder = previewGrants.find(grant)
+      const folder = runningFolder ?? stillPreviewGrants.find(grant)
       if (folder === null) throw new HttpFailure(403, 'This preview has expired. Open it again.')
 
       const named = segments.join('/')
@@ -47,7 +51,7 @@ export function enterPreviewFiles(http: Hono): void {
       return serveFile(context.req.raw, file, {
         'content-type': await readMediaType(file, basename(path)),
         'access-control-allow-origin': '*',
-        'content-security-policy': 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads',
+        'content-security-policy': runningFolder === null ? stillPage : runningPage,
         'x-content-type-options': 'nosniff',
         'referrer-policy': 'no-referrer',
         'cache-control': 'no-store',

@@ -97,6 +97,13 @@ export type FileChangeAnswer = z.output<typeof fileChangeSchema>
 
 // ---- previews, home, working directory
 
+export const previewRequestSchema = z.object({
+  path: z.string(),
+  /** The page runs nothing, and loads only what lies beside it. */
+  still: z.boolean().optional(),
+})
+export type PreviewRequest = z.input<typeof previewRequestSchema>
+
 export const previewGrantSchema = z.object({ grant: z.string().min(1) })
 export type PreviewGrantAnswer = z.output<typeof previewGrantSchema>
 

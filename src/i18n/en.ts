@@ -9,6 +9,7 @@ import { dialog } from './en/dialog'
 import { directoryExplorerDialog } from './en/directory-explorer-dialog'
 import { diffView } from './en/diff-view'
 import { errorBoundary } from './en/error-boundary'
+import { filesEditor } from './en/files-editor'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
 import { jsonTreeView } from './en/json-tree-view'
@@ -50,6 +51,7 @@ export const english = {
   ...directoryExplorerDialog,
   ...diffView,
   ...errorBoundary,
+  ...filesEditor,
   ...header,
   ...helpDialog,
   ...jsonTreeView,

@@ -1,8 +1,61 @@
 import { isDesktopShell } from '../../runtime/platform'
 import type { SettingsItem } from '../../shell/settings-pages'
+import { useUIStore } from '../../shell/ui-store'
 import { itemsOf, type PreferenceSection } from '../preferences/preference'
 
+/** Phones show files without the tree beside them. */
+const hasFileTree = () => !useUIStore.getState().isMobile
+const hasVimKeys = () => useUIStore.getState().fileEditorKeymap === 'vim'
+
 export const generalSections: readonly PreferenceSection[] = [
+  {
+    title: 'settings.layout.general.files.title',
+    rows: [
+      {
+        id: 'appearance.auto-save-enabled', control: 'switch', setting: 'autoSaveEnabled',
+        label: 'settings.morvalen.visual.field.autoSaveEnabled', description: 'settings.morvalen.visual.field.autoSaveEnabledInfo',
+        keywords: 'autosave write automatically editor',
+      },
+      {
+        id: 'general.file-viewer-preview', control: 'own',
+        label: 'settings.morvalen.defaults.field.openFilesPreview', description: 'settings.morvalen.defaults.field.openFilesPreviewInfo',
+        keywords: 'markdown html svg csv json rendered view mode',
+      },
+      {
+        id: 'appearance.file-editor-keymap', control: 'choice', setting: 'fileEditorKeymap',
+        label: 'settings.morvalen.visual.field.fileEditorKeymap',
+        keywords: 'vim vi key bindings shortcuts modal editor',
+        options: [
+          { value: 'default', label: 'settings.morvalen.visual.option.fileEditorKeymap.default' },
+          { value: 'vim', label: 'settings.morvalen.visual.option.fileEditorKeymap.vim' },
+        ],
+      },
+      {
+        id: 'appearance.file-editor-vim-mappings', control: 'own',
+        label: 'settings.morvalen.visual.field.fileEditorVimMappings', description: 'settings.morvalen.visual.field.fileEditorVimMappingsInfo',
+        keywords: 'vimrc remap jk escape', isOffered: hasVimKeys,
+      },
+      {
+        id: 'appearance.file-tree-side', control: 'choice', setting: 'fileTreeSide',
+        label: 'settings.morvalen.visual.field.fileTreeSide',
+        keywords: 'explorer position', isOffered: hasFileTree,
+        options: [
+          { value: 'left', label: 'settings.morvalen.visual.option.fileTreeSide.left' },
+          { value: 'right', label: 'settings.morvalen.visual.option.fileTreeSide.right' },
+        ],
+      },
+      {
+        id: 'appearance.confirm-file-tree-move', control: 'switch', setting: 'confirmFileTreeMove',
+        label: 'settings.morvalen.visual.field.confirmFileTreeMove',
+        keywords: 'drag drop question rename folder', isOffered: hasFileTree,
+      },
+      {
+        id: 'chat.dotfiles', control: 'own',
+        label: 'settings.morvalen.visual.field.showDotfiles', description: 'settings.morvalen.visual.field.showDotfilesInfo',
+        keywords: 'dotfiles dot files folders hidden tree',
+      },
+    ],
+  },
   {
     title: 'settings.layout.general.panels.title',
     rows: [
@@ -15,11 +68,6 @@ export const generalSections: readonly PreferenceSection[] = [
         id: 'appearance.layout-animations', control: 'switch', setting: 'layoutAnimations',
         label: 'settings.morvalen.visual.field.layoutAnimations', description: 'settings.morvalen.visual.field.layoutAnimationsInfo',
         keywords: 'motion movement reduce transitions speed',
-      },
-      {
-        id: 'chat.dotfiles', control: 'own',
-        label: 'settings.morvalen.visual.field.showDotfiles', description: 'settings.morvalen.visual.field.showDotfilesInfo',
-        keywords: 'dotfiles dot files folders hidden tree',
       },
     ],
   },

@@ -1,0 +1,63 @@
+import { type Extension, StateField } from '@codemirror/state'
+import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
+import type { ReactNode } from 'react'
+
+export type BlockWidget = {
+  id: string
+  /** Counted from 1. */
+  afterLine: number
+  content: ReactNode
+}
+
+/** The elements that the widgets' content is rendered into, one for each id for as long as the editor lives. */
+export type WidgetPlaces = Map<string, HTMLElement>
+
+export function placeOfWidget(places: WidgetPlaces, id: string): HTMLElement {
+  const place = places.get(id) ?? document.createElement('div')
+  place.className = 'mv-block-widget'
+  place.dataset.widgetId = id
+  places.set(id, place)
+  return place
+}
+
+/** The editor has to know when content changes its height. */
+const observers = new WeakMap<HTMLElement, ResizeObserver>()
+
+class HostWidget extends WidgetType {
+  constructor(private readonly id: string, private readonly place: HTMLElement) {
+    super()
+  }
+
+  override eq(other: HostWidget): boolean {
+    return other.id === this.id
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const observer = new ResizeObserver(() => view.requestMeasure())
+    observer.observe(this.place)
+    observers.set(this.place, observer)
+    return this.place
+  }
+
+  override destroy(place: HTMLElement): void {
+    observers.get(place)?.disconnect()
+  }
+}
+
+/** Puts the places of the widgets below their lines, with which they move until there are others. */
+export function blockWidgets(widgets: readonly BlockWidget[], places: WidgetPlaces): Extension {
+  if (widgets.length === 0) return []
+  return StateField.define<DecorationSet>({
+    create: ({ doc }) => Decoration.set(
+      widgets
+        .filter(({ afterLine }) => afterLine >= 1 && afterLine <= doc.lines)
+        .toSorted((one, other) => one.afterLine - other.afterLine)
+        .map(({ id, afterLine }) => {
+          const widget = new HostWidget(id, placeOfWidget(places, id))
+          return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(afterLine).to)
+        }),
+    ),
+    update: (set, { changes }) => set.map(changes),
+    provide: (field) => EditorView.decorations.from(field),
+  })
+}

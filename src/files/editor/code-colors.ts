@@ -1,0 +1,47 @@
+import { HighlightStyle } from '@codemirror/language'
+import { tags } from '@lezer/highlight'
+
+const color = (name: string) => `var(--syntax-${name})`
+
+/** The colours of the theme, by its variables: a new theme needs no new editor. */
+export const codeColors = HighlightStyle.define([
+  { tag: tags.comment, color: color('comment') },
+  { tag: tags.docComment, color: color('comment-doc') },
+  { tag: [tags.keyword, tags.operatorKeyword], color: color('keyword') },
+  { tag: tags.controlKeyword, color: color('keyword-control') },
+  { tag: tags.moduleKeyword, color: color('keyword-import') },
+  { tag: tags.operator, color: color('keyword-operator') },
+  { tag: tags.modifier, color: color('storage-modifier') },
+  { tag: [tags.string, tags.special(tags.string), tags.character], color: color('string') },
+  { tag: tags.regexp, color: color('string-regex') },
+  { tag: tags.escape, color: color('string-escape') },
+  { tag: [tags.number, tags.unit, tags.color], color: color('number') },
+  { tag: tags.bool, color: color('boolean') },
+  { tag: tags.null, color: color('null') },
+  { tag: [tags.atom, tags.constant(tags.variableName)], color: color('constant') },
+  { tag: tags.variableName, color: color('variable') },
+  { tag: tags.propertyName, color: color('variable-property') },
+  { tag: [tags.function(tags.variableName), tags.function(tags.propertyName)], color: color('function') },
+  { tag: [tags.definition(tags.function(tags.variableName)), tags.definition(tags.function(tags.propertyName))], color: color('function') },
+  { tag: tags.macroName, color: color('macro') },
+  { tag: tags.typeName, color: color('type') },
+  { tag: tags.className, color: color('class') },
+  { tag: tags.namespace, color: color('namespace') },
+  { tag: tags.labelName, color: color('label') },
+  { tag: [tags.meta, tags.annotation], color: color('decorator') },
+  { tag: tags.processingInstruction, color: color('preprocessor') },
+  { tag: tags.tagName, color: color('tag') },
+  { tag: tags.attributeName, color: color('tag-attribute') },
+  { tag: tags.attributeValue, color: color('tag-attribute-value') },
+  { tag: tags.punctuation, color: color('punctuation') },
+  { tag: tags.heading, color: color('keyword'), fontWeight: '600' },
+  { tag: tags.strong, fontWeight: '600' },
+  { tag: tags.emphasis, fontStyle: 'italic' },
+  { tag: tags.strikethrough, textDecoration: 'line-through' },
+  { tag: [tags.link, tags.url], color: color('url') },
+  { tag: tags.quote, color: color('comment') },
+  { tag: tags.monospace, color: color('string') },
+  { tag: tags.inserted, color: 'var(--success-text)' },
+  { tag: tags.deleted, color: 'var(--error-text)' },
+  { tag: tags.invalid, color: 'var(--error-text)' },
+])

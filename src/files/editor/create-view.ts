@@ -1,0 +1,60 @@
+import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
+import { indentUnit, syntaxHighlighting } from '@codemirror/language'
+import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
+import { drawSelection, EditorView, gutters, keymap, type ViewUpdate } from '@codemirror/view'
+import { readHostText } from '../../runtime/host-globals'
+import { codeColors } from './code-colors'
+import { findIndentation } from './indentation'
+import { lineEnds } from './line-ends'
+import { saveCommand } from './save-command'
+
+/** What can change while an editor lives. Each part is replaced by itself, so that nothing else is lost. */
+const slots = {
+  lineNumbers: new Compartment(),
+  vim: new Compartment(),
+  editing: new Compartment(),
+  host: new Compartment(),
+  highlightedLines: new Compartment(),
+  blockWidgets: new Compartment(),
+  search: new Compartment(),
+}
+
+export type EditorParts = Record<keyof typeof slots, Extension>
+
+type Handlers = { onUpdate: (update: ViewUpdate) => void; onSave: () => void }
+
+export function createView(text: string, parts: EditorParts, { onUpdate, onSave }: Handlers): EditorView {
+  const nonce = document.querySelector<HTMLMetaElement>('meta[name="csp-nonce"]')?.content || readHostText('__MORVALEN_CSP_NONCE__')
+  return new EditorView({
+    doc: text,
+    extensions: [
+      nonce ? EditorView.cspNonce.of(nonce) : [],
+      lineEnds,
+      gutters({ fixed: true }),
+      slots.lineNumbers.of(parts.lineNumbers),
+      history(),
+      indentUnit.of(findIndentation(text)),
+      slots.vim.of(parts.vim),
+      keymap.of([indentWithTab, ...defaultKeymap, ...historyKeymap]),
+      EditorState.allowMultipleSelections.of(true),
+      drawSelection(),
+      EditorView.updateListener.of(onUpdate),
+      saveCommand.of(onSave),
+      slots.editing.of(parts.editing),
+      slots.host.of(parts.host),
+      slots.highlightedLines.of(parts.highlightedLines),
+      slots.blockWidgets.of(parts.blockWidgets),
+      slots.search.of(parts.search),
+      syntaxHighlighting(codeColors),
+    ],
+  })
+}
+
+/** Puts what differs into the editor, in one step. */
+export function replaceParts(view: EditorView, last: EditorParts, next: EditorParts): void {
+  const effects: StateEffect<unknown>[] = []
+  for (const name of Object.keys(slots) as (keyof EditorParts)[]) {
+    if (last[name] !== next[name]) effects.push(slots[name].reconfigure(next[name]))
+  }
+  if (effects.length > 0) view.dispatch({ effects })
+}

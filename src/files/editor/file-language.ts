@@ -1,0 +1,45 @@
+import { bracketMatching, indentOnInput, LanguageDescription } from '@codemirror/language'
+import type { Extension } from '@codemirror/state'
+import { useEffect, useState } from 'react'
+import { pathBaseName } from '../../lib/paths'
+import { getLanguageForPath } from '../../lib/languages'
+import { createVariableTheme, variableThemeName } from '../../markdown/code/variable-theme'
+import { workerTokenHighlighting } from './worker-token-highlighting'
+
+/** In characters. A longer text opens without colours, and without anything else that reads all of it at each change. */
+export const longestColoredText = 1024 * 1024
+
+const plain: Extension = []
+/** By file name, because an editor starts anew with another extension. */
+const loaded = new Map<string, Extension>()
+
+/** What an editor needs to know of the language that a file is written in. Plain until it is there. */
+export function useFileLanguage(path: string, textLength: number): Extension {
+  const name = pathBaseName(path)
+  const isWanted = textLength <= longestColoredText
+  const [, setArrived] = useState('')
+  useEffect(() => {
+    if (!isWanted || loaded.has(name)) return
+    let isCurrent = true
+    // Without a network the text only stays without colours.
+    loadLanguage(name).then((extension) => {
+      loaded.set(name, extension)
+      if (isCurrent) setArrived(name)
+    }, () => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [name, isWanted])
+  return (isWanted && loaded.get(name)) || plain
+}
+
+async function loadLanguage(fileName: string): Promise<Extension> {
+  const { languages } = await import('@codemirror/language-data')
+  const language = getLanguageForPath(fileName)
+  const description = LanguageDescription.matchFilename(languages, fileName)
+    ?? (language && LanguageDescription.matchLanguageName(languages, language, false))
+  if (description) return [await description.load(), bracketMatching(), indentOnInput()]
+  // The editor's own catalogue is short. What else the chat can colour is coloured by its highlighter.
+  if (!language || language === 'text') return plain
+  return workerTokenHighlighting({ language, themeName: variableThemeName, theme: createVariableTheme() })
+}

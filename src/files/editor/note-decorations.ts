@@ -1,0 +1,83 @@
+import { syntaxTree } from '@codemirror/language'
+import type { EditorState, Range } from '@codemirror/state'
+import { Decoration, type DecorationSet, type EditorView, ViewPlugin, WidgetType } from '@codemirror/view'
+import type { SyntaxNodeRef } from '@lezer/common'
+
+/** Signs that only say how the text around them looks. */
+const signs = new Set(['HeaderMark', 'EmphasisMark', 'CodeMark', 'StrikethroughMark', 'LinkMark', 'URL', 'QuoteMark'])
+
+class Bullet extends WidgetType {
+  override eq(): boolean {
+    return true
+  }
+
+  override toDOM(): HTMLElement {
+    const bullet = document.createElement('span')
+    bullet.className = 'cm-note-bullet'
+    bullet.textContent = '•'
+    return bullet
+  }
+}
+
+const hidden = Decoration.replace({})
+const bullet = Decoration.replace({ widget: new Bullet() })
+const inlineCode = Decoration.mark({ class: 'cm-note-inline-code' })
+
+/** Shows markdown nearly as it will be read. `editedLines` keep their signs; they are counted from 1. */
+export function decorateNote(state: EditorState, visibleRanges: readonly { from: number; to: number }[], editedLines: ReadonlySet<number>) {
+  const { doc } = state
+  const drawn: Range<Decoration>[] = []
+  /** By the start of the line. The innermost construct comes last, and stays. */
+  const lineClasses = new Map<number, string>()
+  const markLines = (from: number, to: number, className: string) => {
+    for (let line = doc.lineAt(from); ; line = doc.line(line.number + 1)) {
+      lineClasses.set(line.from, className)
+      if (line.to >= to || line.number === doc.lines) return
+    }
+  }
+
+  const enter = (node: SyntaxNodeRef): boolean | void => {
+    const { name, from, to } = node
+    const level = /^ATXHeading(\d)$/.exec(name)?.[1]
+    if (level) lineClasses.set(doc.lineAt(from).from, `cm-note-h${Math.min(Number(level), 4)}`)
+    else if (name === 'FencedCode') {
+      markLines(from, to, 'cm-note-codeblock')
+      return false
+    } else if (name === 'Blockquote') markLines(from, to, 'cm-note-quote')
+    else if (name === 'InlineCode') drawn.push(inlineCode.range(from, to))
+    else if (from < to && !editedLines.has(doc.lineAt(from).number)) {
+      if (name === 'ListMark' && /^[-*+]$/.test(state.sliceDoc(from, to))) drawn.push(bullet.range(from, to))
+      else if (signs.has(name) && isHidden(node)) {
+        const takesSpace = (name === 'HeaderMark' || name === 'QuoteMark') && state.sliceDoc(to, to + 1) === ' '
+        drawn.push(hidden.range(from, takesSpace ? to + 1 : to))
+      }
+    }
+  }
+  for (const { from, to } of visibleRanges) syntaxTree(state).iterate({ from, to, enter })
+  for (const [from, className] of lineClasses) drawn.push(Decoration.line({ class: className }).range(from))
+  return Decoration.set(drawn, true)
+}
+
+function isHidden({ name, node: { parent } }: SyntaxNodeRef): boolean {
+  // Of a link the text is enough. Everywhere else the address is all there is.
+  if (name === 'URL') return parent?.name === 'Link'
+  if (name === 'LinkMark') return parent?.name !== 'LinkReference'
+  return name !== 'HeaderMark' || parent?.name.startsWith('ATXHeading') === true
+}
+
+function readEditedLines({ hasFocus, state: { doc, selection } }: EditorView): Set<number> {
+  const lines = new Set<number>()
+  for (const { from, to } of hasFocus ? selection.ranges : []) {
+    for (let line = doc.lineAt(from).number; line <= doc.lineAt(to).number; line++) lines.add(line)
+  }
+  return lines
+}
+
+export const noteDecorations = ViewPlugin.define<{ decorations: DecorationSet; update: (update: unknown) => void }>(
+  (view) => {
+    const draw = () => decorateNote(view.state, view.visibleRanges, readEditedLines(view))
+    const plugin = { decorations: draw(), update: () => void (plugin.decorations = draw()) }
+    return plugin
+  },
+  { decorations: ({ decorations }) => decorations },
+)

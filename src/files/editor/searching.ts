@@ -1,0 +1,16 @@
+import { findNext, gotoLine, search, searchKeymap } from '@codemirror/search'
+import type { Extension } from '@codemirror/state'
+import { keymap } from '@codemirror/view'
+import { findNextMatch, findPreviousMatch } from './find-match'
+import { createSearchPanel } from './search-panel'
+
+/** What is typed is what is found: a backslash stands for itself. */
+export const searching: Extension = [
+  search({ top: true, literal: true, createPanel: createSearchPanel }),
+  keymap.of(
+    searchKeymap
+      // Going to a line has a box of its own.
+      .filter(({ run }) => run !== gotoLine)
+      .map((binding) => (binding.run === findNext ? { ...binding, run: findNextMatch, shift: findPreviousMatch } : binding)),
+  ),
+]

@@ -1,0 +1,82 @@
+export type TextChange = { from: number; to: number; insert: string }
+
+/** How many lines may differ in one place before the rest of the text counts as another one. */
+const farthestMeeting = 400
+/** A blank line or a bracket that both texts have says nothing; so many lines in a row do. */
+const linesInCommon = 3
+
+/**
+ * What turns one text into another, in the order of the text. Only what differs is in it, so that whatever an editor keeps about the
+ * other lines stays true: the cursor, folds, the place in sight.
+ */
+export function findChanges(text: string, newText: string): TextChange[] {
+  const start = skipCommonStart(text, newText)
+  const [lines, newLines] = [splitLines(text, start), splitLines(newText, start)]
+  let [end, newEnd] = [lines.length, newLines.length]
+  while (end > 0 && newEnd > 0 && lines[end - 1] === newLines[newEnd - 1]) [end, newEnd] = [end - 1, newEnd - 1]
+
+  const changes: TextChange[] = []
+  let offset = start
+  for (let line = 0, newLine = 0; line < end || newLine < newEnd; ) {
+    if (line < end && newLine < newEnd && lines[line] === newLines[newLine]) {
+      offset += lines[line]!.length
+      line += 1
+      newLine += 1
+      continue
+    }
+    const near = farthestMeeting + linesInCommon
+    const meeting = findMeeting(lines.slice(line, Math.min(end, line + near)), newLines.slice(newLine, Math.min(newEnd, newLine + near)))
+    const [next, newNext] = meeting ?? [end - line, newEnd - newLine]
+    const replaced = lines.slice(line, line + next).join('')
+    changes.push(withoutCommonEnds(offset, replaced, newLines.slice(newLine, newLine + newNext).join('')))
+    offset += replaced.length
+    line += next
+    newLine += newNext
+  }
+  return changes
+}
+
+const quickStretch = 65_536
+
+/** Where a line begins before which both are the same. It makes a log that grows cheap, and need not be the last such line. */
+function skipCommonStart(text: string, newText: string): number {
+  let start = 0
+  const isSame = (from: number) => text.slice(from, from + quickStretch) === newText.slice(from, from + quickStretch)
+  while (start + quickStretch <= Math.min(text.length, newText.length) && isSame(start)) start += quickStretch
+  return start === 0 ? 0 : text.lastIndexOf('\n', start - 1) + 1
+}
+
+/** Each with its line break. */
+function splitLines(text: string, from: number): string[] {
+  const lines: string[] = []
+  for (let start = from; start < text.length; ) {
+    const end = text.indexOf('\n', start) + 1 || text.length
+    lines.push(text.slice(start, end))
+    start = end
+  }
+  return lines
+}
+
+/** How many lines of each to leave out until both go on with the same ones, as few as possible. */
+function findMeeting(lines: string[], newLines: string[]): [number, number] | null {
+  const isSame = (line: number, newLine: number) => line < lines.length && lines[line] === newLines[newLine]
+  const farthest = Math.min(farthestMeeting, lines.length + newLines.length)
+  for (let distance = 1; distance <= farthest; distance++) {
+    for (let line = 0; line <= distance; line++) {
+      const newLine = distance - line
+      let count = 0
+      while (count < linesInCommon && isSame(line + count, newLine + count)) count += 1
+      if (count === linesInCommon) return [line, newLine]
+    }
+  }
+  return null
+}
+
+function withoutCommonEnds(from: number, text: string, newText: string): TextChange {
+  const shorter = Math.min(text.length, newText.length)
+  let start = 0
+  while (start < shorter && text[start] === newText[start]) start += 1
+  let end = 0
+  while (end < shorter - start && text.at(-1 - end) === newText.at(-1 - end)) end += 1
+  return { from: from + start, to: from + text.length - end, insert: newText.slice(start, newText.length - end) }
+}

@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react'
+import { isPathWithin } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { getRuntimeUrls } from '../../runtime/urls'
+import { ensureRealtimeAuthToken } from '../../runtime/url-token'
+
+type AddressedFile = {
+  path: string
+  /** The workspace. */
+  directory: string
+  /** Other content has another address: the browser would go on showing what it has. */
+  version: { size: number; mtimeMs?: number } | undefined
+}
+
+/** What pictures, players and fonts load a file from. Null until it is known. */
+export function useFileAddress({ path, directory, version }: AddressedFile): string | null {
+  const content = version ? `${version.size}-${version.mtimeMs ?? 0}` : ''
+  const key = JSON.stringify([path, directory, content])
+  const [known, setKnown] = useState({ key: '', address: '' })
+  useEffect(() => {
+    const runtime = captureRuntime()
+    let isWanted = true
+    const build = () => {
+      if (!isWanted || !runtime.isCurrent()) return
+      const allowOutsideWorkspace = isPathWithin(path, directory) ? undefined : true
+      const query = { path, directory: directory || undefined, allowOutsideWorkspace, content: content || undefined }
+      setKnown({ key, address: getRuntimeUrls().authenticatedAsset('/api/fs/raw', query) })
+    }
+    // Without the token the element itself says that it can't load the file.
+    ensureRealtimeAuthToken().then(build, build)
+    return () => {
+      isWanted = false
+    }
+  }, [key, path, directory, content])
+  return known.key === key ? known.address : null
+}

@@ -1,0 +1,66 @@
+import { useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
+import { Spinner } from '../../ui/spinner'
+import { ArtifactInfoBar } from './artifact-info-bar'
+import { usePreviewGrant } from './preview-grant'
+
+type HtmlFilePreviewProps = {
+  path: string
+  directory: string
+  /** Any text that changes with the file. */
+  revision: string
+}
+
+/** Shows a page of the workspace. Its scripts could read the project and send it away, so they wait until somebody starts them. */
+export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewProps) {
+  const { t } = useI18n()
+  /** The leave is for this page, not for the next one that is opened. */
+  const [runningPath, setRunningPath] = useState<string | null>(null)
+  const [reloads, setReloads] = useState(0)
+  const isStill = runningPath !== path
+  const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill }, t('filesView.artifact.page.failed'))
+  const actions = (
+    <>
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button variant="outline" size="xs" onClick={() => setRunningPath(isStill ? path : null)}>
+            {t(isStill ? 'filesView.artifact.page.run' : 'filesView.artifact.page.stop')}
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent>{t(isStill ? 'filesView.artifact.page.runTitle' : 'filesView.artifact.page.runningTitle')}</TooltipContent>
+      </Tooltip>
+      <IconButton icon="refresh" label={t('filesView.artifact.page.reload')} className="size-6" onClick={() => setReloads(reloads + 1)} />
+    </>
+  )
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <ArtifactInfoBar items={[t(isStill ? 'filesView.artifact.page.still' : 'filesView.artifact.page.running')]} actions={actions} />
+      {grant.status === 'loading' && (
+        <p role="status" className="m-auto flex items-center gap-2 text-muted-foreground">
+          <Spinner />
+          {t('common.loading')}
+        </p>
+      )}
+      {grant.status === 'error' && (
+        <div role="alert" className="m-auto flex flex-col items-center gap-1 p-6 text-center">
+          {t('filesView.artifact.page.failed')}
+          <p className="text-meta text-muted-foreground">{grant.message}</p>
+        </div>
+      )}
+      {grant.status === 'ready' && (
+        <iframe
+          key={grant.url}
+          src={grant.url}
+          title={t('filesView.editor.htmlPreviewTitle')}
+          sandbox={isStill ? '' : 'allow-scripts allow-forms allow-popups allow-modals allow-downloads'}
+          className="min-h-0 w-full flex-1 border-0"
+          // Pages count on them, whatever the theme.
+          style={{ background: 'white', colorScheme: 'light' }}
+        />
+      )}
+    </div>
+  )
+}

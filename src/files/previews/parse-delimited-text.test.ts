@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { parseDelimitedText } from './parse-delimited-text'
+
+it.each<[name: string, text: string, records: string[][]]>([
+  ['a byte order mark and both line ends', '\uFEFFa,b\r\n1,2\r3,4\n', [['a', 'b'], ['1', '2'], ['3', '4']]],
+  ['empty lines, and lines that only look empty', 'a\n\n,\n""\n\n', [['a'], ['', ''], ['']]],
+  ['quotes around everything', '"a,1","line\nbreak","say ""hi"""\n', [['a,1', 'line\nbreak', 'say "hi"']]],
+  ['quotes within a field', 'a"b,c"d,e', [['ab,cd', 'e']]],
+  ['a quote that never ends', 'a,"b\nc', [['a', 'b\nc']]],
+  ['a quote that ends with the text', 'a\n"', [['a'], ['']]],
+  ['an empty text', '', []],
+])('reads %s', (_name, text, records) => {
+  const { header, rows, totalRows } = parseDelimitedText(text, ',')
+  expect([header, ...rows]).toEqual(records.length > 0 ? records : [[]])
+  expect(totalRows).toBe(Math.max(0, records.length - 1))
+})
+
+it('counts what it does not keep', () => {
+  const text = ['name\tsize', ...Array.from({ length: 2_500 }, (_, row) => `${row}\t1\t2`)].join('\n')
+  const table = parseDelimitedText(text, '\t')
+  expect(table).toMatchObject({ header: ['name', 'size'], totalRows: 2_500, columnCount: 3, truncated: true })
+  expect(table.rows).toHaveLength(2_000)
+  expect(table.rows.at(-1)?.[0]).toBe('1999')
+})

@@ -1,0 +1,78 @@
+export type DelimitedTable = {
+  header: string[]
+  /** At most as many as were asked for. */
+  rows: string[][]
+  /** Of the whole text, without the header. */
+  totalRows: number
+  columnCount: number
+  truncated: boolean
+}
+
+const [quote, lineFeed, carriageReturn] = [0x22, 0x0a, 0x0d]
+
+/** Reads comma- or tab-separated text. Quotes may stand anywhere in a field, and hold line breaks. */
+export function parseDelimitedText(text: string, delimiter: string, rowCap = 2000): DelimitedTable {
+  const records: string[][] = []
+  let count = 0
+  let record: string[] = []
+  let field = ''
+  let isQuoted = false
+  /** An empty line is no record, but one with a delimiter or quotes is. */
+  let hasContent = false
+
+  function endRecord(): void {
+    record.push(field)
+    const isEmptyLine = record.length === 1 && field === '' && !hasContent
+    if (!isEmptyLine) {
+      if (records.length <= rowCap) records.push(record)
+      count += 1
+    }
+    record = []
+    field = ''
+    hasContent = false
+  }
+
+  const separator = delimiter.charCodeAt(0)
+  let position = text.startsWith('\uFEFF') ? 1 : 0
+  while (position < text.length) {
+    if (isQuoted) {
+      const end = text.indexOf('"', position)
+      field += text.slice(position, end < 0 ? text.length : end)
+      if (end < 0) break
+      isQuoted = text[end + 1] === '"'
+      if (isQuoted) field += '"'
+      position = end + (isQuoted ? 2 : 1)
+      continue
+    }
+    const index = findSpecial(text, position, separator)
+    field += text.slice(position, index)
+    position = index + 1
+    if (index === text.length) break
+    if (text[index] === '"') {
+      isQuoted = true
+      hasContent = true
+    } else if (text[index] === delimiter) {
+      record.push(field)
+      field = ''
+      hasContent = true
+    } else {
+      if (text.startsWith('\r\n', index)) position += 1
+      endRecord()
+    }
+  }
+  if (field !== '' || record.length > 0 || isQuoted || hasContent) endRecord()
+
+  const [header = [], ...rows] = records
+  const totalRows = Math.max(0, count - 1)
+  const columnCount = records.reduce((most, { length }) => Math.max(most, length), 0)
+  return { header, rows, totalRows, columnCount, truncated: rows.length < totalRows }
+}
+
+/** Where a stretch of plain text ends. */
+function findSpecial(text: string, from: number, separator: number): number {
+  for (let index = from; index < text.length; index++) {
+    const code = text.charCodeAt(index)
+    if (code === separator || code === quote || code === lineFeed || code === carriageReturn) return index
+  }
+  return text.length
+}
