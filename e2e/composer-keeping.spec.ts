@@ -56,7 +56,7 @@ test('a draft outlives another session, a crash and a second window and goes out
     .toMatchObject([{ text: 'Hello' }, { text: 'A whole thought', files: [{ name: 'shot.png' }] }])
 })
 
-test('a send that fails or is cut off by a reload says so and gives all back', async ({ page, expectedErrors, workspace: { agent } }) => {
+test('a send that fails gives all back, and one cut off by a reload goes out after it', async ({ page, expectedErrors, workspace: { agent } }) => {
   expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
   const chat = await openChat(page)
 
@@ -76,11 +76,6 @@ test('a send that fails or is cut off by a reload says so and gives all back', a
   await page.route(promptCall, () => {}, { times: 1 })
   await Promise.all([page.waitForRequest(promptCall), chat.field.press('Enter')])
   await openWindow(page, sessionID)
-  await expect(page.getByText('A message had not gone out when the page closed')).toBeVisible()
-  await expectEverything(page, 'With a quote')
-
-  await chat.ready()
-  await chat.field.press('Enter')
   await expect(page.getByText('Attached images: shot.png')).toBeVisible()
   const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
   expect(data.map(({ type }) => type).filter((type) => type === 'user' || type === 'synthetic')).toEqual(['user', 'synthetic', 'user'])
