@@ -134,9 +134,7 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   const [main, beside] = await Promise.all([agent.createSession(), agent.createSession({ model: 'steady' })])
   await openWindow(page, main)
   const { field } = chatOf(page)
-  // Nothing is there that the rail could open.
   await expect(field).toBeVisible()
-  await expect(page.getByRole('navigation', { name: 'Panels' })).toHaveCount(0)
   await field.blur()
   await page.keyboard.type('Hello there')
   await expect(field).toHaveText('Hello there')

@@ -45,23 +45,23 @@ test('the first screen is drawn whole, from files that the page names itself', a
       if (!document.querySelector('[data-workspace-row]')) return
       observer.disconnect()
       const missing = places.filter((place) => !document.querySelector(place))
-      const named = [...document.querySelectorAll<HTMLLinkElement>('link[rel="modulepreload"]')].map(({ href }) => href)
+      const scripts = performance.getEntriesByType('resource').map(({ name }) => name).filter((name) => name.endsWith('.js'))
       const column = document.querySelector('[data-chat-column]')?.getAttribute('data-composer-place')
-      Reflect.set(window, 'firstPicture', { missing, named, column })
+      Reflect.set(window, 'firstPicture', { missing, scripts, column })
     }).observe(document, { childList: true, subtree: true })
   })
-  const readFirstPicture = () => page.evaluate(() => Reflect.get(window, 'firstPicture') as { named: string[] })
+  const readFirstPicture = () => page.evaluate(() => Reflect.get(window, 'firstPicture') as { scripts: string[] })
   const html = await (await page.goto('/'))!.text()
   await expectReady(page)
   const picture = await readFirstPicture()
   expect(picture).toMatchObject({ missing: [], column: 'centred' })
-  expect(picture.named.filter((address) => !html.includes(new URL(address).pathname))).toEqual([])
-  expect(picture.named.length).toBeLessThan(20)
+  expect(picture.scripts.filter((address) => !html.includes(new URL(address).pathname))).toEqual([])
+  expect(picture.scripts.length).toBeLessThan(20)
   // Too much? Look for a new static import that only a menu, a dialog or a session needs, and see src/ui/late-module.ts.
-  const kilobytes = await page.evaluate((named) => {
-    const sizes = named.map((address) => (performance.getEntriesByName(address)[0] as PerformanceResourceTiming).transferSize)
+  const kilobytes = await page.evaluate((scripts) => {
+    const sizes = scripts.map((address) => (performance.getEntriesByName(address)[0] as PerformanceResourceTiming).transferSize)
     return sizes.reduce((sum, size) => sum + size) / 1024
-  }, [...picture.named, await page.locator('script[type="module"]').evaluate((entry: HTMLScriptElement) => entry.src)])
+  }, picture.scripts)
   expect(kilobytes).toBeGreaterThan(0)
   expect(kilobytes, 'packed script of the first screen').toBeLessThanOrEqual(400)
 

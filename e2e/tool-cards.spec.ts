@@ -55,9 +55,6 @@ test('a diff opens in place at its final size, and long outputs stay in their bo
   await header(page, /Edit File.*settings\.json/).first().click()
   await expect(page.getByText('A comma is missing here')).toBeVisible()
 
-  // Without a view of files, their paths offer nothing.
-  await expect(page.locator('[data-morvalen-file-link]')).toHaveCount(0)
-
   // What a search found was not loaded with the session either.
   await page.getByText('"scale\\("').click()
   await expect(page.getByRole('dialog')).toContainText(/Found \d+ matches.*scale\.mjs.*Line \d+:/)

@@ -13,6 +13,7 @@ const sentences: Record<FileReason, string> = {
   'not-directory': 'This path is not a folder.',
   'is-directory': 'This path is a directory.',
   'already-exists': 'There is already something with this name.',
+  changed: 'This file has changed on disk since it was opened.',
   'os-permission': 'The operating system refused access to this path.',
   'outside-workspace': 'This path lies outside the workspace.',
   'too-large': 'This file is too large.',

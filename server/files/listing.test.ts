@@ -46,11 +46,13 @@ describe('folders', () => {
     room.put({
       'project/repo/.gitignore': 'dist/\n*.log\n!kept.log\n',
       'project/repo/dist/x': '', 'project/repo/a.log': '', 'project/repo/kept.log': '', 'project/repo/:(top)': '', 'project/repo/ü.log': '',
+      'project/repo/tracked.log': '',
     })
     room.git(join(room.project, 'repo'), 'init', '-q')
+    room.git(join(room.project, 'repo'), 'add', '--force', 'tracked.log')
     const { entries } = await list({ path: `${room.project}/repo`, respectGitignore: 'true' })
-    expect(entries.map((entry: { name: string }) => entry.name)).toEqual([':(top)', '.gitignore', 'kept.log'])
-    expect((await list({ path: `${room.project}/repo` })).entries).toHaveLength(7)
+    expect(entries.map((entry: { name: string }) => entry.name)).toEqual([':(top)', '.gitignore', 'kept.log', 'tracked.log'])
+    expect((await list({ path: `${room.project}/repo` })).entries).toHaveLength(8)
   })
 
   it('tells why a folder cannot be listed', async () => {
@@ -63,7 +65,7 @@ describe('folders', () => {
     const paths = [`${room.project}/`, `${room.project}/gone`, `${room.project}/file`, 'relative']
     expect(await (await room.post('/api/fs/directory-stats', { paths })).json()).toEqual({
       results: [
-        { path: paths[0], isDirectory: true },
+        { path: paths[0], isDirectory: true, mtimeMs: expect.any(Number) },
         { path: paths[1], isDirectory: false, reason: 'not-found' },
         { path: paths[2], isDirectory: false, reason: 'not-directory' },
         { path: paths[3], isDirectory: false },

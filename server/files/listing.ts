@@ -1,5 +1,5 @@
 import type { Hono } from 'hono'
-import type { Dirent } from 'node:fs'
+import type { Dirent, Stats } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -27,9 +27,11 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
     fileCall(async (context) => {
       const named = context.req.query('path')
       const folder = named ? readPath(named) : (readDirectory(context.req.raw) ?? homedir())
+      // Before the entries are read: a change in between then shows as one.
+      const mtimeMs = settledTime(await refuseUnlessFolder(folder))
       const entries = await listFolder(folder)
       const shown = context.req.query('respectGitignore') === 'true' ? await withoutIgnored(folder, entries) : entries
-      return answerJson({ directory: writePath(folder), entries: shown } satisfies DirectoryListingAnswer)
+      return answerJson({ directory: writePath(folder), entries: shown, mtimeMs } satisfies DirectoryListingAnswer)
     }),
   )
 
@@ -54,10 +56,16 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
 // ---- one folder
 
 async function listFolder(folder: string): Promise<DirectoryEntryRecord[]> {
-  await refuseUnlessFolder(folder)
   const found = await readdir(folder, { withFileTypes: true })
   const entries = await Promise.all(found.filter((entry) => canBeNamed(entry.name)).map((entry) => describeEntry(folder, entry)))
   return entries.filter((entry) => entry !== null).sort((a, b) => byName.compare(a.name, b.name))
+}
+
+/** Some disks only count whole seconds. */
+const clockTick = 2_000
+
+function settledTime({ mtimeMs }: Stats): number | undefined {
+  return Math.abs(Date.now() - mtimeMs) < clockTick ? undefined : mtimeMs
 }
 
 /**
@@ -87,18 +95,32 @@ async function describeEntry(folder: string, entry: Dirent): Promise<DirectoryEn
 
 async function withoutIgnored(folder: string, entries: DirectoryEntryRecord[]): Promise<DirectoryEntryRecord[]> {
   const names = entries.map((entry) => entry.name).filter((name) => name !== '.git')
-  const input = names.map((name) => `./${name}\0`).join('')
-  // This command refuses to take paths as mere names. The leading "./" keeps them from being read as patterns.
-  const options = { input, signal: AbortSignal.timeout(longestWait), variables: { GIT_LITERAL_PATHSPECS: '0' } }
-  const asked = tryAskGit(folder, ['check-ignore', '-z', '--stdin'], options)
-  const ignored = new Set((await asked.catch(() => ({ output: '' }))).output.split('\0').map((path) => basename(path)))
+  const ignored = await findIgnored(folder, names).catch(() => new Set<string>())
   return entries.filter((entry) => entry.name !== '.git' && !ignored.has(entry.name))
+}
+
+/** Names that are few enough for git to look each of them up. */
+const fewNames = 50
+
+async function findIgnored(folder: string, names: string[]): Promise<Set<string>> {
+  const signal = AbortSignal.timeout(longestWait)
+  const input = names.map((name) => `./${name}\0`).join('')
+  // Git would compare each name with every tracked file: seconds for a large folder. So that question comes second, for what is left.
+  // This command refuses to take paths as mere names. The leading "./" keeps them from being read as patterns.
+  const options = { input, signal, variables: { GIT_LITERAL_PATHSPECS: '0' } }
+  const { output } = await tryAskGit(folder, ['check-ignore', '--no-index', '-z', '--stdin'], options)
+  const matched = output.split('\0').filter(Boolean).map((path) => basename(path))
+  if (matched.length === 0) return new Set()
+  const tracked = await tryAskGit(folder, ['ls-files', '-z', '--', ...(matched.length > fewNames ? ['.'] : matched)], { signal })
+  const kept = new Set(tracked.output.split('\0').map((path) => path.split('/', 1)[0]))
+  return new Set(matched.filter((name) => !kept.has(name)))
 }
 
 async function describeDirectory(path: string): Promise<DirectoryStatsAnswer['results'][number]> {
   try {
-    const isDirectory = (await stat(readPath(path))).isDirectory()
-    return isDirectory ? { path, isDirectory } : { path, isDirectory, reason: 'not-directory' }
+    const stats = await stat(readPath(path))
+    const isDirectory = stats.isDirectory()
+    return isDirectory ? { path, isDirectory, mtimeMs: stats.mtimeMs } : { path, isDirectory, reason: 'not-directory' }
   } catch (error) {
     const failure = describeFileError(error)
     const reason = failure instanceof HttpFailure ? failure.fields.reason : undefined

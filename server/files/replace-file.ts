@@ -2,37 +2,45 @@ import { randomUUID } from 'node:crypto'
 import { constants, type Stats } from 'node:fs'
 import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import type { FileVersion } from '../../src/contract/files'
 import { errorCode, isMissing, refusal } from './calls'
 import { refuseUnlessRegular } from './serve-file'
 
 /**
  * Fills a new file beside `place` and gives it that name only when it is complete and on disk: no reader ever sees
- * half a file, and a failure leaves nothing behind. Without `overwrite` an existing file is a conflict.
+ * half a file, and a failure leaves nothing behind. Without `overwrite` an existing file is a conflict. Answers what it made.
  */
 export async function putFile(
   place: string,
   fill: (file: FileHandle) => Promise<void>,
   { overwrite, check }: { overwrite: boolean; /** Last chance to refuse. */ check: () => Promise<void> },
-): Promise<void> {
+): Promise<FileVersion> {
   const old = overwrite ? await findFileToReplace(place) : null
   // Not derived from the old name, which may already be as long as a name can be.
   const draft = join(dirname(place), `.morvalen-${randomUUID()}.new`)
   const file = await open(draft, 'wx', 0o666)
+  let version: FileVersion
   try {
     try {
       await fill(file)
       if (old) await takeOver(file, old)
       await file.sync()
+      version = versionOf(await file.stat())
     } finally {
       await file.close()
     }
     await check()
     if (overwrite) await rename(draft, place)
     else await moveToFreeName(draft, place)
+    return version
   } catch (error) {
     await rm(draft, { force: true })
     throw error
   }
+}
+
+export function versionOf({ size, mtimeMs }: Stats): FileVersion {
+  return { size, mtimeMs }
 }
 
 async function findFileToReplace(place: string): Promise<Stats | null> {

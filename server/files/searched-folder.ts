@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { requestDirectory } from '../http/directory'
@@ -19,9 +20,10 @@ export async function findSearchedFolder(workspace: Workspace, named: string | R
   return path
 }
 
-export async function refuseUnlessFolder(path: string): Promise<void> {
+export async function refuseUnlessFolder(path: string): Promise<Stats> {
   const stats = await stat(path).catch((error) => {
     throw isMissing(error) ? refusal('not-found', 'Directory not found') : error
   })
   if (!stats.isDirectory()) throw refusal('not-directory')
+  return stats
 }

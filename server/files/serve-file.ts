@@ -1,6 +1,7 @@
 import { constants, type Stats } from 'node:fs'
 import { open, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { HttpFailure } from '../http/failure'
+import { fileTag } from '../../src/contract/files'
 import { refusal } from './calls'
 
 const chunkSize = 256 * 1024
@@ -34,7 +35,7 @@ export function refuseUnlessRegular(stats: Stats): void {
 
 /** Answers the file, or the part that the request's `Range` asks for, and closes it. */
 export async function serveFile(request: Request, { handle, stats }: OpenFile, headers: Record<string, string>): Promise<Response> {
-  const tag = `"${stats.ino.toString(36)}-${stats.size.toString(36)}-${stats.mtimeMs.toString(36)}"`
+  const tag = fileTag(stats)
   const answerHeaders: Record<string, string> = { 'cache-control': 'no-cache', etag: tag, 'accept-ranges': 'bytes', ...headers }
   const answerWithoutBody = async (status: number) => {
     await handle.close()

@@ -4,6 +4,7 @@ import {
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { type FileChangeAnswer, type FileVersion, readFileTag } from '../../src/contract/files'
 import { serveTestRoom, type TestRoom } from './test-room'
 
 let room: TestRoom
@@ -67,6 +68,40 @@ describe('write', () => {
     expect(await write('../outside/x.txt', 'x')).toEqual([200, true])
     workspace.setCurrentDirectory(room.project)
     rmSync(join(room.outside, 'x.txt'))
+  })
+})
+
+describe('a save over a version', () => {
+  const expected = async (path: string) => {
+    const tag = (await room.get('/api/fs/read', { path: at(path) })).headers.get('etag')
+    return readFileTag(tag)!
+  }
+  const save = async (path: string, content: string, version: FileVersion) => {
+    const written = await room.post('/api/fs/write', { path: at(path), content, expected: version })
+    return (await written.json()) as FileChangeAnswer & { reason?: string }
+  }
+  const upload = (path: string, content: string, { size, mtimeMs }: FileVersion) =>
+    room.post('/api/fs/upload', bytes(content), { path: at(path), overwrite: 'true', expected: `${size},${mtimeMs}` })
+
+  it('answers the version it made, for the next one', async () => {
+    room.put({ 'project/draft.txt': 'one' })
+    const first = await save('draft.txt', 'two', await expected('draft.txt'))
+    expect(first.version).toEqual(await expected('draft.txt'))
+    expect(await save('draft.txt', 'three', first.version!)).toMatchObject({ success: true })
+    expect(await outcome(await upload('draft.txt', 'four', await expected('draft.txt')))).toEqual([200, true])
+    expect(text('draft.txt')).toBe('four')
+  })
+
+  it('writes over nothing else, and brings nothing back', async () => {
+    room.put({ 'project/gone/late.txt': 'one' })
+    const version = await expected('gone/late.txt')
+    room.put({ 'project/gone/late.txt': 'theirs' })
+    expect((await save('gone/late.txt', 'mine', version)).reason).toBe('changed')
+    expect(await outcome(await upload('gone/late.txt', 'mine', version))).toEqual([409, 'changed'])
+    expect([text('gone/late.txt'), readdirSync(at('gone'))]).toEqual(['theirs', ['late.txt']])
+    rmSync(at('gone'), { recursive: true })
+    expect((await save('gone/late.txt', 'mine', version)).reason).toBe('not-found')
+    expect(existsSync(at('gone'))).toBe(false)
   })
 })
 

@@ -3,8 +3,8 @@ import { lstat, mkdir, rename, rm, stat, type FileHandle } from 'node:fs/promise
 import { homedir } from 'node:os'
 import { dirname, parse } from 'node:path'
 import {
-  directoryCreateRequestSchema, type FileChangeAnswer, fileLimits, filePathRequestSchema, fileRenameRequestSchema,
-  fileWriteRequestSchema,
+  directoryCreateRequestSchema, type FileChangeAnswer, fileLimits, filePathRequestSchema, fileRenameRequestSchema, type FileVersion,
+  fileVersionSchema, fileWriteRequestSchema,
 } from '../../src/contract/files'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
@@ -12,7 +12,7 @@ import type { Services } from '../services'
 import { findToChange } from './access'
 import { answerJson, errorCode, fileCall, refusal } from './calls'
 import { isBelow, isSameOrBelow, readPath, resolveEntry, resolveLinks, writePath } from './paths'
-import { isOtherSpelling, moveToFreeName, putFile } from './replace-file'
+import { isOtherSpelling, moveToFreeName, putFile, versionOf } from './replace-file'
 import { legacyChatsRoot, listProjectFolders } from './workspace'
 
 /** Line breaks and quotes take two characters in JSON. */
@@ -25,25 +25,33 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     return resolveEntry(path)
   }
 
-  /** Somebody may put a link in the way while the file is being written: then `find` leads elsewhere at the end. */
-  async function put(path: string, find: (path: string) => Promise<string>, overwrite: boolean, fill: (file: FileHandle) => Promise<void>) {
+  type Put = {
+    find: (path: string) => Promise<string>
+    overwrite: boolean
+    expected: FileVersion | undefined
+    fill: (file: FileHandle) => Promise<void>
+  }
+
+  async function put(path: string, { find, overwrite, expected, fill }: Put) {
     const place = await find(path)
+    await refuseUnlessVersion(place, expected)
     await mkdir(dirname(place), { recursive: true })
+    /** Others go on while the file is being written: they may change it, or put a link in the way that leads elsewhere. */
     const check = async () => {
       if ((await find(path)) !== place) throw refusal('outside-workspace')
+      await refuseUnlessVersion(place, expected)
     }
-    await putFile(place, fill, { overwrite, check })
-    return answerChange(path)
+    return answerChange(path, await putFile(place, fill, { overwrite, check }))
   }
   const followLinks = (path: string) => findToChange(workspace, path)
 
   http.post(
     '/api/fs/write',
     fileCall(async (context) => {
-      const { path, content } = await readBody(context.req.raw, fileWriteRequestSchema, writeBodyLimit)
+      const { path, content, expected } = await readBody(context.req.raw, fileWriteRequestSchema, writeBodyLimit)
       const bytes = Buffer.from(content)
       if (bytes.length > fileLimits.textBytes) throw refusal('too-large')
-      return put(readPath(path), followLinks, true, (file) => file.writeFile(bytes))
+      return put(readPath(path), { find: followLinks, overwrite: true, expected, fill: (file) => file.writeFile(bytes) })
     }),
   )
 
@@ -52,9 +60,11 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     fileCall(async (context) => {
       const path = readPath(context.req.query('path'))
       const overwrite = context.req.query('overwrite') === 'true'
-      return put(path, overwrite ? followLinks : findEntry, overwrite, async (file) => {
+      const find = overwrite ? followLinks : findEntry
+      const fill = async (file: FileHandle) => {
         for await (const chunk of context.req.raw.body ?? []) await file.writeFile(chunk)
-      })
+      }
+      return put(path, { find, overwrite, expected: readExpected(context.req.query('expected')), fill })
     }),
   )
 
@@ -103,8 +113,23 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
   }
 }
 
-function answerChange(path: string): Response {
-  return answerJson({ success: true, path: writePath(path) } satisfies FileChangeAnswer)
+function answerChange(path: string, version?: FileVersion): Response {
+  return answerJson({ success: true, path: writePath(path), version } satisfies FileChangeAnswer)
+}
+
+async function refuseUnlessVersion(place: string, expected: FileVersion | undefined): Promise<void> {
+  if (!expected) return
+  const { size, mtimeMs } = versionOf(await stat(place))
+  if (size !== expected.size || mtimeMs !== expected.mtimeMs) throw refusal('changed')
+}
+
+/** An upload has no room for it but in its address. */
+function readExpected(text: string | undefined): FileVersion | undefined {
+  if (text === undefined) return undefined
+  const [size, mtimeMs] = text.split(',').map(Number)
+  const expected = fileVersionSchema.safeParse({ size, mtimeMs })
+  if (!expected.success) throw new HttpFailure(400, 'The expected version has the wrong form.')
+  return expected.data
 }
 
 /** With its parents. One that exists is fine, a file of this name is not. */

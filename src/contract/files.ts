@@ -8,6 +8,8 @@ export const fileReasonStatus = {
   'not-directory': 400,
   'is-directory': 400,
   'already-exists': 409,
+  /** The file is not the one that the change was meant for. */
+  changed: 409,
   'os-permission': 403,
   'outside-workspace': 403,
   'too-large': 413,
@@ -47,12 +49,19 @@ export const directoryEntrySchema = z.object({
 })
 export type DirectoryEntryRecord = z.output<typeof directoryEntrySchema>
 
-export const directoryListingSchema = z.object({ directory: z.string(), entries: z.array(directoryEntrySchema) })
+export const directoryListingSchema = z.object({
+  directory: z.string(),
+  entries: z.array(directoryEntrySchema),
+  /** When an entry last came or went. Missing when that was only just now: more may follow within the same tick of the disk's clock. */
+  mtimeMs: z.number().optional(),
+})
 export type DirectoryListingAnswer = z.output<typeof directoryListingSchema>
 
 export const directoryStatsRequestSchema = z.object({ paths: z.array(z.string()).max(fileLimits.directoryStatsPaths) })
 export const directoryStatsSchema = z.object({
-  results: z.array(z.object({ path: z.string(), isDirectory: z.boolean(), reason: z.string().optional() })),
+  results: z.array(
+    z.object({ path: z.string(), isDirectory: z.boolean(), reason: z.string().optional(), mtimeMs: z.number().optional() }),
+  ),
 })
 export type DirectoryStatsAnswer = z.output<typeof directoryStatsSchema>
 
@@ -87,12 +96,36 @@ export type NestedRepositoriesAnswer = z.output<typeof nestedRepositoriesSchema>
 export const fileStatSchema = z.object({ path: z.string(), isFile: z.boolean(), size: z.number(), mtimeMs: z.number() })
 export type FileStatAnswer = z.output<typeof fileStatSchema>
 
+/** Tells whether a file is still the one that was read: both fields are compared for equality. */
+export const fileVersionSchema = z.object({ size: z.number(), mtimeMs: z.number() })
+export type FileVersion = z.output<typeof fileVersionSchema>
+
+/** The ETag of a file's content, which tells its version without another question. */
+export function fileTag({ ino, size, mtimeMs }: FileVersion & { ino: number }): string {
+  return `"${ino}-${size}-${mtimeMs}"`
+}
+
+export function readFileTag(tag: string | null): FileVersion | undefined {
+  const found = /^(?:W\/)?"\d+-(\d+)-(-?[\d.]+)"$/.exec(tag ?? '')
+  return found ? { size: Number(found[1]), mtimeMs: Number(found[2]) } : undefined
+}
+
 export const filePathRequestSchema = z.object({ path: z.string() })
-export const fileWriteRequestSchema = z.object({ path: z.string(), content: z.string() })
+export const fileWriteRequestSchema = z.object({
+  path: z.string(),
+  content: z.string(),
+  /** Only this version is written over: any other refuses with "changed", a file that is gone with "not-found". */
+  expected: fileVersionSchema.optional(),
+})
 export const directoryCreateRequestSchema = z.object({ path: z.string(), allowOutsideWorkspace: z.boolean().optional() })
 export const fileRenameRequestSchema = z.object({ oldPath: z.string(), newPath: z.string() })
 
-export const fileChangeSchema = z.object({ success: z.boolean(), path: z.string().optional() })
+export const fileChangeSchema = z.object({
+  success: z.boolean(),
+  path: z.string().optional(),
+  /** What a write or an upload has made. */
+  version: fileVersionSchema.optional(),
+})
 export type FileChangeAnswer = z.output<typeof fileChangeSchema>
 
 // ---- previews, home, working directory

@@ -10,6 +10,9 @@ import { directoryExplorerDialog } from './en/directory-explorer-dialog'
 import { diffView } from './en/diff-view'
 import { errorBoundary } from './en/error-boundary'
 import { filesEditor } from './en/files-editor'
+import { filesSaving } from './en/files-saving'
+import { filesTree } from './en/files-tree'
+import { filesView } from './en/files-view'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
 import { jsonTreeView } from './en/json-tree-view'
@@ -52,6 +55,9 @@ export const english = {
   ...diffView,
   ...errorBoundary,
   ...filesEditor,
+  ...filesSaving,
+  ...filesTree,
+  ...filesView,
   ...header,
   ...helpDialog,
   ...jsonTreeView,

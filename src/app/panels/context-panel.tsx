@@ -4,14 +4,15 @@ import { sessionIdOfTab } from '../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews, useWokenTabs } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 import { ErrorBoundary } from '../../ui/error-boundary'
-import { LateView } from '../../ui/late-view'
+import { LateView, lateView } from '../../ui/late-view'
 import { ContextZoneContainer } from './context-zone-container'
-import { FileSurface } from './file-surface'
 import { usePanelDirectory } from './panel-directory'
 import { surfaceLabel } from './rail-surfaces'
 import { chooseMadeBodies, listSurfaceBodies, type SurfaceBody } from './surface-bodies'
 import { ViewedChat } from './viewed-chat'
 import { useZoneViews } from './zone-view'
+
+const FileSurface = lateView(() => import('./file-surface').then((module) => module.FileSurface))
 
 /**
  * The surfaces that are open around the chat. All are drawn here, and the zones only lend them room: so they can move from one

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { useIsUnsaved } from '../../files/view/use-is-unsaved'
 import { isFileTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
@@ -22,9 +23,20 @@ export function contextTabIcon(tab: ContextPanelTab): ReactNode {
   const { mode } = tab
   if (mode === 'diff') return <DiffIcon className="size-3.5" />
   if (isPluginSurfaceMode(mode)) return <PluginSurfaceIcon mode={mode} />
-  if (isFileTab(tab)) return <FileIcon filePath={tab.targetPath} className="size-3.5" />
+  if (isFileTab(tab)) return <FileTabIcon path={tab.targetPath} />
   const icon = icons[mode]
   return icon && <Icon name={icon} className="size-3.5" />
+}
+
+/** With a dot while the file has unsaved text. */
+function FileTabIcon({ path }: { path: string }) {
+  const isUnsaved = useIsUnsaved(path)
+  return (
+    <span className="relative">
+      <FileIcon filePath={path} className="size-3.5" />
+      {isUnsaved && <span className="absolute -end-1 -top-1 size-2 rounded-full border border-background bg-primary" />}
+    </span>
+  )
 }
 
 /** Two columns: what was, and what is. */

@@ -1,18 +1,17 @@
 import { pause } from '../../lib/pause'
 import { useConfigStore } from '../../config/config-store'
 import { initializeApp } from '../../config/initialize-app'
-import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { fetchViewAhead } from '../../ui/late-view'
-import { fetchPanelsOf } from '../panels/late-panels'
+import { fetchPanels } from '../panels/late-panels'
 
 /** Settles when the views are there that the window begins with: it is then drawn whole, and nothing moves into place. */
 export async function fetchFirstScreen(): Promise<void> {
   const { header, sidebar, chat, sessionViews } = useLayoutViews.getState()
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
   const views = [header, sidebar, chat, ...(hasSession ? sessionViews : [])].map(async (load) => load && fetchViewAhead(load))
-  await Promise.all([...views, fetchPanelsOf(useDirectoryStore.getState().currentDirectory)])
+  await Promise.all([...views, fetchPanels()])
   await awaitNearServer()
 }
 

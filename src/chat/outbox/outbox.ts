@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { createMessageId, createSessionId } from '../../lib/message-id'
+import { changeRecords, deleteRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
@@ -13,7 +14,6 @@ import type { ComposerTarget } from '../composer/composer-types'
 import {
   type ComposerContent, type ContentPlace, giveBackContent, hasContent, noContent, readContent, sessionContentPlace, takeContent,
 } from '../composer/content/composer-content'
-import { changeRecords, deleteRecords, readRecords } from '../composer/content/draft-database'
 import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../composer/content/stored-attachments'
 import type { PromptCommand } from '../composer/submit/composer-commands'
 import type { SendAttempt } from '../sending/failed-sends'

@@ -1,11 +1,15 @@
 import { useId, useState } from 'react'
-import { registerContextSurface, useSurfaceFrame, type SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import {
+  registerContextSurface, useContextSurfaceViews, useSurfaceFrame, type SurfacePlace,
+} from '../../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../../shell/layout-views'
 import { useTickerCount } from '../../ui/use-ticker'
 
 // Plain views for the places of the window, so that tests can open, move and close panels without knowing any feature.
 
 export function enterPlainViews(): void {
+  // What the features have entered gives way. Chats have no button, and disturb nobody.
+  useContextSurfaceViews.setState(({ surfaces: { chat } }) => ({ surfaces: chat ? { chat } : {}, fileTree: null }))
   registerFullPage('isSourceBoardOpen', { load: async () => PlainPage })
   for (const mode of ['notes', 'browser', 'terminal', 'walkthrough', 'pr'] as const) {
     registerContextSurface(mode, { load: async () => PlainSurface })

@@ -25,6 +25,8 @@ export const contextPanel = {
   'contextPanel.tab.menu.closeToRight': 'Close to the right',
   'contextPanel.tab.menu.closeAll': 'Close all',
 
+  'contextPanel.fileTree.show': 'Show the file tree',
+  'contextPanel.fileTree.hide': 'Hide the file tree',
   'contextPanel.editorEmpty.title': 'No file is open',
   'contextPanel.editorEmpty.description': 'Choose one in the file tree.',
   'contextPanel.iframe.sessionChatTitle': 'Chat of session {sessionID}',

@@ -1,13 +1,21 @@
-import { contentSearchSchema, type ContentSearchMatch, type FileReason, readFileReason } from '../../contract/files'
+import {
+  type ContentSearchMatch, type FileReason, type FileVersion, fileVersionSchema, readFileReason, readFileTag,
+} from '../../contract/files'
 import { downloadBlob } from '../../lib/download-blob'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { isPhoneShell } from '../platform'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
+import { asRecord, readJson, readRecord } from './json-answers'
 
 // The one way in which views read and change the files of the window's server.
 
 export type DirectoryEntry = { name: string; path: string; isDirectory: boolean }
-export type DirectoryListing = { directory: string; entries: DirectoryEntry[] }
+export type DirectoryListing = {
+  directory: string
+  entries: DirectoryEntry[]
+  /** When an entry last came or went; missing when that was only just now. */
+  mtimeMs?: number
+}
 export type FileStat = { path: string; isFile: boolean; size: number; mtimeMs?: number }
 export type FileReadResult = {
   /** The whole text, a byte order mark included. */
@@ -15,8 +23,15 @@ export type FileReadResult = {
   path: string
   /** False when bytes of the file could not be read as UTF-8: writing `content` back would destroy them. */
   isUtf8: boolean
+  /** What was read; missing on hosts that don't tell. */
+  version?: FileVersion
 }
-export type FileWriteResult = { success: boolean; path: string }
+export type FileWriteResult = {
+  success: boolean
+  path: string
+  /** What a write or an upload has made, to save over next time. */
+  version?: FileVersion
+}
 export type FileDeleteResult = { success: boolean }
 export type FileSearchHit = { path: string; preview: [relativePath: string] }
 export type ContentSearchResult =
@@ -32,6 +47,11 @@ export type FileReadOptions = FileAccessOptions & {
   /** Past the browser's cache. */
   fresh?: boolean
 }
+/**
+ * `expected`: the version that was read. When the file on disk is another one by now nothing is written, and the call fails with the
+ * reason "changed" or "not-found".
+ */
+export type FileWriteOptions = { directory?: string; expected?: FileVersion }
 export type ContentSearchOptions = {
   directory: string
   query: string
@@ -50,9 +70,9 @@ export type FilesApi = {
   searchContents?(options: ContentSearchOptions): Promise<ContentSearchResult>
   statFile?(path: string, options?: FileAccessOptions): Promise<FileStat>
   readFile?(path: string, options?: FileReadOptions): Promise<FileReadResult>
-  writeFile?(path: string, content: string): Promise<FileWriteResult>
+  writeFile?(path: string, content: string, options?: FileWriteOptions): Promise<FileWriteResult>
   uploadFile?(
-    path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: { overwrite?: boolean; directory?: string },
+    path: string, bytes: Blob | Uint8Array<ArrayBuffer>, options?: FileWriteOptions & { overwrite?: boolean },
   ): Promise<FileWriteResult>
   delete?(path: string): Promise<FileDeleteResult>
   rename?(oldPath: string, newPath: string): Promise<FileWriteResult>
@@ -92,9 +112,10 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
     return runtimeFetch(path, { ...options, directory: directory || getDirectory() })
   }
 
-  async function post(path: string, body: object, failure: string): Promise<Record<string, unknown>> {
+  async function post(path: string, body: object, failure: string, directory?: string): Promise<Record<string, unknown>> {
     const response = await request(path, {
       method: 'POST',
+      directory,
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     })
@@ -123,20 +144,9 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
       return Array.isArray(hits) ? hits.filter((hit) => typeof hit === 'string').map((hit) => searchHit(base, hit)) : []
     },
 
-    async searchContents({ directory, query, regex, limit, includeHidden, respectGitignore, signal }) {
-      const response = await request('/api/fs/find-in-files', {
-        query: {
-          query,
-          regex: regex === true,
-          limit,
-          includeHidden: includeHidden || undefined,
-          respectGitignore: respectGitignore === false ? false : undefined,
-        },
-        directory: normalizePath(directory),
-        cache: 'no-store',
-        signal,
-      })
-      return response.ok ? parseContentSearch(await readJson(response)) : refusedContentSearch(response)
+    async searchContents(options) {
+      const { searchContents } = await import('./search-contents')
+      return searchContents(options)
     },
 
     async createDirectory(path) {
@@ -172,19 +182,20 @@ export function createFilesApi({ getDirectory, saveInPhoneShell }: FilesApiOptio
         signal: AbortSignal.timeout(readTimeout),
       })
       if (!response.ok) throw await readFailure(response, 'Failed to read file')
-      return { ...decodeText(await response.arrayBuffer()), path: file }
+      const version = readFileTag(response.headers.get('etag'))
+      return { ...decodeText(await response.arrayBuffer()), path: file, ...(version && { version }) }
     },
 
-    async writeFile(path, content) {
+    async writeFile(path, content, { directory, expected } = {}) {
       const file = normalizePath(path)
-      return changeResult(await post('/api/fs/write', { path: file, content }, 'Failed to write file'), file)
+      return changeResult(await post('/api/fs/write', { path: file, content, expected }, 'Failed to write file', directory), file)
     },
 
-    async uploadFile(path, bytes, { overwrite, directory } = {}) {
+    async uploadFile(path, bytes, { overwrite, directory, expected } = {}) {
       const file = normalizePath(path)
       const response = await request('/api/fs/upload', {
         method: 'POST',
-        query: { path: file, overwrite: overwrite || undefined },
+        query: { path: file, overwrite: overwrite || undefined, expected: expected && `${expected.size},${expected.mtimeMs}` },
         directory,
         headers: { 'Content-Type': 'application/octet-stream' },
         body: bytes,
@@ -231,10 +242,14 @@ function accessQuery({ allowOutsideWorkspace, outsideFileGrant }: FileAccessOpti
 
 /** Every listing, of a server or a host, goes through here. Entries without a name or path are dropped. */
 export function parseDirectoryListing(answer: unknown, requestedPath: string): DirectoryListing {
-  const { directory, path, entries } = asRecord(answer)
+  const { directory, path, entries, mtimeMs } = asRecord(answer)
   if (!Array.isArray(entries)) throw new FileSystemError('Directory listing returned an invalid response', 'invalid-response')
   const named = [directory, path].find((candidate) => typeof candidate === 'string')
-  return { directory: normalizePath(named ?? requestedPath), entries: entries.flatMap(parseEntry) }
+  return {
+    directory: normalizePath(named ?? requestedPath),
+    entries: entries.flatMap(parseEntry),
+    ...(typeof mtimeMs === 'number' ? { mtimeMs } : {}),
+  }
 }
 
 function parseEntry(entry: unknown): DirectoryEntry[] {
@@ -248,25 +263,13 @@ function searchHit(directory: string, relativePath: string): FileSearchHit {
   return { path: normalizePath(directory ? `${directory}/${relative}` : relative), preview: [relative] }
 }
 
-function parseContentSearch(answer: unknown): ContentSearchResult {
-  const parsed = contentSearchSchema.safeParse(answer)
-  if (!parsed.success) throw new FileSystemError('Content search returned an invalid response', 'invalid-response')
-  const { matches, stopped } = parsed.data
-  return { status: 'ok', matches: matches.map((match) => ({ ...match, path: normalizePath(match.path) })), stopped }
-}
-
-async function refusedContentSearch(response: Response): Promise<ContentSearchResult> {
-  const { error, reason } = await readRecord(response)
-  const message = typeof error === 'string' ? error : ''
-  if (response.status === 501 && reason === 'search-unavailable') return { status: 'unavailable' }
-  if (response.status === 400 && reason === 'invalid-pattern') {
-    return { status: 'invalid-pattern', message: message || 'Invalid regular expression' }
-  }
-  throw new FileSystemError(message || response.statusText || 'Failed to search file contents', undefined, response.status)
-}
-
 function changeResult(answer: Record<string, unknown>, path: string): FileWriteResult {
-  return { success: answer.success === true, path: typeof answer.path === 'string' ? normalizePath(answer.path) : path }
+  const version = fileVersionSchema.safeParse(answer.version)
+  return {
+    success: answer.success === true,
+    path: typeof answer.path === 'string' ? normalizePath(answer.path) : path,
+    ...(version.success ? { version: version.data } : {}),
+  }
 }
 
 /** Keeps the byte order mark, which the browser's own decoding drops: saving must not change the file's first bytes. */
@@ -284,22 +287,4 @@ async function readFailure(response: Response, fallback: string): Promise<FileSy
   const { error, reason } = asRecord(answer)
   const message = answer === undefined ? response.statusText : typeof error === 'string' ? error : ''
   return new FileSystemError(message || fallback, readFileReason(reason), response.status)
-}
-
-async function readRecord(response: Response): Promise<Record<string, unknown>> {
-  return asRecord(await readJson(response))
-}
-
-/** Undefined when the body is no JSON. A broken transfer still fails. */
-async function readJson(response: Response): Promise<unknown> {
-  const text = await response.text()
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
-function asRecord(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
 }

@@ -55,8 +55,8 @@ describe('opening', () => {
     expect(ids(unsaved)).toEqual(['file:/c', 'file:/b', 'file:/d'])
   })
 
-  test('the thirteenth tab of a kind pushes out the oldest that nobody needs', () => {
-    const files = Array.from({ length: 12 }, (_, index) => file(`/${index}`))
+  test('one tab too many of a kind pushes out the oldest that nobody needs', () => {
+    const files = Array.from({ length: 50 }, (_, index) => file(`/${index}`))
     const panel = panelWith([{ mode: 'git' }, ...files])
     const focused = focusTab(panel, 'file:/0', {})
     const isProtected = (tab: { id: string }) => tab.id === 'file:/1'

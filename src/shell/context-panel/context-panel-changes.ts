@@ -4,7 +4,7 @@ import {
   type ContextPanelState,
 } from './context-panel'
 import {
-  contextTabId, createContextTab, isFileBrowserTab, isFileTab, limitTabsPerMode, mostTabsPerMode, newestTab,
+  contextTabId, createContextTab, isFileBrowserTab, isFileTab, limitTabsPerMode, newestTab,
   type ContextPanelTab, type ContextPanelTabInput,
 } from './context-panel-tabs'
 import { contextZones, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from './context-surfaces'
@@ -34,7 +34,7 @@ export function openTab(
   const activeTabId = reveal || !tabs.some((tab) => tab.id === shownBefore) ? opened.id : shownBefore!
 
   const isStaying = (tab: ContextPanelTab) => tab.id === activeTabId || tab.id === opened.id || isProtected(tab)
-  const next = { ...panel, tabs: limitTabsPerMode(tabs, mostTabsPerMode, isStaying), touchedAt: Date.now() }
+  const next = { ...panel, tabs: limitTabsPerMode(tabs, isStaying), touchedAt: Date.now() }
   const isOpen = reveal || getZoneState(panel, zone).isOpen
   return normalizePanel(withZoneState(next, zone, { activeTabId, isOpen }), zones)
 }

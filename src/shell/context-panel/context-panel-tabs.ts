@@ -34,7 +34,8 @@ export type ContextPanelTab = {
 
 export type ContextPanelTabInput = Partial<Omit<ContextPanelTab, 'id' | 'mode' | 'touchedAt'>> & { mode: ContextSurfaceMode }
 
-export const mostTabsPerMode = 12
+/** Files are cheap, and nobody wants to find one closed. */
+const mostTabsOf = (mode: ContextSurfaceMode) => (mode === 'file' ? 50 : 12)
 const longestLabel = 120
 
 const modesWithDirectory: readonly ContextSurfaceMode[] = ['terminal', 'chat', 'pr', 'diff', 'walkthrough']
@@ -137,12 +138,12 @@ export function newestTab(tabs: ContextPanelTab[]): ContextPanelTab | null {
 /** Drops the oldest tabs of each mode that has too many. A protected tab stays. */
 export function limitTabsPerMode(
   tabs: ContextPanelTab[],
-  limit: number,
   isProtected: (tab: ContextPanelTab) => boolean,
 ): ContextPanelTab[] {
   const dropped = new Set<ContextPanelTab>()
   for (const mode of new Set(tabs.map((tab) => tab.mode))) {
     const ofMode = tabs.filter((tab) => tab.mode === mode)
+    const limit = mostTabsOf(mode)
     if (ofMode.length <= limit) continue
     ofMode
       .filter((tab) => !isPullRequestListTab(tab) && !isProtected(tab))

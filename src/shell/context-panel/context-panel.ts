@@ -1,6 +1,6 @@
 import { isRecord } from '../../lib/is-record'
 import {
-  createContextTab, limitTabsPerMode, mostTabsPerMode, readStoredTabs, readTime, type ContextPanelTab, type ContextPanelTabInput,
+  createContextTab, limitTabsPerMode, readStoredTabs, readTime, type ContextPanelTab, type ContextPanelTabInput,
 } from './context-panel-tabs'
 import {
   contextZones, isBuiltInSurfaceMode, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
@@ -122,7 +122,7 @@ function readStoredPanel(stored: Record<string, unknown>): ContextPanelState {
   const single = given.length === 0 ? readSingleSurface(stored) : null
   const tabs = single ? [single] : given
   const activeTabId = tabs.find((tab) => tab.id === stored.activeTabId)?.id ?? tabs.at(-1)?.id ?? null
-  const kept = limitTabsPerMode(tabs, mostTabsPerMode, (tab) => tab.id === activeTabId)
+  const kept = limitTabsPerMode(tabs, (tab) => tab.id === activeTabId)
   const zones = isRecord(stored.zones) ? stored.zones : {}
   return {
     isOpen: stored.isOpen === true,

@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from 'react'
+import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
 import { registerPageHideFlush } from '../../../runtime/storage'
 import { type DraftIdentity, draftKey, readDraft, subscribeDraftClears, writeDraft } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import type { InputMode } from '../../sending/send-types'
 import { readText, removeText, writeText } from '../../../sessions/browser-storage'
-import { changeRecords, deleteRecords, readRecords } from './draft-database'
 
 // The text of every composer that this window has shown. It lives here and not in a view, so that a send that fails can give
 // it back wherever the user is by then, and so that a key press draws nothing but the editor.

@@ -1,10 +1,10 @@
+import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
 import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { reportRefusedFiles } from '../../attachments/attach-files'
-import { changeRecords, deleteRecords, readRecords } from './draft-database'
 
 // The attachments of a draft outlive the page as its text does, and every window shows the same ones.
 

@@ -12,6 +12,7 @@ import { RowDescription } from './row-description'
 import { type Suggestion, SuggestionList, type SuggestionListProps } from './suggestion-list'
 import { useComposerDirectory } from './use-composer-directory'
 import { useMentionSearch } from './use-mention-search'
+import { useOpenFiles } from './use-open-files'
 
 const agentsWithoutQuery = 5
 
@@ -20,7 +21,10 @@ type FileMentionAutocompleteProps = SuggestionListProps & { onAgentSelect(name: 
 export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSelect, ...list }: FileMentionAutocompleteProps) {
   const { t } = useI18n()
   const allAgents = useConfigStore((state) => state.agents)
-  const { results, isSearching } = useMentionSearch(useComposerDirectory(), searchQuery)
+  const directory = useComposerDirectory()
+  const openFiles = useOpenFiles(directory, searchQuery)
+  const { results: found, isSearching } = useMentionSearch(directory, searchQuery)
+  const results = [...openFiles, ...found.filter(({ path }) => !openFiles.some((open) => open.path === path))]
   const hasQuery = searchQuery.trim() !== ''
   const agents = useMemo(() => {
     // A description only counts by the beginnings of its words: almost any few letters resemble some long text.
@@ -48,6 +52,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
     })),
     ...results.map((entry): Suggestion => ({
       key: `${entry.kind} ${entry.path}`,
+      group: openFiles.includes(entry) ? 'open' : undefined,
       render: (isSelected) => (
         <>
           {entry.kind === 'directory' ? (

@@ -1,4 +1,4 @@
-// What belongs to a draft and is too large for local storage. Nothing here rejects: where the browser keeps nothing, it
+// What belongs to drafts of all kinds and is too large for local storage. Nothing here rejects: where the browser keeps nothing, it
 // lasts as long as the page.
 
 const storeName = 'records'
@@ -29,7 +29,7 @@ async function transact<Result>(mode: IDBTransactionMode, work: (store: IDBObjec
     })
     return result
   } catch (error) {
-    console.warn('[ChatInput] The browser did not keep a part of the draft:', error)
+    console.warn('The browser did not keep a part of a draft:', error)
     return null
   }
 }
@@ -41,11 +41,14 @@ export async function readRecords<Item>(owner: string): Promise<Item[]> {
   return ((await transact('readonly', (store) => store.getAll(allOf(owner))))?.result ?? []) as Item[]
 }
 
-export async function changeRecords(owner: string, added: readonly { id: string }[], removedIds: readonly string[] = []): Promise<void> {
-  await transact('readwrite', (store) => {
+/** Answers whether the browser has kept it. */
+export async function changeRecords(owner: string, added: readonly { id: string }[], removedIds: readonly string[] = []): Promise<boolean> {
+  const isKept = await transact('readwrite', (store) => {
     for (const id of removedIds) store.delete([owner, id])
     for (const item of added) store.put(item, [owner, item.id])
+    return true
   })
+  return isKept === true
 }
 
 export async function deleteRecords(owner: string): Promise<void> {

@@ -1,0 +1,105 @@
+import type { Page } from '@playwright/test'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, openWindow, test } from './workspace'
+
+// The tree beside the chat shows what is on the disk, whoever changes it.
+
+const row = (page: Page, name: string) => page.getByRole('treeitem', { name })
+const nameField = (page: Page) => page.getByRole('textbox', { name: 'Name' })
+
+async function openTree(page: Page): Promise<void> {
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Choose a project' }).click()
+  await page.getByRole('option', { name: 'harbor' }).click()
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).click()
+  await expect(row(page, 'README.md')).toBeVisible()
+}
+
+test('follows other programs, and opens again as it was left', async ({ page, workspace: { project } }) => {
+  await mkdir(join(project, 'src/deep'), { recursive: true })
+  await writeFile(join(project, '.gitignore'), 'build\n')
+  await mkdir(join(project, 'build'))
+  await openTree(page)
+  await row(page, 'src').click()
+  await row(page, 'deep').click()
+  await expect(row(page, 'build')).toBeHidden()
+
+  await writeFile(join(project, 'src/deep/new.ts'), '')
+  await expect(row(page, 'new.ts')).toBeVisible()
+  await rename(join(project, 'src/deep/new.ts'), join(project, 'src/other.ts'))
+  await expect(row(page, 'new.ts')).toBeHidden()
+  await page.reload()
+  await expect(row(page, 'other.ts New')).toBeVisible()
+  await rm(join(project, 'src'), { recursive: true })
+  await expect(row(page, 'src')).toBeHidden()
+})
+
+test('files are made, renamed and deleted with the keyboard, and never replace another', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  const { project } = workspace
+  await openTree(page)
+  await page.getByRole('button', { name: 'New file' }).press('Enter')
+  await nameField(page).fill('README.md')
+  await nameField(page).press('Enter')
+  await expect(page.getByRole('alert')).toHaveText('There is already something called “README.md” in harbor.')
+  expect(await readFile(join(project, 'README.md'), 'utf8')).toBe('# Harbor\n')
+  await nameField(page).fill('plan.md')
+  await nameField(page).press('Enter')
+  await expect(page.getByRole('tab', { name: 'plan.md' })).toBeVisible()
+
+  const tree = page.getByRole('tree')
+  await expect(tree).toBeFocused()
+  await tree.press('F2')
+  // Only the name is selected, not its ending.
+  await nameField(page).pressSequentially('notes')
+  await nameField(page).press('Enter')
+  await expect(page.getByRole('tab', { name: 'notes.md' })).toBeVisible()
+  expect([existsSync(join(project, 'plan.md')), existsSync(join(project, 'notes.md'))]).toEqual([false, true])
+
+  await expect(tree).toBeFocused()
+  await tree.press('Delete')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(false)
+  await expect(page.getByRole('tab', { name: 'notes.md' })).toBeHidden()
+  await page.getByRole('button', { name: 'New file' }).press('Enter')
+  await expect(nameField(page)).toHaveValue('')
+})
+
+test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  const { project } = workspace
+  await mkdir(join(project, 'docs'))
+  await openTree(page)
+  const dataTransfer = await page.evaluateHandle(() => {
+    const transfer = new DataTransfer()
+    for (const name of ['README.md', 'added.txt']) transfer.items.add(new File(['dropped'], name))
+    return transfer
+  })
+  await row(page, 'README.md').dispatchEvent('drop', { dataTransfer })
+  const question = page.getByRole('dialog')
+  await expect(question.getByRole('listitem')).toHaveText(['README.md'])
+  expect(await readFile(join(project, 'added.txt'), 'utf8')).toBe('dropped')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(await readFile(join(project, 'README.md'), 'utf8')).toBe('# Harbor\n')
+
+  await row(page, 'added.txt').dragTo(row(page, 'docs'))
+  expect(existsSync(join(project, 'added.txt'))).toBe(true)
+  await question.getByRole('button', { name: 'Move' }).click()
+  await expect(row(page, 'added.txt')).toBeHidden()
+  expect(existsSync(join(project, 'docs/added.txt'))).toBe(true)
+})
+
+test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, 'boats.ts'), 'const anchor = 1\n  const second = anchor\n')
+  await openTree(page)
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('boat')
+  await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/boats\.ts/])
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('anchor')
+  const places = page.getByRole('region', { name: 'Text in files' }).getByRole('button')
+  await expect(places).toHaveText([/const anchor = 1/, /const second = anchor/])
+  await page.getByRole('searchbox', { name: 'Search files' }).press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('tab', { name: 'boats.ts' })).toBeVisible()
+})

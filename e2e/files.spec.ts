@@ -1,0 +1,136 @@
+import type { Page } from '@playwright/test'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expectNoBarriers } from './barriers'
+import { expect, openWindow, test, type Workspace } from './workspace'
+
+// Files beside the chat, from the answer that names one to the text on the disk.
+
+const editorOf = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+const row = (page: Page, name: string) => page.getByRole('treeitem', { name })
+
+/** At a chat of the project, with its files beside it. */
+async function openFiles(page: Page, { agent }: Workspace): Promise<string> {
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).click()
+  return session
+}
+
+async function typeAtStart(page: Page, name: string, text: string): Promise<void> {
+  await editorOf(page, name).click()
+  await page.keyboard.press('ControlOrMeta+Home')
+  await page.keyboard.type(text)
+}
+
+test('an answer leads to the line it names, and a change there is saved in the form of the file', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession()
+  await agent.show(session, 'markdown')
+  await agent.idle(session)
+  const file = join(project, 'morvalen-demo/recipes/scale.mjs')
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  const [first, second, third] = ['\uFEFFconst one = 1', 'const two = 2', 'const three = 3']
+  await writeFile(file, [first, second, third, ''].join('\r\n'))
+
+  await openWindow(page, session)
+  await page.getByText('morvalen-demo/recipes/scale.mjs:3').click()
+  await expect(editorOf(page, 'scale.mjs')).toBeFocused()
+  await page.keyboard.type('export ')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe([first, second, `export ${third}`, ''].join('\r\n'))
+  await expectNoBarriers(page.getByRole('region', { name: 'Right panel' }))
+})
+
+test('unsaved text survives a change by somebody else, a reload and a deletion, and the user decides', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/404 \(Not Found\)/, /409 \(Conflict\)/)
+  const file = join(workspace.project, 'README.md')
+  await openFiles(page, workspace)
+  await row(page, 'README.md').dblclick()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await typeAtStart(page, 'README.md', 'Mine. ')
+  await writeFile(file, 'Theirs.\n')
+  const changed = page.getByText('was changed on the disk')
+  await expect(changed).toBeVisible()
+  await page.reload()
+  await expect(changed).toBeVisible()
+  await expect(editorOf(page, 'README.md')).toContainText('Mine. # Harbor')
+
+  await page.getByRole('button', { name: 'Load from disk' }).click()
+  await expect(editorOf(page, 'README.md')).toContainText('Theirs.')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(changed).toBeVisible()
+  expect(await readFile(file, 'utf8')).toBe('Theirs.\n')
+  await page.getByRole('button', { name: 'Keep mine' }).click()
+  await expect.poll(() => readFile(file, 'utf8')).toBe('Mine. # Harbor\n')
+
+  await typeAtStart(page, 'README.md', 'Again. ')
+  await rm(file)
+  await page.getByRole('button', { name: 'Save it again' }).click()
+  await expect.poll(() => readFile(file, 'utf8').catch(() => null)).toBe('Again. Mine. # Harbor\n')
+})
+
+test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {
+  await writeFile(join(workspace.project, 'boats.ts'), 'const last = 1\n')
+  const session = await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await editorOf(page, 'boats.ts').click()
+  await page.keyboard.press('ControlOrMeta+End')
+
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await typeAtStart(other, 'boats.ts', '// first\n')
+  await other.keyboard.press('ControlOrMeta+s')
+  await expect(editorOf(page, 'boats.ts')).toContainText('first')
+  await page.bringToFront()
+  await page.keyboard.type('// end')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect.poll(() => readFile(join(workspace.project, 'boats.ts'), 'utf8')).toBe('// first\nconst last = 1\n// end')
+})
+
+test('text is saved when the user turns away, and a file that refuses it keeps its tab open', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/507/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await page.getByRole('textbox', { name: 'Message', exact: true }).click()
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+
+  await page.route('**/api/fs/write*', (route) => route.fulfill({ status: 507, json: { error: 'The disk is full.' } }))
+  await typeAtStart(page, 'boats.ts', 'more ')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect(page.getByRole('alert')).toContainText('The disk is full.')
+  await page.getByRole('tab', { name: 'boats.ts' }).getByRole('button', { name: /Close/ }).click()
+  const question = page.getByRole('dialog')
+  await expect(question).toContainText('The disk is full.')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await page.unroute('**/api/fs/write*')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
+})
+
+test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
+  const { project } = workspace
+  const text = '# Guide\n\nSee [the boats](boats.ts). Boats again. ![far](https://example.com/a.png) <img src="https://example.com/b.png">\n'
+  await writeFile(join(project, 'guide.md'), text)
+  await writeFile(join(project, 'boats.ts'), 'export function sail() {}\n')
+  const requests: string[] = []
+  page.on('request', (request) => requests.push(new URL(request.url()).hostname))
+  await openFiles(page, workspace)
+  await row(page, 'guide.md').dblclick()
+  await page.getByRole('heading', { name: 'Guide' }).click()
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.keyboard.type('boats')
+  await expect(page.getByRole('search').getByRole('status')).toHaveText('1/2')
+  await page.keyboard.press('Escape')
+  await page.getByRole('link', { name: 'the boats' }).click()
+  await editorOf(page, 'boats.ts').click()
+  await page.keyboard.press('ControlOrMeta+Shift+o')
+  await expect(page.getByRole('option', { name: /sail/ })).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
+  expect(requests.filter((host) => host !== 'localhost')).toEqual([])
+})

@@ -1,0 +1,31 @@
+import { useEffect, useMemo } from 'react'
+import { useFilesViewTabsStore } from '../../../files/tabs/files-view-tabs-store'
+import { isPathWithin, normalizePath, pathBaseName, relativePath } from '../../../lib/paths'
+import { getRuntimeApis } from '../../../runtime/apis'
+import { isFileSystemError } from '../../../runtime/files/files-api'
+import { type MentionFileEntry, normalizeFileQuery } from './mention-results'
+
+const mostFiles = 6
+
+/** The files that are open beside the chat and fit what is typed, the one on screen first: people mostly mean these. */
+export function useOpenFiles(directory: string | undefined, typed: string): MentionFileEntry[] {
+  const state = useFilesViewTabsStore(({ byRoot }) => byRoot[normalizePath(directory)])
+  const query = normalizeFileQuery(typed).toLowerCase()
+  const entries = useMemo(() => {
+    const paths = [state?.selectedPath, ...(state?.openPaths.toReversed() ?? [])].filter((path) => path != null)
+    return [...new Set(paths)].filter((path) => isPathWithin(path, directory)).map((path): MentionFileEntry => {
+      return { kind: 'file', name: pathBaseName(path), path, relativePath: relativePath(path, directory) }
+    })
+  }, [directory, state])
+
+  useEffect(() => {
+    // What was deleted meanwhile is nothing to mention.
+    for (const { path } of entries.slice(0, mostFiles)) {
+      getRuntimeApis()?.files?.statFile?.(path, { directory }).catch((error: unknown) => {
+        const isGone = isFileSystemError(error) && error.reason === 'not-found'
+        if (directory && isGone) useFilesViewTabsStore.getState().removeUnselectedOpenPath(directory, path)
+      })
+    }
+  }, [directory, entries])
+  return entries.filter(({ relativePath: path }) => path.toLowerCase().includes(query)).slice(0, mostFiles)
+}

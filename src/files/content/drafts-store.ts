@@ -1,0 +1,191 @@
+import { useCallback } from 'react'
+import { create } from 'zustand'
+import type { FileVersion } from '../../contract/files'
+import { createMessageId } from '../../lib/message-id'
+import { isPathWithin, normalizePath, pathComparisonKey } from '../../lib/paths'
+import { changeRecords, readRecords } from '../../runtime/draft-database'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerPageHideFlush } from '../../runtime/storage'
+import { readText, writeText } from '../../sessions/browser-storage'
+import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
+import type { TextForm } from './text-form'
+
+// What was typed into files and not saved. It lives here and not in an editor, by server and path, and outlives the page: there is a
+// draft exactly while a file has unsaved text.
+
+export type FileDraft = {
+  runtimeKey: string
+  path: string
+  /** As editors hold it: see `readText`. */
+  text: string
+  form: TextForm
+  /** The file that the text was made from. A save writes over nothing else. Missing on hosts that don't tell. */
+  version?: FileVersion
+  changedAt: number
+}
+
+export type FileDraftChange = Pick<FileDraft, 'text' | 'form' | 'version'>
+
+export const useFileDraftsStore = create<{ drafts: ReadonlyMap<string, FileDraft> }>()(() => ({ drafts: new Map() }))
+
+function keyOf(path: string, runtimeKey = getRuntimeKey()): string {
+  return JSON.stringify([runtimeKey, pathComparisonKey(path)])
+}
+
+export function getFileDraft(path: string): FileDraft | undefined {
+  return useFileDraftsStore.getState().drafts.get(keyOf(path))
+}
+
+export function useFileDraft(path: string): FileDraft | undefined {
+  return useFileDraftsStore(useCallback(({ drafts }) => drafts.get(keyOf(path)), [path]))
+}
+
+export function setFileDraft(path: string, { text, form, version }: FileDraftChange): void {
+  const runtimeKey = getRuntimeKey()
+  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, form, version, changedAt: Date.now() })
+}
+
+/** After a save only what was typed meanwhile is still unsaved. The window may show another server by then. */
+export function settleSavedDraft({ runtimeKey, path, text }: FileDraft, version: FileVersion | undefined): void {
+  const key = keyOf(path, runtimeKey)
+  const typed = useFileDraftsStore.getState().drafts.get(key)
+  if (typed) replace(key, typed.text === text ? null : { ...typed, version })
+}
+
+export function dropFileDraft(path: string): void {
+  replace(keyOf(path), null)
+}
+
+/** Of a file or of all below a folder. */
+export function dropFileDraftsWithin(path: string): void {
+  for (const [key] of draftsWithin(path, getRuntimeKey())) replace(key, null)
+}
+
+export function hasFileDraftsWithin(path: string): boolean {
+  return draftsWithin(path, getRuntimeKey()).length > 0
+}
+
+function draftsWithin(path: string, runtimeKey: string): [key: string, draft: FileDraft][] {
+  const { drafts } = useFileDraftsStore.getState()
+  return [...drafts].filter(([, draft]) => draft.runtimeKey === runtimeKey && isPathWithin(draft.path, path))
+}
+
+function replace(key: string, draft: FileDraft | null): void {
+  const { drafts } = useFileDraftsStore.getState()
+  const held = drafts.get(key)
+  if (!draft && !held) return
+  const changed = new Map(drafts)
+  if (draft) changed.set(key, draft)
+  else changed.delete(key)
+  useFileDraftsStore.setState({ drafts: changed })
+  unstored.add(key)
+  if (!draft && held) dropped.set(key, held.changedAt)
+  saveSoon(draft?.text.length ?? 0)
+}
+
+onWorkspacePathMoved(({ runtimeKey, from, to }) => {
+  for (const [key, draft] of draftsWithin(from, runtimeKey)) {
+    const path = remapMovedPath(draft.path, from, to)!
+    replace(key, null)
+    replace(keyOf(path, runtimeKey), { ...draft, path })
+  }
+})
+
+// ---- the browser's storage
+
+/** Two windows may hold different texts for one file: each has a record of its own, which it finds again after a reload. */
+type StoredDraft = FileDraft & { id: string; key: string }
+type DropNotice = { key: string; changedAt: number | undefined }
+
+const owner = 'files'
+/** A crash costs the typing of so many milliseconds. */
+const saveDelay = 250
+/** Writing megabytes takes its time, and must not come between the keys. */
+const longText = 100_000
+const longTextSaveDelay = 1_500
+
+const tabId = nameTab()
+const idOf = (key: string) => `${tabId} ${key}`
+
+/** Drafts that have changed since the browser last took them. */
+const unstored = new Set<string>()
+/** When those were typed that are gone, and the records of other windows that some were taken from. */
+const dropped = new Map<string, number>()
+const takenOver = new Map<string, string>()
+let saveTimer: ReturnType<typeof setTimeout> | undefined
+let isRefused = false
+
+function nameTab(): string {
+  const name = readText('morvalen.fileDrafts.tab', 'sessionStorage') ?? createMessageId('tab')
+  writeText('morvalen.fileDrafts.tab', name, 'sessionStorage')
+  return name
+}
+
+function saveSoon(length: number): void {
+  if (length >= longText) {
+    clearTimeout(saveTimer)
+    saveTimer = setTimeout(saveDrafts, longTextSaveDelay)
+  } else saveTimer ??= setTimeout(saveDrafts, saveDelay)
+}
+
+async function saveDrafts(): Promise<void> {
+  clearTimeout(saveTimer)
+  saveTimer = undefined
+  const keys = [...unstored]
+  if (keys.length === 0) return
+  const { drafts } = useFileDraftsStore.getState()
+  const records = keys.flatMap((key): StoredDraft[] => (drafts.has(key) ? [{ id: idOf(key), key, ...drafts.get(key)! }] : []))
+  const gone = keys.filter((key) => !drafts.has(key))
+  const goneIds = gone.flatMap((key) => [idOf(key), takenOver.get(key)]).filter((id) => id !== undefined)
+  isRefused = !(await changeRecords(owner, records, goneIds))
+  if (isRefused) return
+  const now = useFileDraftsStore.getState().drafts
+  for (const key of keys) if (now.get(key) === drafts.get(key)) unstored.delete(key)
+  for (const key of gone) {
+    // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
+    otherWindows?.postMessage({ key, changedAt: dropped.get(key) } satisfies DropNotice)
+    dropped.delete(key)
+    takenOver.delete(key)
+  }
+}
+
+registerPageHideFlush(() => void saveDrafts())
+
+globalThis.window?.addEventListener('beforeunload', (event) => {
+  const { drafts } = useFileDraftsStore.getState()
+  // What the browser doesn't keep would go with the page: it asks first.
+  if (isRefused && [...unstored].some((key) => drafts.has(key))) event.preventDefault()
+})
+
+async function loadStoredDrafts(): Promise<void> {
+  const stored = new Map<string, FileDraft>()
+  // This window's own record counts, else the newest.
+  const records = (await readRecords<StoredDraft>(owner)).sort((one, other) => one.changedAt - other.changedAt)
+  for (const { id, key, ...draft } of [...records, ...records.filter((record) => record.id === idOf(record.key))]) {
+    if (unstored.has(key)) continue
+    stored.set(key, draft)
+    if (id === idOf(key)) takenOver.delete(key)
+    else takenOver.set(key, id)
+  }
+  if (stored.size > 0) useFileDraftsStore.setState(({ drafts }) => ({ drafts: new Map([...stored, ...drafts]) }))
+}
+
+/** Once it has settled, this store also knows what an earlier page left. Wait for it before a file is shown. */
+export const storedFileDrafts = loadStoredDrafts()
+
+// What was saved in one window is no unsaved text in another that has the same.
+const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-file-drafts')
+otherWindows?.addEventListener('message', ({ data: { key, changedAt } }: MessageEvent<DropNotice>) => {
+  const { drafts } = useFileDraftsStore.getState()
+  const own = drafts.get(key)
+  if (!own) return
+  if (own.changedAt === changedAt) {
+    const others = new Map(drafts)
+    others.delete(key)
+    useFileDraftsStore.setState({ drafts: others })
+  } else {
+    // Its record may have gone with the other one's.
+    unstored.add(key)
+    saveSoon(own.text.length)
+  }
+})

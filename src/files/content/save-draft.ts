@@ -1,0 +1,82 @@
+import type { FileVersion } from '../../contract/files'
+import { isPathWithin, relativePath } from '../../lib/paths'
+import { translateNow } from '../../i18n/translate-now'
+import { isFileSystemError } from '../../runtime/files/files-api'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
+import { requestGitRefresh } from '../../sync/events/git-refresh'
+import { placeAfterMoves } from '../tabs/workspace-path-moves'
+import { getFileDraft, settleSavedDraft } from './drafts-store'
+import { getFilesApi } from './files-of-window'
+import { writeText } from './text-form'
+
+export type SaveOutcome =
+  /** The file holds the text that the draft had when this was called; `text` is that text. */
+  | { status: 'saved'; text: string; version?: FileVersion }
+  /** There was no unsaved text. */
+  | { status: 'unchanged' }
+  /** Somebody else has changed the file since its text was loaded. Nothing was written. */
+  | { status: 'changed' }
+  /** The file was deleted, or renamed by another program. Nothing was written. */
+  | { status: 'missing' }
+  | { status: 'failed'; message: string | undefined }
+
+type SaveOptions = {
+  /** The user has seen that the file is another one, or gone, and wants their own text. */
+  overwrite?: boolean
+}
+
+const savings = new Map<string, Promise<unknown>>()
+
+/** Writes the unsaved text of a file. Never fails; whatever happens the draft stays until its text is on the disk. */
+export async function saveFileDraft(directory: string, named: string, options: SaveOptions = {}): Promise<SaveOutcome> {
+  const runtime = captureRuntime()
+  const path = await placeAfterMoves(named)
+  // The next one has to know which version this one makes.
+  const saving = (savings.get(path) ?? Promise.resolve()).then(async () => {
+    try {
+      runtime.assertCurrent()
+      return await write(path, options)
+    } catch (error) {
+      return describeRefusal(error)
+    }
+  })
+  savings.set(path, saving)
+  const outcome = await saving
+  if (savings.get(path) === saving) savings.delete(path)
+  if (outcome.status === 'saved' && isPathWithin(path, directory)) requestGitRefresh({ directory, paths: [relativePath(path, directory)] })
+  return outcome
+}
+
+async function write(path: string, { overwrite = false }: SaveOptions): Promise<SaveOutcome> {
+  const draft = getFileDraft(path)
+  if (!draft) return { status: 'unchanged' }
+  const { text, form } = draft
+  const expected = overwrite ? undefined : draft.version
+  const version = await writeContent(path, writeText(text, form), expected)
+  settleSavedDraft(draft, version)
+  return { status: 'saved', text, version }
+}
+
+async function writeContent(path: string, content: string, expected: FileVersion | undefined): Promise<FileVersion | undefined> {
+  const { readFile, writeFile } = getFilesApi() ?? {}
+  if (!writeFile) throw new Error(translateNow('filesView.toast.savingNotSupported'))
+  try {
+    const { success, version } = await writeFile(path, content, { expected })
+    if (!success) throw new Error(translateNow('filesView.toast.writeFileFailed'))
+    return version
+  } catch (error) {
+    if (!isFileSystemError(error) || error.reason !== 'changed') throw error
+    // An earlier try may have arrived although its answer was lost.
+    const found = await readFile?.(path, { fresh: true })
+    if (found?.content !== content) throw error
+    return found.version
+  }
+}
+
+function describeRefusal(error: unknown): SaveOutcome {
+  const reason = isFileSystemError(error) ? error.reason : undefined
+  if (reason === 'changed') return { status: 'changed' }
+  if (reason === 'not-found') return { status: 'missing' }
+  return { status: 'failed', message: describeFailure(error) }
+}

@@ -1,0 +1,8 @@
+import { registerContextSurface, registerFileTree } from '../shell/context-panel/context-surface-views'
+import { registerWindowDialog } from '../shell/window-parts'
+
+// What files add to the main window.
+
+registerContextSurface('file', { load: () => import('./view/files-view').then((module) => module.FilesView), bodies: 'shared' })
+registerFileTree({ load: () => import('./tree/file-tree').then((module) => module.SidebarFilesTree) })
+registerWindowDialog(() => import('./content/unsaved-files-dialog').then((module) => module.UnsavedFilesDialog))

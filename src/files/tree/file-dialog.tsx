@@ -1,0 +1,111 @@
+import { useRef, useState, type FormEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { FilesApi } from '../../runtime/files/files-api'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Input } from '../../ui/input'
+import { Spinner } from '../../ui/spinner'
+import { hasFileDraftsWithin } from '../content/drafts-store'
+import { createFile, createFolder, deleteNode, nameFolder, renameNode } from './file-operations'
+import type { TreeScope } from './folder-listings'
+import type { TreeNode } from './tree-rows'
+
+export type FileDialogRequest = {
+  /** In the folder `node`, or with `node` itself. */
+  kind: 'createFile' | 'createFolder' | 'rename' | 'delete'
+  node: TreeNode
+}
+
+type FileDialogProps = {
+  request: FileDialogRequest
+  isOpen: boolean
+  files: FilesApi
+  scope: TreeScope
+  onClose(): void
+  /** Where the focus goes then. */
+  findFocus(): HTMLElement | null
+}
+
+/** Asks for a name, or before something is deleted. It stays open with what went wrong. */
+export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }: FileDialogProps) {
+  const { t } = useI18n()
+  const { kind, node } = request
+  const inputRef = useRef<HTMLInputElement>(null)
+  const cancelRef = useRef<HTMLButtonElement>(null)
+  const [name, setName] = useState(kind === 'rename' ? node.name : '')
+  const [complaint, setComplaint] = useState<string | null>(null)
+  const [isSubmitting, setSubmitting] = useState(false)
+  const isDeleting = kind === 'delete'
+
+  const run = () => {
+    const typed = name.trim()
+    if (kind === 'createFile') return createFile(files, scope, node.path, typed)
+    if (kind === 'createFolder') return createFolder(files, scope, node.path, typed)
+    return isDeleting ? deleteNode(files, scope, node) : renameNode(files, scope, node, typed)
+  }
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (isSubmitting || (!isDeleting && !name.trim())) return
+    setSubmitting(true)
+    const failure = await run()
+    setSubmitting(false)
+    setComplaint(failure)
+    if (failure === null) onClose()
+    else inputRef.current?.select()
+  }
+
+  const texts = isDeleting ? (node.type === 'directory' ? 'deleteFolder' : 'deleteFile') : kind
+  const description = isDeleting
+    ? t(`sidebarFilesTree.dialog.${node.type === 'directory' ? 'deleteFolder' : 'deleteFile'}.description`)
+    : kind !== 'rename' && t('sidebarFilesTree.dialog.create.description', { path: nameFolder(scope.root, node.path) })
+  return (
+    <Dialog open={isOpen} onOpenChange={(open) => !open && !isSubmitting && onClose()}>
+      <DialogContent className="max-w-md" initialFocus={isDeleting ? cancelRef : inputRef} finalFocus={findFocus}>
+        <form className="contents" onSubmit={submit}>
+          <DialogHeader>
+            <DialogTitle className="wrap-anywhere">{t(`sidebarFilesTree.dialog.${texts}.title`, { name: node.name })}</DialogTitle>
+            {description && <DialogDescription className="wrap-anywhere">{description}</DialogDescription>}
+          </DialogHeader>
+          {isDeleting && hasFileDraftsWithin(node.path) && (
+            <p className="text-warning">{t('sidebarFilesTree.dialog.delete.unsaved')}</p>
+          )}
+          {!isDeleting && (
+            <Input
+              ref={inputRef}
+              value={name}
+              aria-label={t('sidebarFilesTree.dialog.name')}
+              placeholder={t('sidebarFilesTree.dialog.name')}
+              aria-invalid={complaint !== null}
+              onChange={(event) => {
+                setName(event.target.value)
+                setComplaint(null)
+              }}
+              onFocus={({ currentTarget }) => selectStem(currentTarget, node)}
+            />
+          )}
+          {complaint && <p role="alert" className="wrap-anywhere text-error">{complaint}</p>}
+          <DialogFooter>
+            <Button ref={cancelRef} variant="outline" size="sm" disabled={isSubmitting} onClick={onClose}>
+              {t('dialog.common.actions.cancel')}
+            </Button>
+            <Button
+              type="submit"
+              size="sm"
+              variant={isDeleting ? 'destructive' : 'default'}
+              disabled={isSubmitting || (!isDeleting && !name.trim())}
+            >
+              {isSubmitting && <Spinner className="size-3.5" />}
+              {t(`sidebarFilesTree.dialog.${kind === 'createFile' || kind === 'createFolder' ? 'create' : kind}`)}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Who renames a file seldom means its ending. */
+function selectStem(input: HTMLInputElement, { name, type }: TreeNode): void {
+  const dot = name.lastIndexOf('.')
+  input.setSelectionRange(0, type === 'file' && dot > 0 && input.value === name ? dot : input.value.length)
+}

@@ -1,0 +1,128 @@
+import { translateNow } from '../../i18n/translate-now'
+import { isPathWithin, parentDirectory, pathBaseName, relativePath } from '../../lib/paths'
+import { isFileSystemError, type FilesApi } from '../../runtime/files/files-api'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
+import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
+import { useUIStore } from '../../shell/ui-store'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { dropFileDraftsWithin } from '../content/drafts-store'
+import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { listFolder, type TreeScope } from './folder-listings'
+import { moveWorkspacePath } from './move-workspace-path'
+import type { TreeNode } from './tree-rows'
+
+// What the tree does to files. Where a name is asked for, the answer is what is wrong with it, or null when all went well.
+
+export function joinPath(folder: string, name: string): string {
+  return folder.endsWith('/') ? folder + name : `${folder}/${name}`
+}
+
+/** The folder as people know it: from the workspace on. */
+export function nameFolder(root: string, path: string): string {
+  return path === root ? pathBaseName(root) : relativePath(path, root)
+}
+
+function checkName(name: string): string | null {
+  return /[/\\]/.test(name) || name === '.' || name === '..' ? translateNow('sidebarFilesTree.toast.nameHasSlash') : null
+}
+
+function describeConflict({ root }: TreeScope, folder: string, name: string): string {
+  return translateNow('sidebarFilesTree.toast.nameTaken', { name, folder: nameFolder(root, folder) })
+}
+
+function describeOrExcuse(error: unknown): string {
+  return describeFailure(error) ?? translateNow('sidebarFilesTree.toast.operationFailed')
+}
+
+export async function createFile(files: FilesApi, scope: TreeScope, folder: string, name: string): Promise<string | null> {
+  const path = joinPath(folder, name)
+  const complaint = checkName(name)
+  if (complaint) return complaint
+  try {
+    // An upload takes the name and makes the file in one step, so nothing is ever emptied by it.
+    await files.uploadFile!(path, new Uint8Array())
+  } catch (error) {
+    const isTaken = isFileSystemError(error) && error.reason === 'already-exists'
+    return isTaken ? describeConflict(scope, folder, name) : describeOrExcuse(error)
+  }
+  await listFolder(scope, folder, { isChanged: true })
+  useUIStore.getState().openContextFile(scope.root, path)
+  return null
+}
+
+export async function createFolder(files: FilesApi, scope: TreeScope, folder: string, name: string): Promise<string | null> {
+  const complaint = checkName(name)
+  if (complaint) return complaint
+  try {
+    const { entries } = await files.listDirectory(folder)
+    // Making a folder that is there already counts as a success.
+    if (entries.some((entry) => entry.name === name)) return describeConflict(scope, folder, name)
+    await files.createDirectory(joinPath(folder, name))
+  } catch (error) {
+    return describeOrExcuse(error)
+  }
+  await listFolder(scope, folder, { isChanged: true })
+  return null
+}
+
+export async function renameNode(files: FilesApi, scope: TreeScope, { path }: TreeNode, name: string): Promise<string | null> {
+  const folder = parentDirectory(path) ?? scope.root
+  const complaint = checkName(name)
+  if (complaint || name === pathBaseName(path)) return complaint
+  const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
+  if (outcome.status === 'conflict') return describeConflict(scope, folder, name)
+  if (outcome.status === 'failed') return outcome.reason ?? translateNow('sidebarFilesTree.toast.operationFailed')
+  await listFolder(scope, folder, { isChanged: true })
+  return null
+}
+
+export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: TreeNode): Promise<string | null> {
+  try {
+    await files.delete!(path)
+  } catch (error) {
+    // Somebody else was quicker.
+    if (!isFileSystemError(error) || error.reason !== 'not-found') return describeOrExcuse(error)
+  }
+  // In this order: a tab that closes asks about unsaved text, and saving that would bring the file back.
+  dropFileDraftsWithin(path)
+  closeTabsWithin(path)
+  const tabs = useFilesViewTabsStore.getState()
+  tabs.removeOpenPathsByPrefix(scope.root, path)
+  tabs.removeExpandedPathsByPrefix(scope.root, path)
+  await listFolder(scope, parentDirectory(path) ?? scope.root, { isChanged: true })
+  return null
+}
+
+function closeTabsWithin(path: string): void {
+  const { contextPanelByDirectory, closeContextPanelTabs } = useUIStore.getState()
+  for (const [directory, { tabs }] of Object.entries(contextPanelByDirectory)) {
+    const closed = tabs.filter((tab) => isFileTab(tab) && isPathWithin(tab.targetPath, path))
+    if (closed.length > 0) closeContextPanelTabs(directory, closed.map(({ id }) => id))
+  }
+}
+
+/** Where a dragged file or folder would go; null when it is there already, or can't go there. */
+export function findMoveTarget(dragged: TreeNode, folder: string): string | null {
+  if (parentDirectory(dragged.path) === folder) return null
+  return dragged.type === 'directory' && isPathWithin(folder, dragged.path) ? null : folder
+}
+
+/** Asks first, unless the user has switched that off: a slip of the mouse is enough to move a folder. */
+export async function moveNode(files: FilesApi, scope: TreeScope, { path, name }: TreeNode, folder: string): Promise<void> {
+  const runtime = captureRuntime()
+  const from = parentDirectory(path) ?? scope.root
+  const isConfirmed = !useUIStore.getState().confirmFileTreeMove || (await confirmQuestion.ask({
+    title: translateNow('sidebarFilesTree.dialog.move.title', { name }),
+    message: translateNow('sidebarFilesTree.dialog.move.description', { from: nameFolder(scope.root, from), to: nameFolder(scope.root, folder) }),
+    action: translateNow('sidebarFilesTree.dialog.move.action'),
+  }))
+  if (!isConfirmed || !runtime.isCurrent()) return
+  const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
+  if (outcome.status !== 'moved') {
+    const description = outcome.status === 'failed' ? outcome.reason : describeConflict(scope, folder, name)
+    toast.error(translateNow('sidebarFilesTree.toast.moveFailed', { name }), { description })
+  }
+  await Promise.all([from, folder].map((changed) => listFolder(scope, changed, { isChanged: true })))
+}

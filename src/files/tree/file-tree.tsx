@@ -1,0 +1,143 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isPathWithin, normalizePath, parentDirectory } from '../../lib/paths'
+import { useChatsRoot } from '../../sessions/chat-scope'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-panel/context-panel'
+import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
+import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
+import { useFilesViewShowGitignored } from '../../shell/file-listing-switches'
+import { useUIStore } from '../../shell/ui-store'
+import type { MenuPlace } from '../../sidebar/sidebar-view-store'
+import { useLastShown } from '../../ui/use-last-shown'
+import { useFilesApi } from '../content/files-of-window'
+import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { FileDialog, type FileDialogRequest } from './file-dialog'
+import { listFolder, selectFolders, useFolderListings, type TreeScope } from './folder-listings'
+import { followFolders } from './follow-disk'
+import { useGitMarks } from './git-marks'
+import type { TreeActions } from './tree-actions'
+import { TreeList } from './tree-list'
+import { flattenFileTree } from './tree-rows'
+import { TreeSearch } from './tree-search'
+import { TreeToolbar } from './tree-toolbar'
+import { useFileTreeUpload } from './use-file-tree-upload'
+
+/** The files of the chat's folder. It follows the disk while it can be seen. */
+export function SidebarFilesTree({ visible }: { visible: boolean }) {
+  const { t } = useI18n()
+  const root = normalizePath(useChatDirectory())
+  // A chat without a project gets its own folder there with its first message.
+  const chatsRoot = normalizePath(useChatsRoot())
+  if (!root || root === chatsRoot) return <p className="m-auto p-6 text-center text-muted-foreground">{t('sidebarFilesTree.empty.noFolder')}</p>
+  return <WorkspaceTree key={root} root={root} visible={visible} />
+}
+
+const noPaths: readonly string[] = []
+
+function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
+  const files = useFilesApi()
+  const respectGitignore = !useFilesViewShowGitignored()
+  const scope = useMemo<TreeScope>(() => ({ root, respectGitignore }), [root, respectGitignore])
+  const treeRef = useRef<HTMLDivElement>(null)
+  const [query, setQuery] = useState('')
+  const [searchOptions, setSearchOptions] = useState({ regex: false, includeHidden: false })
+  const [menu, setMenu] = useState<{ path: string; place: MenuPlace } | null>(null)
+  const [dialog, setDialog] = useState<{ request: FileDialogRequest; count: number } | null>(null)
+  const shownDialog = useLastShown(dialog)
+  const dialogCount = useRef(0)
+
+  const { selectedPath, openPaths } = useOpenFiles(root)
+  const { marks, refreshMarks } = useGitMarks(root)
+  const { shownFolders, ...tree } = useTreeRows(scope, visible, refreshMarks)
+  useRevealed(root, visible ? selectedPath : null)
+
+  const refresh = useCallback((path: string) => listFolder(scope, path, { isChanged: true }), [scope])
+  const upload = useFileTreeUpload({ root, refreshDirectory: refresh })
+  const { pickFiles } = upload
+
+  const actions = useMemo<TreeActions>(() => ({
+    root,
+    files,
+    toggle: (path) => useFilesViewTabsStore.getState().toggleExpandedPath(root, path),
+    select: ({ path }, { pin = false } = {}) => useUIStore.getState().openContextFile(root, path, { preview: !pin }),
+    refresh,
+    refreshAll() {
+      refreshMarks()
+      for (const path of shownFolders.current) void refresh(path)
+    },
+    openDialog: (kind, node) => setDialog({ request: { kind, node }, count: (dialogCount.current += 1) }),
+    setMenu,
+    pickFiles,
+    findTree: () => treeRef.current,
+  }), [root, files, refresh, refreshMarks, shownFolders, pickFiles])
+
+  const isSearching = query.trim() !== ''
+  return (
+    <div data-file-tree className="flex min-h-0 flex-1 flex-col">
+      <TreeToolbar {...{ actions, query, searchOptions, selectedPath }} onQueryChange={setQuery} onSearchOptionsChange={setSearchOptions} />
+      {isSearching && (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <TreeSearch {...{ root, query, selectedPath }} options={{ ...searchOptions, respectGitignore }} />
+        </div>
+      )}
+      <TreeList {...{ ref: treeRef, scope, tree, actions, marks, upload, menu, selectedPath, openPaths }} hidden={isSearching} />
+      {upload.uploadElements}
+      {shownDialog && files && (
+        <FileDialog
+          key={shownDialog.count}
+          request={shownDialog.request}
+          isOpen={dialog !== null}
+          files={files}
+          scope={scope}
+          onClose={() => setDialog(null)}
+          findFocus={actions.findTree}
+        />
+      )}
+    </div>
+  )
+}
+
+/** The panel's tabs say which files are open, and which of them is on screen. */
+function useOpenFiles(root: string): { selectedPath: string | null; openPaths: ReadonlySet<string> } {
+  const panel = useUIStore((state) => state.contextPanelByDirectory[contextPanelDirectoryKey(root)])
+  const zones = useUIStore((state) => state.contextSurfaceZones)
+  return useMemo(() => {
+    const shown = panel && getActiveZoneTab(panel, zones, zoneOfSurface(zones, 'file'))
+    const openPaths = new Set(panel?.tabs.filter(isFileTab).map((tab) => normalizePath(tab.targetPath)))
+    return { selectedPath: shown && isFileTab(shown) ? normalizePath(shown.targetPath) : null, openPaths }
+  }, [panel, zones])
+}
+
+function useTreeRows(scope: TreeScope, visible: boolean, refreshMarks: () => void) {
+  const folders = useFolderListings(selectFolders(scope))
+  const expandedPaths = useFilesViewTabsStore((state) => state.byRoot[scope.root]?.expandedPaths ?? noPaths)
+  const { rows, unlisted } = useMemo(() => {
+    return flattenFileTree({ root: scope.root, folders, expandedPaths: new Set(expandedPaths) })
+  }, [scope, folders, expandedPaths])
+
+  useEffect(() => {
+    if (visible) for (const path of unlisted.toReversed()) void listFolder(scope, path)
+  }, [scope, visible, unlisted])
+
+  const shownFolders = useRef<string[]>([])
+  useEffect(() => {
+    const open = rows.flatMap((row) => (row.kind === 'node' && row.isExpanded ? [row.node.path] : []))
+    shownFolders.current = [scope.root, ...open]
+  }, [scope, rows])
+  useEffect(() => {
+    if (visible) return followFolders(scope, () => shownFolders.current, refreshMarks)
+  }, [scope, visible, refreshMarks])
+
+  return { rows, rootFolder: folders.get(scope.root), shownFolders }
+}
+
+/** Opens the folders around the file on screen, once: the user may close them again. */
+function useRevealed(root: string, path: string | null): void {
+  useEffect(() => {
+    if (!path || !isPathWithin(path, root)) return
+    const folders: string[] = []
+    for (let folder = parentDirectory(path); folder && folder !== root; folder = parentDirectory(folder)) folders.unshift(folder)
+    useFilesViewTabsStore.getState().expandPaths(root, folders)
+  }, [root, path])
+}

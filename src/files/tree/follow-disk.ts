@@ -1,0 +1,85 @@
+import { directoryStatsSchema, fileLimits } from '../../contract/files'
+import { isPathWithin } from '../../lib/paths'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { getFolders, listFolder, type TreeScope } from './folder-listings'
+
+/** A folder's time changes with its entries, whoever changes them: asking for it costs the server next to nothing. */
+const interval = 2_000
+/** Asking must not take more than a tenth of the time, on slow connections either. */
+const restFactor = 9
+
+/**
+ * Lists those of the folders again whose entries have changed: at once, whenever the agent may have changed something or the user
+ * comes back, and every few seconds. `onChange`: something may have changed, in the folders or in a file. Answers how to stop.
+ */
+export function followFolders(scope: TreeScope, getPaths: () => string[], onChange: () => void): () => void {
+  const runtime = captureRuntime()
+  const stopped = new AbortController()
+  const { signal } = stopped
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isLooking = false
+  let seen: ReadonlyMap<string, number> = new Map()
+
+  async function look(): Promise<void> {
+    if (isLooking || document.hidden || signal.aborted || !runtime.isCurrent()) return
+    clearTimeout(timer)
+    isLooking = true
+    const begin = performance.now()
+    try {
+      await listChanged()
+    } catch {
+      // The window tells of a lost connection by itself, and the next look tries again.
+    }
+    isLooking = false
+    if (!signal.aborted) timer = setTimeout(look, Math.max(interval, restFactor * (performance.now() - begin)))
+  }
+
+  async function listChanged(): Promise<void> {
+    const paths = getPaths()
+    const times = await readFolderTimes(paths)
+    if (signal.aborted || !runtime.isCurrent()) return
+    const folders = getFolders(scope)
+    const outdated = paths.filter((path) => {
+      // One that is gone shows in the folder above.
+      const isThere = times.has(path) || path === scope.root
+      return isThere && folders.has(path) && folders.get(path)!.mtimeMs !== times.get(path)
+    })
+    await Promise.all(outdated.map((path) => listFolder(scope, path)))
+    const hasChanged = paths.some((path) => seen.has(path) && seen.get(path) !== times.get(path))
+    seen = times
+    if (hasChanged) onChange()
+  }
+
+  const lookNow = () => {
+    void look()
+    onChange()
+  }
+  const stopHints = onGitRefreshHint(({ directory, paths }) => {
+    if (!isPathWithin(directory, scope.root) && !isPathWithin(scope.root, directory)) return
+    // It hides and shows entries of folders that are as they were.
+    if (paths?.some((path) => path.endsWith('.gitignore'))) for (const path of getPaths()) void listFolder(scope, path, { isChanged: true })
+    lookNow()
+  })
+  document.addEventListener('visibilitychange', lookNow, { signal })
+  window.addEventListener('focus', lookNow, { signal })
+  lookNow()
+  return () => {
+    stopped.abort()
+    stopHints()
+    clearTimeout(timer)
+  }
+}
+
+/** When an entry last came or went in each of these folders. One that is gone is missing. */
+async function readFolderTimes(paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
+  const times = new Map<string, number>()
+  for (let from = 0; from < paths.length; from += fileLimits.directoryStatsPaths) {
+    const body = { paths: paths.slice(from, from + fileLimits.directoryStatsPaths) }
+    const call = { method: 'POST', body, failure: 'Failed to read the folders' }
+    const { results } = await callServer('/api/fs/directory-stats', directoryStatsSchema, call)
+    for (const { path, mtimeMs } of results) if (mtimeMs !== undefined) times.set(path, mtimeMs)
+  }
+  return times
+}

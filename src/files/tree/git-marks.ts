@@ -1,0 +1,82 @@
+import { useMemo, useState } from 'react'
+import type { GitStatus } from '../../contract/git'
+import { getGitStatus } from '../../git/git-api'
+import { isPathWithin } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { readRepository } from '../../sessions/worktrees/read-repository'
+
+// What git says of the files and folders of a tree.
+
+export type FileMark = 'git-added' | 'git-deleted' | 'git-modified'
+export type ChangeCounts = { modified: number; added: number }
+export type GitMarks = {
+  /** By absolute path. */
+  statusByPath: ReadonlyMap<string, FileMark>
+  /** What has changed below a folder. */
+  badgeByDir: ReadonlyMap<string, ChangeCounts>
+}
+
+const noMarks: GitMarks = { statusByPath: new Map(), badgeByDir: new Map() }
+
+type StatusEntry = GitStatus['files'][number]
+
+function markOf({ index, working_dir: working }: StatusEntry): FileMark | null {
+  if (index === 'A' || working === '?') return 'git-added'
+  if (index === 'D' || working === 'D') return 'git-deleted'
+  return index === 'M' || working === 'M' ? 'git-modified' : null
+}
+
+/** `top`: the folder that the paths of the entries begin at. */
+export function gitStatusDecorations(top: string, entries: readonly StatusEntry[]): GitMarks {
+  const statusByPath = new Map<string, FileMark>()
+  const badgeByDir = new Map<string, ChangeCounts>()
+  for (const entry of entries) {
+    const path = `${top}/${entry.path}`
+    const mark = markOf(entry)
+    if (mark && !statusByPath.has(path)) statusByPath.set(path, mark)
+    const modified = Number(entry.index === 'M' || entry.working_dir === 'M')
+    const added = Number(entry.index === 'A' || entry.working_dir === '?')
+    if (modified + added === 0) continue
+    for (let end = path.lastIndexOf('/'); end >= top.length; end = path.lastIndexOf('/', end - 1)) {
+      const folder = path.slice(0, end)
+      const counts = badgeByDir.get(folder) ?? { modified: 0, added: 0 }
+      counts.modified += modified
+      counts.added += added
+      badgeByDir.set(folder, counts)
+    }
+  }
+  return { statusByPath, badgeByDir }
+}
+
+/** The marks of a workspace, and how to read them. Without a repository there are none. */
+export function useGitMarks(root: string): { marks: GitMarks; refreshMarks: () => void } {
+  const [known, setKnown] = useState({ root, marks: noMarks })
+  const refreshMarks = useMemo(() => createMarksReader(root, (marks) => setKnown({ root, marks })), [root])
+  return { marks: known.root === root ? known.marks : noMarks, refreshMarks }
+}
+
+/** Git takes its time in a large repository: it is asked once more at most, however often something changes meanwhile. */
+function createMarksReader(root: string, tell: (marks: GitMarks) => void): () => void {
+  const runtime = captureRuntime()
+  let isReading = false
+  let isOutdated = false
+  const read = async () => {
+    isOutdated = isReading
+    if (isReading) return
+    isReading = true
+    const marks = await readMarks(root).catch(() => null)
+    isReading = false
+    if (!runtime.isCurrent()) return
+    if (marks) tell(marks)
+    if (isOutdated) void read()
+  }
+  return () => void read()
+}
+
+async function readMarks(root: string): Promise<GitMarks> {
+  const { repository } = await readRepository(root)
+  if (!repository) return noMarks
+  // Where links lead elsewhere, git names the folder otherwise than the workspace does.
+  const top = isPathWithin(root, repository.worktreeRoot) ? repository.worktreeRoot : root
+  return gitStatusDecorations(top, (await getGitStatus(root)).files)
+}

@@ -1,0 +1,55 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { relativePath } from '../../lib/paths'
+import { describeFailure } from '../../sessions/describe-failure'
+import { copyText } from '../../ui/copy-text'
+import { Icon, type IconName } from '../../ui/icons/icon'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { toast } from '../../ui/toast'
+import type { TreeActions } from './tree-actions'
+import type { TreeNode } from './tree-rows'
+
+/** What can be done with a file or folder. */
+export function RowMenuItems({ node, actions }: { node: TreeNode; actions: TreeActions }) {
+  const { t } = useI18n()
+  const { root, files, openDialog } = actions
+  const { rename, delete: remove, uploadFile, downloadFile } = files ?? {}
+  const copy = async (path: string) => {
+    if (await copyText(path)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
+  }
+  const download = () => {
+    downloadFile?.(node.path).catch((error: unknown) => {
+      toast.error(t('sidebarFilesTree.toast.downloadFailed'), { description: describeFailure(error) })
+    })
+  }
+  return (
+    <>
+      {node.type === 'directory' && (
+        <>
+          {uploadFile && <Item icon="file-add" text={t('sidebarFilesTree.menu.newFile')} run={() => openDialog('createFile', node)} />}
+          <Item icon="folder-add" text={t('sidebarFilesTree.menu.newFolder')} run={() => openDialog('createFolder', node)} />
+          {uploadFile && <Item icon="upload-2" text={t('sidebarFilesTree.menu.uploadFiles')} run={() => actions.pickFiles(node.path)} />}
+          <DropdownMenuSeparator />
+        </>
+      )}
+      {rename && <Item icon="edit" text={t('sidebarFilesTree.menu.rename')} run={() => openDialog('rename', node)} />}
+      <Item icon="file-copy" text={t('sidebarFilesTree.menu.copyPath')} run={() => void copy(node.path)} />
+      <Item icon="file-copy" text={t('sidebarFilesTree.menu.copyRelativePath')} run={() => void copy(relativePath(node.path, root))} />
+      {node.type === 'file' && downloadFile && <Item icon="download" text={t('sidebarFilesTree.menu.download')} run={download} />}
+      {remove && (
+        <>
+          <DropdownMenuSeparator />
+          <Item icon="delete-bin" text={t('sidebarFilesTree.menu.delete')} isDestructive run={() => openDialog('delete', node)} />
+        </>
+      )}
+    </>
+  )
+}
+
+function Item({ icon, text, isDestructive, run }: { icon: IconName; text: string; isDestructive?: boolean; run(): void }) {
+  return (
+    <DropdownMenuItem variant={isDestructive ? 'destructive' : 'default'} onSelect={run}>
+      <Icon name={icon} />
+      {text}
+    </DropdownMenuItem>
+  )
+}

@@ -1,0 +1,171 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { useEffect, useId, useRef, useState, type MouseEvent, type Ref } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { pathBaseName } from '../../lib/paths'
+import { placeOfContextMenu } from '../../sidebar/rows/action-menu'
+import type { MenuPlace } from '../../sidebar/sidebar-view-store'
+import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { useSharedRef } from '../../ui/shared-ref'
+import type { TreeScope } from './folder-listings'
+import type { GitMarks } from './git-marks'
+import './tree.css'
+import type { TreeActions } from './tree-actions'
+import { useTreeKeys } from './tree-keys'
+import { ErrorRow, SidebarFileTreeRow } from './tree-row'
+import { findNode, type TreeFolder, type TreeNode, type TreeRow } from './tree-rows'
+import { useTreeDrag } from './use-tree-drag'
+import type { useFileTreeUpload } from './use-file-tree-upload'
+
+type TreeListProps = {
+  ref: Ref<HTMLDivElement>
+  scope: TreeScope
+  tree: { rows: readonly TreeRow[]; rootFolder: TreeFolder | undefined }
+  actions: TreeActions
+  marks: GitMarks
+  upload: ReturnType<typeof useFileTreeUpload>
+  menu: { path: string; place: MenuPlace } | null
+  selectedPath: string | null
+  openPaths: ReadonlySet<string>
+  /** Something else is shown in its place. */
+  hidden: boolean
+}
+
+/** Until a row has been measured. */
+const rowHeight = 24
+
+export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, hidden }: TreeListProps) {
+  const { t } = useI18n()
+  const id = useId()
+  const scrollerRef = useRef<HTMLDivElement>(null)
+  const { rows, rootFolder } = tree
+  const [focusedPath, setFocusedPath] = useState<string | null>(null)
+  const wanted = focusedPath ?? selectedPath
+  const found = rows.findIndex(({ key }) => key === wanted)
+  const focusedIndex = found < 0 && rows.length > 0 ? 0 : found
+
+  // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
+  const list = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scrollerRef.current,
+    estimateSize: () => rowHeight,
+    getItemKey: (index) => rows[index]!.key,
+    overscan: 12,
+    paddingEnd: 24,
+  })
+
+  // The file on screen comes into sight once its row is there, and then leaves the tree to the user.
+  const revealed = useRef<string | null>(null)
+  const selectedIndex = rows.findIndex(({ key }) => key === selectedPath)
+  useEffect(() => {
+    if (hidden || revealed.current === selectedPath || (selectedPath && selectedIndex < 0)) return
+    revealed.current = selectedPath
+    setFocusedPath(null)
+    if (selectedIndex >= 0) list.scrollToIndex(selectedIndex, { align: 'auto' })
+  }, [hidden, list, selectedPath, selectedIndex])
+
+  const focusRow = (index: number) => {
+    setFocusedPath(rows[index]?.key ?? null)
+    list.scrollToIndex(index, { align: 'auto' })
+  }
+  const onKeyDown = useTreeKeys({ rows, focusedIndex, focusRow, actions })
+  const drag = useTreeDrag({ scope, rows, actions, upload })
+
+  const nodeAt = (event: MouseEvent): TreeNode | null => findNode(rows, event.target)
+  const isTreeEmpty = rootFolder?.nodes.length === 0 && rootFolder.error === undefined
+  return (
+    <div
+      ref={useSharedRef(scrollerRef, ref)}
+      role="tree"
+      tabIndex={0}
+      hidden={hidden}
+      aria-label={t('sidebarFilesTree.label', { name: pathBaseName(scope.root) })}
+      aria-activedescendant={focusedIndex < 0 ? undefined : `${id}-${focusedIndex}`}
+      aria-busy={!rootFolder}
+      data-drop-target={drag.target === scope.root || undefined}
+      className={mergeClassNames('mv-tree-scroller min-h-0 flex-1 overflow-y-auto overscroll-contain px-1 outline-none', hidden && 'hidden')}
+      onKeyDown={onKeyDown}
+      onClick={(event) => {
+        const node = nodeAt(event)
+        if (!node) return
+        setFocusedPath(node.path)
+        if (node.type === 'directory') actions.toggle(node.path)
+        else actions.select(node)
+      }}
+      onDoubleClick={(event) => {
+        const node = nodeAt(event)
+        if (node?.type === 'file') actions.select(node, { pin: true })
+      }}
+      onContextMenu={(event) => {
+        const node = nodeAt(event)
+        if (!node) return
+        setFocusedPath(node.path)
+        actions.setMenu({ path: node.path, place: placeOfContextMenu(event) })
+      }}
+      {...drag.handlers}
+    >
+      {rootFolder?.error !== undefined && <RootFailure message={rootFolder.error} onRetry={() => void actions.refresh(scope.root)} />}
+      {!rootFolder && <p className="mv-tree-loading p-3 text-muted-foreground">{t('sidebarFilesTree.state.loading')}</p>}
+      {isTreeEmpty && <EmptyTree isFiltered={scope.respectGitignore} isMissing={rootFolder.isMissing} />}
+      <div role="none" className="relative" style={{ height: list.getTotalSize() }}>
+        {list.getVirtualItems().map(({ key, index, start }) => {
+          const row = rows[index]!
+          return (
+            <div
+              key={key}
+              ref={list.measureElement}
+              data-index={index}
+              role="none"
+              className="absolute inset-x-0"
+              style={{ transform: `translateY(${start}px)` }}
+            >
+              {row.kind === 'error' ? (
+                <ErrorRow row={row} actions={actions} />
+              ) : (
+                <SidebarFileTreeRow
+                  id={`${id}-${index}`}
+                  row={row}
+                  actions={actions}
+                  isActive={row.key === selectedPath}
+                  isOpen={openPaths.has(row.key)}
+                  isFocused={index === focusedIndex}
+                  isBusy={upload.uploadingDirectory === row.key}
+                  isDropTarget={drag.target === row.key}
+                  isDragSource={drag.source === row.key}
+                  status={marks.statusByPath.get(row.key)}
+                  badge={marks.badgeByDir.get(row.key)}
+                  menuPlace={menu?.path === row.key ? menu.place : null}
+                />
+              )}
+            </div>
+          )
+        })}
+      </div>
+    </div>
+  )
+}
+
+function RootFailure({ message, onRetry }: { message: string; onRetry(): void }) {
+  const { t } = useI18n()
+  return (
+    <div role="alert" className="flex flex-col items-start gap-2 p-3">
+      <p className="font-medium text-error">{t('sidebarFilesTree.state.listingFailed')}</p>
+      <p className="wrap-anywhere text-muted-foreground">{message}</p>
+      <Button variant="outline" size="sm" onClick={onRetry}>
+        {t('sidebarFilesTree.actions.refreshTitle')}
+      </Button>
+    </div>
+  )
+}
+
+function EmptyTree({ isFiltered, isMissing }: { isFiltered: boolean; isMissing: boolean | undefined }) {
+  const { t } = useI18n()
+  if (isMissing) return <p className="p-3 text-muted-foreground">{t('sidebarFilesTree.empty.missing')}</p>
+  return (
+    <div className="flex flex-col gap-1 p-3 text-muted-foreground">
+      <p className="font-medium text-foreground">{t('sidebarFilesTree.empty.title')}</p>
+      <p>{t('sidebarFilesTree.empty.description')}</p>
+      {isFiltered && <p>{t('sidebarFilesTree.empty.allIgnored')}</p>}
+    </div>
+  )
+}

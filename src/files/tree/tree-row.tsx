@@ -1,0 +1,107 @@
+import { memo, useState, type CSSProperties } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { ActionMenu, ownEvents } from '../../sidebar/rows/action-menu'
+import type { MenuPlace } from '../../sidebar/sidebar-view-store'
+import { IconButton } from '../../ui/icon-button'
+import { FileIcon } from '../../ui/icons/file-icon'
+import { Icon } from '../../ui/icons/icon'
+import { Spinner } from '../../ui/spinner'
+import type { ChangeCounts, FileMark } from './git-marks'
+import { RowMenuItems } from './row-menu-items'
+import { ChangeCountBadge, FileStatusMarks } from './status-marks'
+import type { TreeActions } from './tree-actions'
+import type { TreeErrorRow, TreeNodeRow } from './tree-rows'
+
+type SidebarFileTreeRowProps = {
+  id: string
+  row: TreeNodeRow
+  actions: TreeActions
+  /** The file on screen. */
+  isActive: boolean
+  isOpen: boolean
+  isFocused: boolean
+  /** Files are being uploaded into it. */
+  isBusy: boolean
+  isDropTarget: boolean
+  isDragSource: boolean
+  status: FileMark | undefined
+  badge: ChangeCounts | undefined
+  menuPlace: MenuPlace | null
+}
+
+/** Presses and drags are followed by the tree as a whole. */
+export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: SidebarFileTreeRowProps) {
+  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, status, badge, menuPlace } = props
+  const { node, depth, isExpanded, isLoading, position, siblingCount } = row
+  const { t } = useI18n()
+  const isFolder = node.type === 'directory'
+  // The button and its menu are the dear part of a row, and most rows only scroll by.
+  const [wasVisited, setVisited] = useState(false)
+  return (
+    <div
+      id={id}
+      role="treeitem"
+      aria-level={depth + 1}
+      aria-posinset={position}
+      aria-setsize={siblingCount}
+      aria-expanded={isFolder ? isExpanded : undefined}
+      aria-selected={isActive}
+      data-file-tree-path={node.path}
+      data-focused={isFocused || undefined}
+      data-drop-target={isDropTarget || undefined}
+      draggable
+      className={`mv-tree-row group ${isDragSource ? 'opacity-50' : ''} ${
+        isActive ? 'bg-selection text-selection-foreground' : 'hover:bg-hover active:bg-active'
+      }`}
+      style={{ '--depth': depth } as CSSProperties}
+      onPointerEnter={() => setVisited(true)}
+    >
+      {isFolder ? (
+        <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
+      ) : (
+        <FileIcon filePath={node.path} />
+      )}
+      <bdi title={node.path} className="min-w-0 grow truncate">
+        {node.name}
+      </bdi>
+      {(isLoading || isBusy) && <span className="mv-tree-loading flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
+      {isFolder ? badge && <ChangeCountBadge badge={badge} /> : <FileStatusMarks isOpen={isOpen} status={status} />}
+      {(wasVisited || menuPlace) && (
+        <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>
+          <ActionMenu
+            label={t('sidebarFilesTree.actions.fileMenuTitle', { name: node.name })}
+            place={menuPlace}
+            onPlaceChange={(place) => actions.setMenu(place && { path: node.path, place })}
+            findFocus={actions.findTree}
+            align="end"
+            tabIndex={-1}
+            className="size-6"
+          >
+            <RowMenuItems node={node} actions={actions} />
+          </ActionMenu>
+        </span>
+      )}
+    </div>
+  )
+})
+
+/** Stands below a folder that could not be listed. */
+export function ErrorRow({ row: { directory, depth, message }, actions }: { row: TreeErrorRow; actions: TreeActions }) {
+  const { t } = useI18n()
+  const text = message || t('sidebarFilesTree.state.listingFailed')
+  return (
+    <div role="none" className="mv-tree-row text-error" style={{ '--depth': depth } as CSSProperties}>
+      <Icon name="error-warning" />
+      <span title={text} className="min-w-0 grow truncate">
+        {text}
+      </span>
+      <IconButton
+        icon="refresh"
+        label={t('sidebarFilesTree.actions.refreshTitle')}
+        className="size-6"
+        {...ownEvents}
+        onClick={() => void actions.refresh(directory)}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,160 @@
+import type { KeyboardEvent, ReactNode } from 'react'
+import type { ContentSearchMatch } from '../../contract/files'
+import { useI18n } from '../../i18n/i18n-provider'
+import { parentDirectory, pathBaseName } from '../../lib/paths'
+import type { FileSearchHit } from '../../runtime/files/files-api'
+import { useUIStore } from '../../shell/ui-store'
+import { FileIcon } from '../../ui/icons/file-icon'
+import { Spinner } from '../../ui/spinner'
+import { useFilesApi } from '../content/files-of-window'
+import { type ContentSearchState, type SearchOptions, useNameSearch, useSidebarContentSearch } from './use-tree-search'
+
+type TreeSearchProps = { root: string; query: string; options: SearchOptions; selectedPath: string | null }
+
+/** What the query finds in a workspace: first the files with such names, then the places in their text. */
+export function TreeSearch({ root, query, options, selectedPath }: TreeSearchProps) {
+  const { t } = useI18n()
+  const files = useFilesApi()
+  const names = useNameSearch({ files, directory: root, query })
+  const contents = useSidebarContentSearch({ files, directory: root, query, ...options })
+  return (
+    <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults}>
+      <Section title={t('sidebarFilesTree.search.names')}>
+        {names === null && <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>}
+        {names?.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
+        <ul>{names?.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
+      </Section>
+      <Section title={t('sidebarFilesTree.search.contents')}>
+        <SidebarContentSearchResults root={root} state={contents} />
+      </Section>
+    </div>
+  )
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section aria-label={title}>
+      <h3 className="px-2 pb-1 text-meta font-medium text-muted-foreground">{title}</h3>
+      {children}
+    </section>
+  )
+}
+
+function Note({ isBusy = false, isError = false, children }: { isBusy?: boolean; isError?: boolean; children: ReactNode }) {
+  return (
+    <p role="status" className={`flex items-center gap-2 px-2 py-1 text-meta ${isError ? 'text-error' : 'text-muted-foreground'}`}>
+      {isBusy && <Spinner className="size-3.5" />}
+      <span className="min-w-0 wrap-anywhere">{children}</span>
+    </p>
+  )
+}
+
+const resultClasses = 'flex w-full min-w-0 flex-col rounded-md px-2 py-1 text-start hover:bg-hover active:bg-active focus-visible:bg-hover'
+
+function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit: FileSearchHit; isActive: boolean }) {
+  const openFile = useUIStore((state) => state.openContextFile)
+  return (
+    <li>
+      <button
+        type="button"
+        title={path}
+        aria-current={isActive || undefined}
+        className={`${resultClasses} ${isActive ? 'bg-selection text-selection-foreground' : ''}`}
+        onClick={() => openFile(root, path, { preview: true })}
+        onDoubleClick={() => openFile(root, path)}
+      >
+        <FileName relativePath={preview[0]} />
+      </button>
+    </li>
+  )
+}
+
+/** The folder gives way first, at its beginning. */
+function FileName({ relativePath, children }: { relativePath: string; children?: ReactNode }) {
+  return (
+    <span className="flex w-full min-w-0 items-center gap-1.5">
+      <FileIcon filePath={relativePath} className="size-3.5" />
+      <bdi className="max-w-3/4 shrink-0 truncate">{pathBaseName(relativePath)}</bdi>
+      <span dir="rtl" className="min-w-0 grow truncate text-end text-meta text-muted-foreground">
+        <bdi dir="ltr">{parentDirectory(relativePath)}</bdi>
+      </span>
+      {children}
+    </span>
+  )
+}
+
+function SidebarContentSearchResults({ root, state }: { root: string; state: ContentSearchState }) {
+  const { t } = useI18n()
+  switch (state.status) {
+    case 'idle':
+    case 'searching':
+      return <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>
+    case 'unavailable':
+      return <Note>{t('sidebarFilesTree.contentSearch.unavailable')}</Note>
+    case 'invalid-pattern':
+      return (
+        <>
+          <Note isError>{t('sidebarFilesTree.contentSearch.invalidPattern')}</Note>
+          <p dir="ltr" className="px-2 font-mono text-meta wrap-anywhere text-muted-foreground">{state.message}</p>
+        </>
+      )
+    case 'failed':
+      return <Note isError>{t('sidebarFilesTree.contentSearch.failed', { message: state.message })}</Note>
+    case 'results': {
+      const { matches, stopped } = state
+      return (
+        <>
+          <ul>{matches.map((match) => <Match key={`${match.path}:${match.line}`} {...{ root, match }} />)}</ul>
+          {matches.length === 0 && !stopped && <Note>{t('sidebarFilesTree.contentSearch.empty')}</Note>}
+          {stopped === 'limit' && <Note>{t('sidebarFilesTree.contentSearch.limit', { count: matches.length })}</Note>}
+          {stopped === 'deadline' && <Note>{t('sidebarFilesTree.contentSearch.deadline')}</Note>}
+        </>
+      )
+    }
+  }
+}
+
+function Match({ root, match }: { root: string; match: ContentSearchMatch }) {
+  const openFileAtLine = useUIStore((state) => state.openContextFileAtLine)
+  const { path, relativePath, line, text, cutStart, ranges } = match
+  const column = cutStart ? 1 : (ranges[0]?.start ?? 0) + 1
+  return (
+    <li data-file-tree-path={path}>
+      <button type="button" title={`${relativePath}:${line}`} className={resultClasses} onClick={() => openFileAtLine(root, path, line, column)}>
+        <FileName relativePath={relativePath}>
+          <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{line}</span>
+        </FileName>
+        <span dir="ltr" className="w-full truncate font-mono text-meta text-muted-foreground">
+          {cutStart && '…'}
+          {markRanges(text, ranges)}
+        </span>
+      </button>
+    </li>
+  )
+}
+
+/** Without the indentation, which would push the match out of sight. */
+function markRanges(text: string, ranges: ContentSearchMatch['ranges']): ReactNode[] {
+  const begin = Math.min(text.length - text.trimStart().length, ranges[0]?.start ?? text.length)
+  const ends = [begin, ...ranges.map(({ end }) => end)]
+  return [
+    ...ranges.map(({ start, end }, index) => (
+      <span key={start}>
+        {text.slice(ends[index], start)}
+        <mark className="rounded-xs bg-primary/30 text-foreground">{text.slice(start, end)}</mark>
+      </span>
+    )),
+    text.slice(ends.at(-1)),
+  ]
+}
+
+/** The arrow keys go through the results; above the first one is the search field. */
+function moveBetweenResults(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step) return
+  const results = [...event.currentTarget.querySelectorAll('button')]
+  const next = results.indexOf(document.activeElement as HTMLButtonElement) + step
+  event.preventDefault()
+  if (next < 0) event.currentTarget.closest('[data-file-tree]')?.querySelector('input')?.focus()
+  else results[next]?.focus()
+}

@@ -1,0 +1,135 @@
+import { useRef } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { parentDirectory, pathBaseName } from '../../lib/paths'
+import { setFilesViewShowGitignored, useFilesViewShowGitignored } from '../../shell/file-listing-switches'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import { Input } from '../../ui/input'
+import { isPlainEscape } from '../../ui/list-keys'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import type { TreeActions } from './tree-actions'
+import type { TreeNode } from './tree-rows'
+
+type Options = { regex: boolean; includeHidden: boolean }
+
+type TreeToolbarProps = {
+  actions: TreeActions
+  selectedPath: string | null
+  query: string
+  onQueryChange(query: string): void
+  searchOptions: Options
+  onSearchOptionsChange(options: Options): void
+}
+
+/** The search field, and what concerns the tree as a whole. */
+export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
+  const { t } = useI18n()
+  const inputRef = useRef<HTMLInputElement>(null)
+  const { root, files } = actions
+  const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
+  const toggle = (option: keyof Options) => onSearchOptionsChange({ ...searchOptions, [option]: !searchOptions[option] })
+  return (
+    <div className="flex flex-col gap-1 px-2 py-2">
+      <div className="flex items-center gap-0.5">
+        <div className="relative flex min-w-0 grow items-center">
+          <Icon name="search" className="pointer-events-none absolute start-2 z-1 size-3.5 text-muted-foreground" />
+          <Input
+            ref={inputRef}
+            role="searchbox"
+            inputSize="compact"
+            value={query}
+            placeholder={t('sidebarFilesTree.search.placeholder')}
+            aria-label={t('sidebarFilesTree.search.placeholder')}
+            className="ps-7 pe-7"
+            onChange={(event) => onQueryChange(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'ArrowDown') {
+                event.preventDefault()
+                const tree = event.currentTarget.closest('[data-file-tree]')
+                tree?.querySelector<HTMLElement>(query.trim() ? ':scope section button' : '[role="tree"]')?.focus()
+              } else if (isPlainEscape(event) && query) {
+                event.stopPropagation()
+                onQueryChange('')
+              }
+            }}
+          />
+          {query && (
+            <IconButton
+              icon="close"
+              label={t('sidebarFilesTree.search.clear')}
+              hasTooltip={false}
+              className="absolute end-0.5 size-6"
+              onClick={() => {
+                onQueryChange('')
+                inputRef.current?.focus()
+              }}
+            />
+          )}
+        </div>
+        {files?.uploadFile && (
+          <IconButton
+            icon="file-add"
+            label={t('sidebarFilesTree.actions.newFileTitle')}
+            onClick={() => actions.openDialog('createFile', folderAround(selectedPath, rootNode))}
+          />
+        )}
+        <TreeMenu actions={actions} rootNode={rootNode} />
+      </div>
+      {query.trim() !== '' && (
+        <div className="flex gap-1">
+          <Button variant="chip" size="xs" aria-pressed={searchOptions.regex} title={t('sidebarFilesTree.search.regex')} aria-label={t('sidebarFilesTree.search.regex')} onClick={() => toggle('regex')}>
+            .*
+          </Button>
+          <Button variant="chip" size="xs" aria-pressed={searchOptions.includeHidden} onClick={() => toggle('includeHidden')}>
+            {t('sidebarFilesTree.search.hidden')}
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** New files go beside the one on screen. */
+function folderAround(path: string | null, rootNode: TreeNode): TreeNode {
+  const folder = path?.startsWith(`${rootNode.path}/`) ? parentDirectory(path) : null
+  return folder ? { name: pathBaseName(folder), path: folder, type: 'directory' } : rootNode
+}
+
+function TreeMenu({ actions, rootNode }: { actions: TreeActions; rootNode: TreeNode }) {
+  const { t } = useI18n()
+  const showsIgnored = useFilesViewShowGitignored()
+  const { root, files } = actions
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <IconButton icon="more-2" label={t('sidebarFilesTree.actions.treeMenuTitle')} hasTooltip={false} />
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className="min-w-48">
+        <DropdownMenuItem onSelect={() => actions.openDialog('createFolder', rootNode)}>
+          <Icon name="folder-add" />
+          {t('sidebarFilesTree.menu.newFolder')}
+        </DropdownMenuItem>
+        {files?.uploadFile && (
+          <DropdownMenuItem onSelect={() => actions.pickFiles(root)}>
+            <Icon name="upload-2" />
+            {t('sidebarFilesTree.menu.uploadFiles')}
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem onSelect={() => setFilesViewShowGitignored(!showsIgnored)}>
+          <Icon name={showsIgnored ? 'eye-off' : 'eye'} />
+          {t(`filesView.tree.actions.${showsIgnored ? 'hide' : 'show'}Gitignored`)}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => useFilesViewTabsStore.getState().collapseAllExpandedPaths(root)}>
+          <Icon name="subtract" />
+          {t('sidebarFilesTree.actions.collapseAllTitle')}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={actions.refreshAll}>
+          <Icon name="refresh" />
+          {t('sidebarFilesTree.actions.refreshTitle')}
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

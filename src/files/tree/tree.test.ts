@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { findMoveTarget } from './file-operations'
+import { gitStatusDecorations } from './git-marks'
+import { findByName } from './tree-keys'
+import { flattenFileTree, toTreeNodes, type TreeFolder } from './tree-rows'
+
+const list = (directory: string, ...names: string[]): TreeFolder => {
+  return { nodes: toTreeNodes(names.map((name) => ({ name: name.replace('/', ''), path: `${directory}/${name.replace('/', '')}`, isDirectory: name.endsWith('/') }))) }
+}
+const folders = new Map([
+  ['/p', list('/p', 'a.ts', 'lib/', 'src/', 'Zoo/')],
+  ['/p/src', { ...list('/p/src', 'main.ts', 'more/'), error: 'No access' }],
+  ['/p/lib', list('/p/lib', 'hidden.ts')],
+])
+const { rows, unlisted } = flattenFileTree({ root: '/p', folders, expandedPaths: new Set(['/p/src', '/p/src/more', '/p/lib/x']) })
+
+test('shows open folders with their failures, and asks for those that are not known yet', () => {
+  expect(rows.map(({ key, depth }) => `${' '.repeat(depth)}${key}`)).toEqual([
+    '/p/lib', '/p/src', ' error:/p/src', ' /p/src/more', ' /p/src/main.ts', '/p/Zoo', '/p/a.ts',
+  ])
+  expect(unlisted).toEqual(['/p/src/more'])
+})
+
+test('typed letters find the next name, from the top again after the last one', () => {
+  expect([findByName(rows, 'm', 0), findByName(rows, 'm', 4), findByName(rows, 'm', 5), findByName(rows, 'x', 0)]).toEqual([3, 4, 3, -1])
+})
+
+test.each([
+  ['/p/src', 'directory', '/p/src', null],
+  ['/p/src', 'directory', '/p/src/more', null],
+  ['/p/src', 'directory', '/p', null],
+  ['/p/src', 'directory', '/p/src-old', '/p/src-old'],
+  ['/p/a', 'file', '/p/src', '/p/src'],
+] as const)('%s (%s) dropped on %s goes to %s', (path, type, folder, target) => {
+  expect(findMoveTarget({ name: '', path, type }, folder)).toBe(target)
+})
+
+test('marks files, and counts their changes for every folder above', () => {
+  const entries = [
+    { path: 'src/a', index: 'A', working_dir: 'M' }, { path: 'src/b/c', index: ' ', working_dir: '?' },
+    { path: 'd', index: 'D', working_dir: ' ' }, { path: 'e', index: ' ', working_dir: 'M' },
+  ]
+  const { statusByPath, badgeByDir } = gitStatusDecorations('/p', entries)
+  expect([...statusByPath]).toEqual([
+    ['/p/src/a', 'git-added'], ['/p/src/b/c', 'git-added'], ['/p/d', 'git-deleted'], ['/p/e', 'git-modified'],
+  ])
+  expect([...badgeByDir]).toEqual([
+    ['/p/src', { modified: 1, added: 2 }], ['/p', { modified: 2, added: 2 }], ['/p/src/b', { modified: 0, added: 1 }],
+  ])
+})

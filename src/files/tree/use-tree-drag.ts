@@ -1,0 +1,89 @@
+import { useRef, useState, type DragEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { parentDirectory, relativePath } from '../../lib/paths'
+import { toast } from '../../ui/toast'
+import { findMoveTarget, moveNode } from './file-operations'
+import type { TreeScope } from './folder-listings'
+import type { TreeActions } from './tree-actions'
+import { findNode, type TreeNode, type TreeRow } from './tree-rows'
+import type { useFileTreeUpload } from './use-file-tree-upload'
+
+type TreeDragOptions = {
+  scope: TreeScope
+  rows: readonly TreeRow[]
+  actions: TreeActions
+  upload: ReturnType<typeof useFileTreeUpload>
+}
+
+/** The composer makes a mention of it. */
+const pathType = 'application/x-morvalen-file-path'
+/** A press that slips by so many pixels is still a press. */
+const slip = 8
+
+/** Rows are dragged into other folders and into the composer, files from outside into folders. The whole tree takes drops. */
+export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
+  const { t } = useI18n()
+  const dragged = useRef<{ node: TreeNode; x: number; y: number } | null>(null)
+  const [shown, setShown] = useState<{ source: string | null; target: string | null }>({ source: null, target: null })
+  const show = (source: string | null, target: string | null) => {
+    setShown((before) => (before.source === source && before.target === target ? before : { source, target }))
+  }
+
+  const folderAt = ({ target }: DragEvent): string => {
+    const node = findNode(rows, target)
+    if (!node) return scope.root
+    return node.type === 'directory' ? node.path : (parentDirectory(node.path) ?? scope.root)
+  }
+  const findTarget = (event: DragEvent): string | null => {
+    const folder = folderAt(event)
+    if (dragged.current) return actions.files?.rename ? findMoveTarget(dragged.current.node, folder) : null
+    return event.dataTransfer.types.includes('Files') && upload.canUpload ? folder : null
+  }
+
+  const followDrag = (event: DragEvent) => {
+    if (!dragged.current && !event.dataTransfer.types.includes('Files')) return
+    // Also where nothing can be dropped: the browser would open the file in place of the application.
+    event.preventDefault()
+    const target = findTarget(event)
+    event.dataTransfer.dropEffect = target === null ? 'none' : dragged.current ? 'move' : 'copy'
+    show(dragged.current?.node.path ?? null, target)
+  }
+
+  const handlers = {
+    onDragStart(event: DragEvent) {
+      const node = findNode(rows, event.target)
+      if (!node) return
+      dragged.current = { node, x: event.clientX, y: event.clientY }
+      event.dataTransfer.setData(pathType, relativePath(node.path, scope.root))
+      event.dataTransfer.effectAllowed = 'copyMove'
+      show(node.path, null)
+    },
+    onDragEnter: followDrag,
+    onDragOver: followDrag,
+    onDragLeave(event: DragEvent<HTMLElement>) {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show(dragged.current?.node.path ?? null, null)
+    },
+    onDrop(event: DragEvent) {
+      if (!dragged.current && !event.dataTransfer.types.includes('Files')) return
+      event.preventDefault()
+      const target = findTarget(event)
+      const node = dragged.current?.node
+      show(null, null)
+      if (target === null || !actions.files) return
+      if (node) return void moveNode(actions.files, scope, node, target)
+      const { items, files } = event.dataTransfer
+      const isFolder = [...items].filter(({ kind }) => kind === 'file').map((item) => item.webkitGetAsEntry()?.isDirectory ?? false)
+      if (isFolder.includes(true)) toast.warning(t('sidebarFilesTree.toast.noFolders'))
+      void upload.uploadFiles(target, [...files].filter((_file, index) => !isFolder[index]))
+    },
+    onDragEnd(event: DragEvent) {
+      const { node, x, y } = dragged.current ?? {}
+      dragged.current = null
+      show(null, null)
+      if (!node || Math.hypot(event.clientX - x!, event.clientY - y!) > slip) return
+      if (node.type === 'directory') actions.toggle(node.path)
+      else actions.select(node)
+    },
+  }
+  return { ...shown, handlers }
+}

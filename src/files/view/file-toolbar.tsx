@@ -1,0 +1,62 @@
+import { PathTitle } from '../../chat/tools/path-title'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
+import { Button } from '../../ui/button'
+import type { IconName } from '../../ui/icons/icon-sprite'
+import { IconButton } from '../../ui/icon-button'
+import { EditPreviewToggle } from '../editor/edit-preview-toggle'
+import { overlayOpener } from './editor-overlay'
+import type { FileAid } from './text-editor'
+
+export type FileMode = 'edit' | 'preview'
+
+type FileToolbarProps = {
+  /** Seen from the workspace. */
+  path: string
+  title: string
+  /** Null: it has only one. */
+  mode: FileMode | null
+  onModeChange: (mode: FileMode) => void
+  /** What can be used in this form of the file. */
+  aids: readonly FileAid[]
+  aid: FileAid | null
+  onAidChange: (aid: FileAid | null) => void
+  isUnsaved: boolean
+  /** Null while the user has something else to decide. */
+  onSave: (() => void) | null
+  isSaving: boolean
+}
+
+const aidButtons = {
+  find: { icon: 'search', label: 'filesView.actions.find' },
+  symbols: { icon: 'braces', label: 'filesView.actions.symbols' },
+  line: { icon: 'corner-down-right', label: 'filesView.actions.goToLine' },
+} satisfies Record<FileAid, { icon: IconName; label: TranslationKey }>
+
+/** The row above a file: where it lies, and what can be done with it. */
+export function FileToolbar(props: FileToolbarProps) {
+  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave } = props
+  const { t } = useI18n()
+  return (
+    <div className="flex min-h-9 shrink-0 items-center gap-1 border-b ps-3 pe-2">
+      <PathTitle path={path} title={title} />
+      {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground">{t('filesView.state.unsaved')}</span>}
+      {isUnsaved && onSave && (
+        <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
+      )}
+      {aids.map((name) => (
+        <IconButton
+          key={name}
+          icon={aidButtons[name].icon}
+          label={t(aidButtons[name].label)}
+          className="size-6"
+          iconClassName="size-3.5"
+          aria-pressed={aid === name}
+          onClick={() => onAidChange(aid === name ? null : name)}
+          {...overlayOpener}
+        />
+      ))}
+      {mode && <EditPreviewToggle currentMode={mode} onToggle={() => onModeChange(mode === 'edit' ? 'preview' : 'edit')} />}
+    </div>
+  )
+}

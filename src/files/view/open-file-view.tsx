@@ -1,0 +1,126 @@
+import { type FocusEvent, type KeyboardEvent, useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import { useI18n } from '../../i18n/i18n-provider'
+import { pathBaseName, relativePath } from '../../lib/paths'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { matchesShortcut } from '../../shell/shortcuts/matching'
+import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { useUIStore } from '../../shell/ui-store'
+import { Spinner } from '../../ui/spinner'
+import { longestColoredText } from '../editor/file-language'
+import { BytesPreview } from './bytes-preview'
+import { registerCloseTabHandler } from './close-tab-target'
+import { FileFailure } from './file-failure'
+import { previewFormOf } from './file-forms'
+import { type FileMode, FileToolbar } from './file-toolbar'
+import { Notice, SaveObstacleNotice } from './file-notice'
+import { createOpenFile } from './open-file'
+import { PreviewFindBar } from './preview-find-bar'
+import { type FileAid, TextEditor } from './text-editor'
+import { TextPreview } from './text-preview'
+import { useFileMode } from './use-file-mode'
+import { useFollowedDisk } from './use-followed-disk'
+import { useIsUnsaved } from './use-is-unsaved'
+import './view.css'
+
+/** One file, from its first look to its last. Behind another one it keeps its editor and rests. */
+export function OpenFileView({ directory, path, visible }: { directory: string; path: string; visible: boolean }) {
+  const { t } = useI18n()
+  const [file] = useState(() => createOpenFile(directory, path))
+  // All but the text, which changes with every key.
+  const { status, isUtf8, version, obstacle, isSaving, failure, isLong } = useStore(
+    file.store,
+    useShallow(({ text, ...state }) => ({ ...state, isLong: text.length > longestColoredText })),
+  )
+  const isUnsaved = useIsUnsaved(path)
+  const form = previewFormOf(path)
+  const [mode, setMode] = useFileMode(path, file)
+  const [aid, setAid] = useState<FileAid | null>(null)
+  const [findRequests, setFindRequests] = useState(0)
+  const [preview, setPreview] = useState<HTMLElement | null>(null)
+  const isText = status === 'text'
+  const isEditing = isText && mode === 'edit'
+  // A page shows itself in a frame, and the others are no text to be read.
+  const isReadable = isText && mode === 'preview' && form === 'markdown'
+  useFollowedDisk(file, visible)
+  useEffect(() => {
+    return visible ? registerCloseTabHandler(() => useUIStore.getState().closeContextFile(directory, path)) : undefined
+  }, [visible, directory, path])
+
+  const changeMode = (next: FileMode) => {
+    setAid(null)
+    setMode(next)
+    // Some previews show what the disk has.
+    void file.saveUnasked()
+  }
+  const changeAid = (next: FileAid | null) => {
+    if (next && next !== 'find' && !isEditing) changeMode('edit')
+    if (next === 'find') setFindRequests((count) => count + 1)
+    setAid(next)
+  }
+  const openAid = (next: FileAid) => (isText ? changeAid(next) : false)
+  useShortcutActions(
+    visible
+      ? { save_file: () => void file.save(), open_go_to_line: () => openAid('line'), open_document_symbols: () => openAid('symbols') }
+      : {},
+  )
+  const takeKey = (event: KeyboardEvent) => {
+    const binding = getShortcutBinding('find_in_file', useUIStore.getState().shortcutOverrides)
+    // Elsewhere in the window these keys search the chat.
+    if (!event.defaultPrevented && (isEditing || isReadable) && matchesShortcut(event.nativeEvent, binding)) {
+      event.preventDefault()
+      changeAid('find')
+    }
+    // A key that the editor has used is no shortcut as well.
+    if (event.defaultPrevented) event.stopPropagation()
+  }
+  const saveWhenLeft = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!currentTarget.contains(relatedTarget)) void file.saveUnasked()
+  }
+
+  const editorAids: FileAid[] = isLong ? ['find', 'line'] : ['find', 'symbols', 'line']
+  const aids = isEditing ? editorAids : isReadable ? (['find'] as const) : []
+  return (
+    <section
+      aria-label={pathBaseName(path)}
+      hidden={!visible}
+      className="relative flex min-h-0 min-w-0 grow flex-col"
+      onKeyDown={takeKey}
+      onBlur={saveWhenLeft}
+    >
+      <FileToolbar
+        path={relativePath(path, directory)}
+        title={path}
+        mode={isText && form ? mode : null}
+        onModeChange={changeMode}
+        onAidChange={changeAid}
+        onSave={obstacle ? null : () => void file.save()}
+        {...{ aids, aid, isUnsaved, isSaving }}
+      />
+      {isText && obstacle && isUnsaved && <SaveObstacleNotice file={file} obstacle={obstacle} />}
+      {isText && !isUtf8 && <Notice text={t('filesView.notice.notUtf8')} />}
+      {status === 'loading' && (
+        <p role="status" className="mv-file-loading m-auto flex items-center gap-2 text-muted-foreground">
+          <Spinner />
+          {t('filesView.state.loading')}
+        </p>
+      )}
+      {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
+      {status === 'bytes' && <BytesPreview {...{ path, directory, version }} />}
+      {isEditing && (
+        <TextEditor readOnly={!isUtf8} onAidChange={changeAid} {...{ path, file, visible, aid }} />
+      )}
+      {isText && mode === 'preview' && form && (
+        <div className="relative flex min-h-0 grow flex-col">
+          <div ref={setPreview} className="flex min-h-0 grow flex-col">
+            <TextPreview readOnly={!isUtf8} {...{ form, path, directory, file, version }} />
+          </div>
+          {isReadable && preview && aid === 'find' && (
+            <PreviewFindBar container={preview} focusRequest={findRequests} onClose={() => setAid(null)} />
+          )}
+        </div>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { useStore } from 'zustand'
+import { useConfigStore } from '../../config/config-store'
+import { normalizePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
+import { getFileDraft } from '../content/drafts-store'
+import { beginsAsPreview, previewFormOf } from './file-forms'
+import type { FileMode } from './file-toolbar'
+import type { OpenFile } from './open-file'
+
+/** How the user last wanted to see a file. */
+const chosenModes = new Map<string, FileMode>()
+
+/** Null until there is something to look at. */
+export function useFileMode(path: string, file: OpenFile): [mode: FileMode | null, choose: (mode: FileMode) => void] {
+  const isLoaded = useStore(file.store, ({ status }) => status === 'text')
+  const prefersPreview = useConfigStore((state) => state.settingsDefaultFileViewerPreview)
+  const isPlaceWanted = useUIStore(({ pendingFileNavigation: place }) => Boolean(place?.line) && normalizePath(place?.path) === path)
+  const [mode, setMode] = useState<FileMode | null>(null)
+  if (isLoaded && isPlaceWanted && mode !== 'edit') setMode('edit')
+  else if (isLoaded && mode === null) {
+    const isWritten = file.store.getState().text.trim() === '' || getFileDraft(path) !== undefined
+    const isPreviewed = prefersPreview && !isWritten && beginsAsPreview(previewFormOf(path))
+    setMode(chosenModes.get(path) ?? (isPreviewed ? 'preview' : 'edit'))
+  }
+  const choose = (chosen: FileMode) => {
+    chosenModes.set(path, chosen)
+    setMode(chosen)
+  }
+  return [mode, choose]
+}

@@ -1,0 +1,43 @@
+/** An open file: what is above its text, and what stands in for it. */
+export const filesView = {
+  'filesView.state.loading': 'Loading the file…',
+  'filesView.state.unsaved': 'Not saved',
+  'filesView.actions.save': 'Save',
+  'filesView.actions.find': 'Find',
+  'filesView.actions.goToLine': 'Go to line',
+  'filesView.actions.symbols': 'Go to symbol',
+
+  'filesView.error.missing': 'This file no longer exists.',
+  'filesView.error.readFileFailed': 'This file could not be read.',
+  'filesView.error.tryAgain': 'Try again',
+  'filesView.error.closeFile': 'Close the file',
+  'filesView.error.previewUnavailable': 'The preview could not be drawn. Switch to the text to see the file.',
+  'filesView.warning.largeFilePreviewLimited': 'This document is long ({sizeKb} KB). The preview shows only its beginning.',
+
+  'filesView.notice.changed': 'This file was changed on the disk while it has unsaved changes here.',
+  'filesView.notice.missing': 'This file no longer exists on the disk. Your text is still here.',
+  'filesView.notice.failed': 'Your text could not be saved. It is kept here.',
+  'filesView.notice.notUtf8': 'This text is not UTF-8. It can be read here, but not changed.',
+  'filesView.notice.loadFromDisk': 'Load from disk',
+  'filesView.notice.keepMine': 'Keep mine',
+  'filesView.notice.discard': 'Discard my text',
+  'filesView.notice.createAgain': 'Save it again',
+  'filesView.notice.tryAgain': 'Try again',
+  'filesView.toast.textDropped': 'Your unsaved text was dropped',
+  'filesView.toast.undo': 'Undo',
+
+  'filesView.diagram.description': 'Diagrams are drawn by a page on the web. It gets the whole diagram from you.',
+  'filesView.diagram.open': 'Open with {host}',
+
+  'filesView.symbols.placeholder': 'Go to symbol',
+  'filesView.symbols.noneInFile': 'This file has no symbols.',
+  'filesView.symbols.noMatches': 'No symbol has this name.',
+  'filesView.preview.find.placeholder': 'Find in the preview',
+  'filesView.preview.find.noMatches': 'No matches',
+  'filesView.preview.find.previousAria': 'Previous match',
+  'filesView.preview.find.nextAria': 'Next match',
+  'goToLineDialog.field.linePlaceholder': 'Line number',
+  'goToLineDialog.actions.go': 'Go',
+  'goToLineDialog.helper.currentLineRange': 'Line {current} of {max}',
+  'goToLineDialog.helper.goToLine': 'Enter goes to line {line}',
+} as const
