@@ -120,7 +120,11 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
 
   await settings.getByRole('button', { name: 'Snippets', exact: true }).click()
   await settings.getByRole('button', { name: 'New snippet' }).first().click()
-  await name.fill('#plain')
+  // Whoever begins one can type at once, and is told what is missing.
+  await expect(name).toBeFocused()
+  await page.keyboard.type('#plain')
+  await create.click()
+  await expect(settings.getByText('Write the text of the snippet.')).toBeVisible()
   await settings.getByRole('textbox', { name: 'Text', exact: true }).fill('In plain words.')
   await create.click()
   await expect(settings.getByRole('heading', { name: '#plain' })).toBeVisible()

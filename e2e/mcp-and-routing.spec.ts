@@ -34,8 +34,8 @@ test('a server from some documentation is added, and the file reads as if writte
   const servers = settings.getByRole('navigation', { name: 'MCP servers' })
   await expect(servers.getByText('orders --token ••••')).toBeVisible()
 
-  await settings.getByRole('button', { name: 'Add a server' }).first().click()
-  const documentation = settings.getByRole('textbox', { name: 'From its documentation' })
+  await settings.getByRole('button', { name: 'New server' }).first().click()
+  const documentation = settings.getByRole('textbox', { name: 'From JSON' })
   await documentation.fill('{\n  "mcpServers": {\n    "tide": { "command": "npx" "args": ["-y", "tide"] }\n  }\n}')
   await expect(settings.getByText('Line 3, column 32: a comma is missing.')).toBeVisible()
   await documentation.fill('{ "mcpServers": { "tide": { "command": "npx", "args": ["-y", "tide"], "env": { "TIDE_KEY": "salt" } } } }')
@@ -92,11 +92,12 @@ test('messages go to the models that were chosen for them, all from the settings
   }
   await settings.getByRole('switch', { name: 'Offer “Auto” among the models' }).click()
   await pick('Fallback model', 'Swift')
-  await settings.getByRole('textbox', { name: 'New category' }).fill('Tides')
-  await settings.getByRole('textbox', { name: 'New category' }).press('Enter')
-  // Another window changes the list at the same time.
+  await expect.poll(async () => JSON.stringify((await call('GET')).config)).toContain('swift')
+  // Another window changes the list, of which this one knows nothing yet.
   const { config } = await call('GET')
   await call('PUT', '/config', { ...config, categories: config.categories.filter(({ id }) => id !== 'writing') })
+  await settings.getByRole('textbox', { name: 'New category' }).fill('Tides')
+  await settings.getByRole('textbox', { name: 'New category' }).press('Enter')
   await pick('Model', 'Thorough')
   await expect(settings.getByText('Choose “Auto” as the model of a session to use it.')).toBeVisible()
   await expect.poll(async () => (await call('GET')).config.categories).toMatchObject([

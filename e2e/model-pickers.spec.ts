@@ -30,7 +30,7 @@ test('model, thinking and agent are chosen by keyboard among hundreds, and stay 
   expect(await options.count()).toBeLessThan(40)
   await page.keyboard.type('bulk 599')
   await page.keyboard.press('Shift+Enter')
-  await expect(options.first()).toContainText('Favourites')
+  await expect(options.first()).toContainText('Favorites')
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('bulk 598')
   await page.keyboard.press('Shift+Enter')

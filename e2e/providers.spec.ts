@@ -98,7 +98,7 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     await settings.getByRole('checkbox', { name: 'marble' }).click()
     await expectNoBarriers(settings)
     await settings.getByRole('button', { name: 'Add 1' }).click()
-    await settings.getByRole('button', { name: 'Save' }).click()
+    await settings.getByRole('button', { name: 'Create' }).click()
     await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
     await page.keyboard.press('Escape')
     await expectAnswer(page, chat, 'granite')

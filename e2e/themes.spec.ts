@@ -34,7 +34,7 @@ test('a theme file says what is wrong in it, is seen before it is kept, and goes
     return held
   }, text)
   await dialog.dispatchEvent('drop', { dataTransfer: transfer })
-  await expect(dialog.getByText('Already yours')).toBeVisible()
+  await expect(dialog.getByText('Already added')).toBeVisible()
   await expect(dialog.getByRole('button', { name: 'Add and use' })).toBeDisabled()
   await dialog.getByRole('button', { name: 'Close' }).click()
 
@@ -55,7 +55,7 @@ test('themes are looked up and several kept at once, and the ones that are there
   await dialog.getByRole('button', { name: /Kelpline/ }).click()
   await dialog.getByRole('checkbox', { name: 'Kelpline Light' }).click()
   await dialog.getByRole('button', { name: 'Add selected' }).click()
-  await expect(dialog.getByText('Already yours')).toHaveCount(1)
+  await expect(dialog.getByText('Already added')).toHaveCount(1)
   await expect(dialog.getByRole('checkbox')).toHaveCount(1)
   await dialog.getByRole('button', { name: 'Close' }).click()
   await expect(page.getByRole('group', { name: 'Light theme' }).getByRole('button', { name: 'Kelpline Light', exact: true })).toBeVisible()

@@ -1,8 +1,8 @@
 import type { AgentInfo, ModelRef } from '@opencode-ai/client'
 import type { Context } from 'hono'
 import {
-  type AgentConfig, type AgentConfigAnswer, agentFieldNames, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
-  type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent,
+  type AgentConfig, agentConfig, type AgentConfigAnswer, agentFieldNames, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
+  type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent, permissionRule,
 } from '../../src/contract/config'
 import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
@@ -16,6 +16,7 @@ import {
 } from './definitions'
 import { isRecord, recordAt, type Values, withValue } from './editing/differences'
 import { documentFor, editDocument, readDocuments } from './editing/documents'
+import { readWellFormed } from './editing/well-formed'
 import { formatModel } from './models/model-text'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
@@ -163,12 +164,12 @@ function describeOrigin(definitions: Definition[], name: string): AgentOriginAns
 }
 
 function readRules(value: unknown): AgentPermissionRule[] {
-  return Array.isArray(value) ? (value as AgentPermissionRule[]) : []
+  return Array.isArray(value) ? value.filter((rule): rule is AgentPermissionRule => permissionRule.safeParse(rule).success) : []
 }
 
 /** The fields that the application knows, as they are written. */
-function readConfig({ mode, description, model, system, steps, color, hidden, permissions, request }: Values): AgentConfig {
-  return { mode, description, model: formatModel(model), system, steps, color, hidden, permissions, request } as AgentConfig
+function readConfig(fields: Values): AgentConfig {
+  return readWellFormed(agentConfig, { ...fields, model: formatModel(fields.model) })
 }
 
 async function readAgent(openCode: OpenCodeLink, name: string, directory: string | null): Promise<AgentInfo> {

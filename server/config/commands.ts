@@ -1,6 +1,6 @@
 import type { CommandInfo } from '@opencode-ai/client'
 import type { Context } from 'hono'
-import { type CommandConfig, type CommandConfigAnswer, commandPatch, newCommand } from '../../src/contract/config'
+import { type CommandConfig, commandConfig, type CommandConfigAnswer, commandPatch, newCommand } from '../../src/contract/config'
 import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
@@ -10,6 +10,7 @@ import {
   addDefinition, commandKind as kind, type Definition, editDefinition, findDefinitions, removeDefinition, renameDefinition, toChanges,
 } from './definitions'
 import type { Values } from './editing/differences'
+import { readWellFormed } from './editing/well-formed'
 import { formatModel } from './models/model-text'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from './places'
@@ -104,7 +105,7 @@ async function readBuiltIn(openCode: OpenCodeLink, { directory }: ConfigTarget, 
 // ---- the fields of a file
 
 function readConfig({ template, description, agent, model, subtask }: Values): CommandConfig {
-  return { template, description, agent, model: formatModel(model), subagent: subtask } as CommandConfig
+  return readWellFormed(commandConfig, { template, description, agent, model: formatModel(model), subagent: subtask })
 }
 
 /** A copy has what its form says, and of its original only what no form knows. */

@@ -41,6 +41,21 @@ describe('files with errors', () => {
     }
   })
 
+  test('written for another tool do not break the lists', async () => {
+    const servers = {
+      text: 'npx files', none: null, line: { command: 'npx files' }, page: { url: 'https://a.example', headers: [], oauth: 5 },
+      odd: { type: 'local', command: ['a', 5, null], environment: { PORT: 80, NONE: null }, timeout: 'long', disabled: 'no' },
+    }
+    room.put('project/opencode.json', JSON.stringify({ mcp: { servers } }))
+    room.put(`${folder}/commands/odd.md`, '---\nagent: [x]\ndescription: 5\n---\nRun')
+    expect((await room.call('GET', '/api/config/mcp')).body).toEqual([
+      { name: 'line', scope: 'project', type: 'local', command: ['npx files'] },
+      { name: 'page', scope: 'project', type: 'remote', url: 'https://a.example', headers: {} },
+      { name: 'odd', scope: 'project', type: 'local', command: ['a', '5'], environment: { PORT: '80' } },
+    ])
+    expect((await room.call('GET', '/api/config/commands/odd/config')).body).toMatchObject({ config: { template: 'Run' } })
+  })
+
   test('do not hide the others', async () => {
     room.put('project/.opencode/agents/broken.md', '---\nmode: [\n---\n')
     room.put('project/.opencode/agents/off.md', '---\ndisabled: true\ndescription: Off\n---\n')
@@ -129,6 +144,8 @@ describe('several writers', () => {
     room.put(userDocument, '{ "theme": "dark" }')
     vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
     expect(await room.call(...addServer)).toMatchObject({ status: 507, body: { error: 'The disk is full.' } })
+    vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('locked'), { code: 'EPERM' }))
+    expect(await room.call(...addServer)).toMatchObject({ status: 403, body: { error: expect.stringContaining('opencode.json') } })
     expect(room.read(userDocument)).toBe('{ "theme": "dark" }')
     expect(readdirSync(room.userConfig)).toEqual(['opencode.json'])
   })

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { commandStatus, variablesChange, type VariableNames } from '../../src/contract/environment-variables'
-import { answerJson } from '../files/calls'
+import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room, VariableStore } from '../services'
 import { JsonFile } from '../storage/json-file'
@@ -44,8 +44,8 @@ export const userVariablesRoom: Room = ({ http }, { variables: store, environmen
     return answerJson({ names: namesOf(store, null), ...(isForeign && { isOpenCodeForeign: true }) } satisfies VariableNames)
   }
   http.get(path, answerNames)
-  http.patch(path, async ({ req }) => {
+  http.patch(path, fileCall(async ({ req }) => {
     await store.change(null, (await readBody(req.raw, variablesChange)).variables)
     return answerNames()
-  })
+  }))
 }

@@ -6,6 +6,7 @@ import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { isRecord, recordAt, type Values, withValue } from './editing/differences'
 import { type ConfigDocument, documentFor, editDocument, readDocuments } from './editing/documents'
+import { readWellFormed } from './editing/well-formed'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget } from './places'
 import { answerChange, type Written } from './take-effect'
@@ -82,10 +83,21 @@ function listServers(documents: ConfigDocument[]): McpListAnswer {
   const servers = new Map<string, McpListAnswer[number]>()
   for (const { scope, config } of documents.toReversed()) {
     for (const [name, server] of Object.entries(recordAt(config, ...place))) {
-      servers.set(name, { ...(server as McpRecord), name, scope })
+      if (isRecord(server)) servers.set(name, { ...readServer(server), name, scope })
     }
   }
   return [...servers.values()]
+}
+
+/** Also as other tools write it: a command as one text, numbers among the variables, no type. */
+function readServer(server: Values): Omit<McpRecord, 'scope'> {
+  const type = 'url' in server && !('command' in server) ? 'remote' : 'local'
+  const command = [server.command].flat().filter((word) => word !== undefined && word !== null).map(String)
+  const isPlain = ([, value]: [string, unknown]) => ['string', 'number', 'boolean'].includes(typeof value)
+  const toTexts = (values: Values) => Object.fromEntries(Object.entries(values).filter(isPlain).map(([key, value]) => [key, String(value)]))
+  const texts = { environment: toTexts(recordAt(server, 'environment')), headers: toTexts(recordAt(server, 'headers')) }
+  const written = Object.entries({ command, ...texts }).filter(([field]) => field in server)
+  return { type, ...readWellFormed(mcpRecord.omit({ scope: true }), { ...server, ...Object.fromEntries(written) }) }
 }
 
 async function save(target: ConfigTarget, name: string, record: McpRecord, present: Values): Promise<Written> {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { answerJson } from '../files/calls'
+import { answerJson, fileCall } from '../files/calls'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { settingsAnswer } from './settings-answer'
@@ -12,8 +12,8 @@ export const settingsRoom: Room = ({ http }, services) => {
   services.settings.onChange((keys) => services.notices.publish('morvalen:settings-changed', { keys: [...keys] }))
 
   http.get('/api/config/settings', answer)
-  http.put('/api/config/settings', async (context) => {
+  http.put('/api/config/settings', fileCall(async (context) => {
     await services.settings.change(await readBody(context.req.raw, patch))
     return answer()
-  })
+  }))
 }

@@ -1,4 +1,6 @@
+import { translateNow } from '../i18n/translate-now'
 import { isRecord } from '../lib/is-record'
+import { markNetworkFailure } from '../runtime/opencode/errors'
 import { runtimeFetch, type RuntimeFetchOptions } from '../runtime/request'
 import { captureRuntime } from '../runtime/runtime-guard'
 
@@ -26,12 +28,19 @@ export async function requestConfig(path: string, { failure, body, ...options }:
   const runtime = captureRuntime()
   const headers = { Accept: 'application/json', ...(body && { 'Content-Type': 'application/json' }) }
   // What the browser keeps may be older than the last change.
-  const response = await runtimeFetch(path, { cache: 'no-cache', ...options, headers, body: body && JSON.stringify(body) })
+  const response = await runtimeFetch(path, { cache: 'no-cache', ...options, headers, body: body && JSON.stringify(body) }).catch((error: unknown) => {
+    throw error instanceof TypeError ? noAnswer(error) : error
+  })
   const answer: unknown = await response.json().catch(() => null)
   runtime.assertCurrent()
   if (response.ok) return answer
   const error = isRecord(answer) ? answer.error : undefined
   throw new ConfigRequestError(typeof error === 'string' && error ? error : failure, response.status)
+}
+
+/** Each browser has words of its own for a server that is away, and none of them are for users. */
+function noAnswer(cause: TypeError): Error {
+  return markNetworkFailure(new Error(translateNow('common.failure.noAnswer'), { cause }))
 }
 
 /** For calls that answer a list and nothing else. */

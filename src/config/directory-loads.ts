@@ -32,6 +32,7 @@ export class DirectoryLoads<Value> {
   readonly #options: LoadOptions<Value>
   readonly #running = new Map<string, { result: Promise<boolean>; controller: AbortController }>()
   readonly #loadedAt = new Map<string, number>()
+  readonly #failures = new Map<string, unknown>()
 
   constructor(options: LoadOptions<Value>) {
     this.#options = options
@@ -59,6 +60,8 @@ export class DirectoryLoads<Value> {
     const key = catalogueKey(directory)
     this.#running.delete(key)
     const isTaken = 'value' in reading
+    if (isTaken) this.#failures.delete(key)
+    else this.#failures.set(key, reading.error)
     if (!isTaken) this.#options.fail(reading.error, directory)
     else if (this.#options.take(directory, reading.value)) this.#loadedAt.set(key, Date.now())
     this.#options.showLoading(this.#running.size > 0)
@@ -82,6 +85,11 @@ export class DirectoryLoads<Value> {
     return Date.now() - (this.#loadedAt.get(catalogueKey(directory)) ?? -Infinity) < freshTime
   }
 
+  /** The error of the last reading; undefined: it went well. */
+  whyFailed(directory: string | null): unknown {
+    return this.#failures.get(catalogueKey(directory))
+  }
+
   /** Something changed: what was read, or is being read, says nothing any more. */
   invalidate(directory: string | null): void {
     const key = catalogueKey(directory)
@@ -96,6 +104,7 @@ export class DirectoryLoads<Value> {
     for (const { controller } of this.#running.values()) controller.abort()
     this.#running.clear()
     this.#loadedAt.clear()
+    this.#failures.clear()
     this.#options.showLoading(false)
   }
 }

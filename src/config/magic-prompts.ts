@@ -47,11 +47,16 @@ let loading: Promise<Overrides> | null = null
 /** Asks the server once. */
 export function loadMagicPromptOverrides(): Promise<Overrides> {
   if (overrides) return Promise.resolve(overrides)
-  const load = loading ?? request('GET', '', 'Failed to load magic prompts').then((answer) => overrides ?? answer.overrides).finally(() => {
+  const load = loading ?? readMagicPromptOverrides().then((answer) => overrides ?? answer.overrides).finally(() => {
     if (loading === load) loading = null
   })
   loading = load
   return load
+}
+
+/** As they are now: other windows change them, too. */
+export function readMagicPromptOverrides(): Promise<MagicPromptOverrides> {
+  return request('GET', '', 'Failed to load magic prompts')
 }
 
 export function saveMagicPromptOverride(id: MagicPromptId, text: string): Promise<MagicPromptOverrides> {

@@ -21,7 +21,7 @@ export async function restartOpenCode(t: Translate, opencodeBinary?: string): Pr
     if (error instanceof ManualRestartError) toast.warning(t('settings.morvalen.opencodeCli.restart.external'))
     else {
       const reason = error instanceof ConfigRequestError ? [{ description: error.message }] : []
-      toast.error(t('settings.morvalen.opencodeCli.restart.restartFailed'), ...reason)
+      toast.error(t(`settings.morvalen.opencodeCli.restart.${opencodeBinary ? 'programFailed' : 'restartFailed'}`), ...reason)
     }
     return false
   }

@@ -42,7 +42,7 @@ const copyOf = text.optional()
 // ---- agents
 
 /** The last rule that matches decides, so their order counts. */
-const permissionRule = z.object({ action: text, resource: text, effect: z.enum(['allow', 'ask', 'deny']) })
+export const permissionRule = z.object({ action: text, resource: text, effect: z.enum(['allow', 'ask', 'deny']) })
 export type AgentPermissionRule = z.output<typeof permissionRule>
 
 const agentFields = {
@@ -58,7 +58,7 @@ const agentFields = {
   request: z.object({ settings: values.optional(), headers: textValues.optional(), body: values.optional() }),
 }
 export const agentFieldNames = Object.keys(agentFields)
-const agentConfig = z.object(agentFields).partial()
+export const agentConfig = z.object(agentFields).partial()
 export type AgentConfig = z.output<typeof agentConfig>
 
 /** POST /api/config/agents/{name} */
@@ -81,7 +81,7 @@ export type DisabledAgentsAnswer = {
 // ---- commands
 
 const commandFields = { template: text, description: text, agent: text, model: text, subagent: flag }
-const commandConfig = z.object(commandFields).partial()
+export const commandConfig = z.object(commandFields).partial()
 export type CommandConfig = z.output<typeof commandConfig>
 
 export const newCommand = commandConfig.extend({ template: text, scope: configScope.optional(), copyOf })

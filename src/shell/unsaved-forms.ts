@@ -1,8 +1,11 @@
 import { translateNow } from '../i18n/translate-now'
 import { confirmQuestion } from '../ui/dialogs/confirm-question'
+import { toast } from '../ui/toast'
 
 /** Forms of the settings that are saved by a button carry it while something is typed in them. */
 const unsavedForms = '[data-settings-view] [data-unsaved="true"]'
+/** The same for forms whose text is still there when the user comes back. */
+const waitingForms = '[data-settings-view] [data-unsaved="kept"]'
 
 /** Does what takes a page of the settings away. Where text would be lost with it, the user is asked first. Answers whether it was done. */
 export async function leaveForms(leave: () => void): Promise<boolean> {
@@ -15,6 +18,7 @@ export async function leaveForms(leave: () => void): Promise<boolean> {
     })
     if (!isConfirmed) return false
   }
+  if (document.querySelector(waitingForms)) toast.info(translateNow('settings.window.unsaved.kept'))
   leave()
   return true
 }

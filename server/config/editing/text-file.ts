@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isMissing } from '../../files/calls'
+import { errorCode, isMissing, refusal } from '../../files/calls'
 import { resolveLinks } from '../../files/paths'
 import { putFile } from '../../files/replace-file'
 import { HttpFailure } from '../../http/failure'
@@ -52,6 +52,8 @@ export async function editText(
       }, { overwrite: before !== null, check })
       return
     } catch (error) {
+      // Whoever changes a setting doesn't know which file that is.
+      if (/^(EACCES|EPERM|EROFS)$/.test(errorCode(error))) throw refusal('os-permission', `The operating system does not let ${path} be changed.`)
       if (!(error instanceof ChangedMeanwhile)) throw error
       if (attempt === mostAttempts) throw new HttpFailure(409, error.message)
     }

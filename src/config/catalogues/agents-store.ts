@@ -199,6 +199,8 @@ async function readAgentConfigSection(name: string, section: 'config' | 'permiss
     const failure = `Failed to read agent ${section}`
     return await requestConfig(`${agentPath(name)}/${section}`, { directory: directoryOrDefault(directory), failure })
   } catch (error) {
+    // A file that has to be mended first: nobody else could tell which.
+    if (error instanceof ConfigRequestError && error.status === 409) throw error
     if (!(error instanceof ConfigRequestError)) console.warn(`[AgentsStore] Failed to read agent ${section} for ${name}:`, error)
     return null
   }

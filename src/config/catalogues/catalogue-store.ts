@@ -78,6 +78,8 @@ export type Catalogue<Entry, ByDirectory extends string> = {
   load(directory?: Directory, options?: { force?: boolean }): Promise<boolean>
   /** The list was read a moment ago. */
   isFresh(directory?: Directory): boolean
+  /** The error of the last load; undefined: it went well. */
+  whyFailed(directory?: Directory): unknown
   /** The next load asks the server. */
   invalidate(directory?: Directory): void
   /** Reads the lists of the present folder and of the others named, as far as anybody has asked for them. */
@@ -228,6 +230,7 @@ export function createCatalogue<Entry extends Named, ByDirectory extends string,
     find,
     load,
     isFresh: (directory) => loads.isFresh(directoryOrDefault(directory)),
+    whyFailed: (directory) => loads.whyFailed(directoryOrDefault(directory)),
     invalidate,
     refresh,
     refreshWhenRestarted,

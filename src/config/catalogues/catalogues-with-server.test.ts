@@ -91,7 +91,10 @@ test('an agent is made in a group, disabled and brought back', async () => {
 test('renamed and copied, definitions keep what no page shows, and nothing names an agent that is gone', async () => {
   const { createAgent, renameAgent, loadAgents, deleteAgent, updateAgent } = useAgentsStore.getState()
   const commands = useCommandsStore.getState()
-  const readConfig = async () => (await opencodeClient.getConfig(server.project)).default_agent
+  const readConfig = async () => {
+    opencodeClient.clearConfigCache()
+    return (await opencodeClient.getConfig(server.project)).default_agent
+  }
   const text = '---\n# Ask Ada\nmode: primary\nown: 1\ncolor: "#123456"\n---\n\nCook.\n'
   await writeFile(inProject('.opencode/agents/cook.md'), text)
   await writeFile(inProject('opencode.jsonc'), '{\n  // Who begins\n  "default_agent": "cook",\n  "agents": {\n    // Ours\n    "cook": { "steps": 3 }\n  }\n}\n')

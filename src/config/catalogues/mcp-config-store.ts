@@ -117,6 +117,8 @@ const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalo
   resetPlace: 'mcp-status',
 })
 
+export const { whyFailed: whyMcpConfigsFailed } = catalogue
+
 /** Reads the lists again that somebody has looked at. */
 export async function refreshMcpConfigs(directories?: readonly Directory[]): Promise<void> {
   if (Object.keys(useMcpConfigStore.getState().serversByDirectory).length > 0) await catalogue.refresh(directories)

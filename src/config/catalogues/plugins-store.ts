@@ -288,6 +288,8 @@ const lists = new DirectoryLoads<ListsAnswer & { isForced: boolean }>({
   showLoading: (isLoading) => usePluginsStore.setState({ isLoading }),
 })
 
+export const whyPluginsFailed = () => lists.whyFailed(resolveConfigDirectory())
+
 /** Plugins are code that somebody may have open in an editor as well. */
 const fileTexts = new EditedTexts()
 

@@ -65,5 +65,6 @@ export const settings = {
   'settings.morvalen.opencodeCli.restart.atWork.many': '{count} sessions are at work. They will be stopped.',
   'settings.morvalen.opencodeCli.restart.external': 'This OpenCode was not started by Morvalen. Restart it yourself to apply the changes.',
   'settings.morvalen.opencodeCli.restart.restartFailed': 'OpenCode could not be restarted',
+  'settings.morvalen.opencodeCli.restart.programFailed': 'This OpenCode can’t be used',
   'settings.commands.agentSelector.notSelected': 'Not selected',
 } as const

@@ -1,10 +1,14 @@
 import type { ComponentProps } from 'react'
 import { mergeClassNames } from '../../ui/class-names'
+import { isImeComposing } from '../../ui/ime-composing'
 
 /** Password managers would offer to keep or fill it. */
 const leftAlone = { 'data-bwignore': 'true', 'data-1p-ignore': 'true', 'data-lpignore': 'true' }
 
-/** A key or token, covered unless it is revealed. A password field would strip the line breaks that some keys have. */
+/**
+ * A key or token, covered unless it is revealed. A password field would strip the line breaks that some keys have. Enter still sends
+ * the form, and Shift+Enter breaks the line.
+ */
 export function SecretField({ isRevealed = false, className, ...props }: ComponentProps<'textarea'> & { isRevealed?: boolean }) {
   return (
     <textarea
@@ -16,10 +20,16 @@ export function SecretField({ isRevealed = false, className, ...props }: Compone
       autoCorrect="off"
       className={mergeClassNames(
         'mv-surface-elevated mv-raised mv-field field-sizing-content max-h-32 min-h-8 w-full min-w-0 resize-none rounded-md border border-border bg-elevated',
-        'px-2.5 py-1.5 font-mono text-code outline-none hover:border-border-strong focus-visible:border-focus disabled:opacity-50 pointer-coarse:min-h-touch',
+        'px-2.5 py-1.5 font-mono text-code outline-none hover:border-border-strong focus-visible:border-focus aria-invalid:border-error disabled:opacity-50 pointer-coarse:min-h-touch',
         !isRevealed && '[-webkit-text-security:disc] placeholder:[-webkit-text-security:none]',
         className,
       )}
+      onKeyDown={(event) => {
+        const { form } = event.currentTarget
+        if (!form || event.key !== 'Enter' || event.shiftKey || isImeComposing(event)) return
+        event.preventDefault()
+        form.requestSubmit()
+      }}
       {...leftAlone}
       {...props}
     />

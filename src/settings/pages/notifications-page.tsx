@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useEffect, useId, useState } from 'react'
 import { builtInNotificationTexts, type SessionNoticeKind } from '../../contract/notifications'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../runtime/apis'
@@ -21,6 +21,12 @@ export function NotificationsPage() {
   const [isWanted, want] = useSetting('nativeNotificationsEnabled')
   const [permission, setPermission] = useState(readPermission)
   const isOn = isWanted === true && permission === 'granted'
+  useEffect(() => {
+    // The user may come back from the browser's own settings.
+    const read = () => setPermission(readPermission())
+    window.addEventListener('focus', read)
+    return () => window.removeEventListener('focus', read)
+  }, [])
 
   async function choose(next: boolean): Promise<void> {
     if (!next || permission === 'granted') return want(next)

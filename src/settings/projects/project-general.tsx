@@ -17,6 +17,7 @@ import { useProjectsStore, type ProjectMetaPatch } from '../../sessions/projects
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
+import { fieldWidth } from '../kit/field-width'
 import { PreferenceCard, SettingsCardRow } from '../preferences/preference-section'
 import { defaultsSection, lookSection } from './project-tabs'
 
@@ -97,7 +98,7 @@ function NameField({ project }: ProjectProps) {
     <Input
       aria-label={t('sessions.sidebar.projectEdit.name')}
       value={draft ?? name}
-      className="max-w-72 max-sm:max-w-none"
+      className={fieldWidth}
       onChange={(event) => setDraft(event.target.value)}
       onBlur={() => {
         save()

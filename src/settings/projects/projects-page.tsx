@@ -6,7 +6,10 @@ import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
+import { openAddProjectDialog } from '../../sidebar/projects/add-project-request'
+import { Button } from '../../ui/button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { EmptyPage } from '../agent/kit/empty-page'
 import { SettingsPageFrame } from '../kit/page-frame'
 import { ProjectActions } from './project-actions'
 import { ProjectGeneral } from './project-general'
@@ -32,11 +35,13 @@ export function ProjectsPage() {
   const project = projects.find(({ id }) => id === chosenId)
   if (project) return <ProjectSettings key={project.id} project={project} />
   return (
-    <SettingsPageFrame title={t('settings.page.projects.title')}>
-      <p role="status" className="text-ui text-muted-foreground">
-        {t(hasProjects ? 'settings.projects.page.gone' : 'settings.projects.page.empty.noProjects')}
-      </p>
-    </SettingsPageFrame>
+    <EmptyPage
+      icon="folders"
+      title={t(hasProjects ? 'settings.projects.page.empty.choose' : 'settings.projects.sidebar.empty.title')}
+      description={t(hasProjects ? 'settings.projects.page.gone' : 'settings.projects.page.empty.noProjects')}
+    >
+      <Button variant="outline" size="sm" onClick={() => openAddProjectDialog()}>{t('settings.projects.sidebar.actions.addProject')}</Button>
+    </EmptyPage>
   )
 }
 

@@ -3,6 +3,7 @@ import { isEnvironmentVariableName, longestVariable, variableNames, type Variabl
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../ui/icon-button'
@@ -45,7 +46,7 @@ export function VariablesCard({ address, children, ...card }: VariablesCardProps
       setChanges((count) => count + 1)
       return true
     } catch (error) {
-      const description = error instanceof Error ? error.message : undefined
+      const description = describeFailure(error)
       if (runtime.isCurrent()) toast.error(t('settings.environment.editor.saveFailed'), { description })
       return false
     }

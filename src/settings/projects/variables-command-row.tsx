@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
@@ -37,7 +38,7 @@ export function VariablesCommandRow({ address, known: { command, status }, onCha
       failure = t('settings.projects.environment.runFailed')
       if (wanted) await call(`${address}/run`)
     } catch (error) {
-      if (runtime.isCurrent()) toast.error(failure, { description: error instanceof Error ? error.message : undefined })
+      if (runtime.isCurrent()) toast.error(failure, { description: describeFailure(error) })
     }
     setRunning(false)
   }

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEvent } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SettingsPageSlug } from '../../shell/settings-pages'
 import { mergeClassNames } from '../../ui/class-names'
@@ -15,13 +15,17 @@ type SettingsNavigationProps = {
 export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigationProps) {
   const { t } = useI18n()
   const titleOf = usePageTitle()
+  const list = useRef<HTMLElement>(null)
+  useEffect(() => {
+    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [current])
   return (
-    <nav aria-label={t('settings.view.nav.aria')} className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveWithArrows}>
+    <nav ref={list} aria-label={t('settings.view.nav.aria')} className="flex flex-col gap-4 px-2 pb-4" onKeyDown={moveWithArrows}>
       {settingsNavGroups.map((group) => {
         const ofGroup = pages.filter((page) => page.group === group)
         return ofGroup.length > 0 && (
           <div key={group}>
-            <h2 className="px-2 pb-1 text-meta font-medium text-faint-foreground">{t(`settings.view.nav.group.${group}`)}</h2>
+            {ofGroup.length > 1 && <h2 className="px-2 pb-1 text-meta font-medium text-faint-foreground">{t(`settings.view.nav.group.${group}`)}</h2>}
             <ul>
               {ofGroup.map(({ slug, icon }) => (
                 <li key={slug}>

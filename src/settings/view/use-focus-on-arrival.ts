@@ -30,7 +30,7 @@ export function useFocusOnArrival(view: RefObject<HTMLElement | null>, { page, i
 }
 
 /** Whoever goes on meanwhile is left alone. Answers how to stop. */
-function focusWhenThere(view: HTMLElement, selector: string): () => void {
+export function focusWhenThere(view: HTMLElement, selector: string): () => void {
   const controller = new AbortController()
   const { signal } = controller
   const stop = () => controller.abort()

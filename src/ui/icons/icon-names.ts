@@ -20,7 +20,7 @@ export const iconNames = [
   'picture-in-picture-2', 'pie-chart', 'play', 'plug-2', 'pulse', 'pushpin', 'pushpin-2', 'pushpin-2-fill', 'question',
   'record-circle', 'refresh', 'restart', 'robot', 'robot-2', 'route', 'scales-3', 'scan-2', 'scissors', 'search', 'search-eye',
   'send-plane', 'send-plane-2', 'server', 'settings-3', 'shield', 'shield-check', 'shield-keyhole', 'shield-star',
-  'shield-user', 'signpost', 'smartphone', 'space', 'sparkling', 'split-cells-horizontal', 'stack', 'star', 'star-fill', 'sticky-note',
-  'stop', 'stop-circle', 'subtract', 'survey', 'target', 'target-fill', 'task', 'team', 'terminal', 'terminal-box', 'text', 'text-wrap',
+  'shield-user', 'signpost', 'slash-commands-2', 'smartphone', 'space', 'sparkling', 'split-cells-horizontal', 'stack', 'star', 'star-fill',
+  'sticky-note', 'stop', 'stop-circle', 'subtract', 'survey', 'target', 'target-fill', 'task', 'team', 'terminal', 'terminal-box', 'text', 'text-wrap',
   'time', 'timer', 'tools', 'unpin', 'upload-2', 'user', 'user-3', 'volume-up', 'window',
 ] as const

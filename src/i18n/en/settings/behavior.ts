@@ -2,7 +2,6 @@ export const behavior = {
   'settings.page.behavior.title': 'Behavior',
   'settings.page.behavior.description': 'What every agent is told, in every project.',
   'settings.behavior.page.loadFailed': 'The instructions could not be loaded',
-  'settings.behavior.page.retry': 'Try again',
   'settings.behavior.page.section.systemPrompt': 'Instructions',
   'settings.behavior.page.warning.description': 'Kept in {path}. What a project says in its own AGENTS.md is added to it.',
   'settings.behavior.page.field.systemPromptPlaceholder':
@@ -12,8 +11,8 @@ export const behavior = {
   'settings.behavior.page.responseStyle.enableInfo': 'From the next message on, in open sessions too.',
   'settings.behavior.page.responseStyle.preset': 'Style',
   'settings.behavior.page.responseStyle.option.concise': 'Concise',
-  'settings.behavior.page.responseStyle.option.explanatory': 'Explaining',
-  'settings.behavior.page.responseStyle.option.step-by-step': 'Steps',
+  'settings.behavior.page.responseStyle.option.explanatory': 'Explanatory',
+  'settings.behavior.page.responseStyle.option.step-by-step': 'Step by step',
   'settings.behavior.page.responseStyle.option.custom': 'My own',
   'settings.behavior.page.responseStyle.text': 'What the agent is told',
   'settings.behavior.page.responseStyle.customPlaceholder': 'For example: answer in plain words, and name the files you changed first.',

@@ -6,7 +6,7 @@ export const opencodeProgram = {
   'settings.morvalen.opencodeCli.atWork.demonstration': 'The demonstration agent is at work. It only plays prepared runs.',
   'settings.morvalen.opencodeCli.atWork.settings': 'Version 2 or later. Leave it empty for the demonstration agent.',
   'settings.morvalen.opencodeCli.atWork.address': 'OpenCode runs by itself. OPENCODE_URL tells Morvalen where.',
-  'settings.morvalen.opencodeCli.loadFailed': 'Which OpenCode is at work could not be found out.',
+  'settings.morvalen.opencodeCli.loadFailed': 'Could not find out which OpenCode is running.',
   'settings.morvalen.opencodeCli.retry': 'Try again',
   'settings.morvalen.opencodeCli.actions.browse': 'Choose the program',
   'settings.morvalen.opencodeCli.actions.saveAndReload': 'Use it',

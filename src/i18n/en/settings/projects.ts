@@ -1,7 +1,9 @@
 export const projects = {
-  'settings.projects.sidebar.actions.addProject': 'Add project',
+  'settings.projects.sidebar.actions.addProject': 'Add a project',
+  'settings.projects.sidebar.empty.title': 'No projects',
   'settings.projects.page.empty.noProjects': 'Add a project to choose its name, its model and what runs in its worktrees.',
-  'settings.projects.page.gone': 'This project is no longer in the list.',
+  'settings.projects.page.empty.choose': 'Choose a project',
+  'settings.projects.page.gone': 'The one that was shown here is no longer in the list.',
   'settings.projects.tab.general': 'General',
   'settings.projects.tab.worktrees': 'Worktrees',
   'settings.projects.tab.variables': 'Variables',
@@ -9,7 +11,7 @@ export const projects = {
 
   'settings.projects.look.title': 'Name and look',
   'settings.projects.page.section.chatDefaults': 'New sessions in this project',
-  'settings.projects.page.section.chatDefaultsDescription': 'What you don’t choose here is as under Sessions.',
+  'settings.projects.page.section.chatDefaultsDescription': 'What you leave empty is taken from the Sessions page.',
 
   'settings.projects.scope.team': 'Shared',
   'settings.projects.shared.invalid': '{path} can’t be used, so nothing is shared. {reason}',
@@ -41,7 +43,7 @@ export const projects = {
 
   'settings.projects.worktrees.title': 'Commands for new worktrees',
   'settings.projects.worktrees.description': 'They run in this order. $ROOT_PROJECT_PATH is the folder of the project itself.',
-  'settings.projects.worktrees.gitOnly': 'This folder is no git repository, so it has no worktrees.',
+  'settings.projects.worktrees.gitOnly': 'This folder is not a git repository, so it has no worktrees.',
   'settings.projects.worktrees.none': 'Nothing runs.',
   'settings.projects.worktrees.commandAria': 'Command {position}',
   'settings.projects.worktrees.commandMenuAria': 'More for command {position}',
@@ -54,7 +56,7 @@ export const projects = {
   'settings.environment.user.title': 'Environment variables',
   'settings.environment.user.description': 'For OpenCode and the commands of new worktrees. Values can be replaced, but not read again.',
   'settings.environment.user.external': 'Only for the commands of new worktrees: this OpenCode was not started by Morvalen.',
-  'settings.environment.user.restartNote': 'OpenCode gets the change when it starts again.',
+  'settings.environment.user.restartNote': 'OpenCode gets the change when it restarts.',
   'settings.environment.user.restart': 'Restart OpenCode',
   'settings.environment.project.title': 'Environment variables',
   'settings.environment.project.description': 'For new sessions and worktrees of this project. Values can be replaced, but not read again.',
@@ -70,5 +72,5 @@ export const projects = {
   'settings.environment.editor.newValueAria': 'New value of {name}',
   'settings.environment.editor.add': 'Add',
   'settings.environment.editor.save': 'Save',
-  'settings.environment.editor.invalidName': 'Names have letters, digits and _, and don’t begin with a digit.',
+  'settings.environment.editor.invalidName': 'Use letters, digits and _, and don’t begin with a digit.',
 } as const

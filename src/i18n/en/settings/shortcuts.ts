@@ -1,5 +1,5 @@
 export const shortcuts = {
-  'settings.page.shortcuts.description': 'Select the keys of an action to choose others. They hold at once, in every window.',
+  'settings.page.shortcuts.description': 'Click the keys of an action to change them. This applies at once, in every window.',
   'settings.morvalen.keyboardShortcuts.all': 'All keyboard shortcuts',
   'settings.morvalen.keyboardShortcuts.search': 'Find by name or keys',
   'settings.morvalen.keyboardShortcuts.noMatch': 'No shortcut matches “{query}”.',

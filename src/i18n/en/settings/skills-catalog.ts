@@ -1,9 +1,8 @@
 export const skillsCatalog = {
-  'settings.page.skillsCatalog.title': 'Skills Catalog',
+  'settings.page.skillsCatalog.title': 'Skills catalog',
 
   'settings.skills.catalog.page.subtitle': 'Know-how for your agents, ready to install from git repositories.',
   'settings.skills.catalog.page.searchAllPlaceholder': 'Search all catalogs',
-  'settings.skills.catalog.page.search.clear': 'Clear search',
   'settings.skills.catalog.page.section.sources': 'Catalogs',
   'settings.skills.catalog.page.source.skillsCount': '{count} skills',
   'settings.skills.catalog.page.source.skillsCount.one': '1 skill',

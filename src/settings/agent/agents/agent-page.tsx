@@ -2,14 +2,15 @@ import { useEffect, useMemo, useState } from 'react'
 import { formatAgentLabel } from '../../../config/agent-labels'
 import { isBuiltInAgent } from '../../../config/catalogues/agent-definitions'
 import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
+import { describeFailure } from '../../../config/describe-failure'
 import type { AgentConfigAnswer, AgentPermissionsAnswer } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
-import { ScopeChip } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { Spinner } from '../../../ui/spinner'
+import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCardRow } from '../../preferences/preference-section'
 import { DraftActions } from '../kit/draft-actions'
@@ -18,9 +19,10 @@ import { toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
 import { SaveNotice } from '../kit/save-notice'
 import { ScopeChoice } from '../kit/scope-choice'
+import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { tellSaved } from '../kit/tell-saved'
 import { useItemEdits } from '../kit/use-item-edits'
+import { tellWriteResult } from '../write-result'
 import { beginAgent, listAgentNames } from './agent-actions'
 import { AgentFields } from './agent-fields'
 import { agentEditsOf, type AgentValues, readAgentValues, writeAgentValues } from './agent-values'
@@ -73,7 +75,7 @@ function NewAgent({ directory }: { directory: string | null }) {
     setAgentDraft(null)
     // The user may have gone on to another one.
     if (useAgentsStore.getState().selectedAgentName === draft.name) setSelectedAgent(name)
-    tellSaved(t, t('settings.agents.page.toast.created', { name }), result)
+    tellWriteResult(result, t)
   }
   const discard = () => {
     setAgentDraft(null)
@@ -81,13 +83,13 @@ function NewAgent({ directory }: { directory: string | null }) {
   }
   return (
     <SettingsPageFrame title={t('settings.agents.page.title.new')}>
-      <DraftActions isReady={name !== ''} draft={draft} onCreate={create} onDiscard={discard}>
+      <DraftActions problem={name ? null : t('settings.item.nameRequired')} draft={draft} onCreate={create} onDiscard={discard}>
         <AgentFields values={readAgentValues(draft)} directory={directory} edit={change} choose={change}>
           <SettingsCardRow label={t('settings.item.name')} settingsItem="agents.name">
             <Input
               value={draft.name ?? ''}
               aria-label={t('settings.item.name')}
-              className="max-w-72 max-sm:max-w-none"
+              className={fieldWidth}
               onChange={(event) => rename(event.target.value)}
             />
           </SettingsCardRow>
@@ -103,7 +105,8 @@ type Definition = AgentConfigAnswer & { permissions: AgentPermissionsAnswer }
 /** As it is written, which isn't always how OpenCode lists it. */
 function useDefinition(agent: AgentRecord, directory: string | null) {
   const [definition, setDefinition] = useState<Definition | null>(null)
-  const [hasFailed, setFailed] = useState(false)
+  /** Why it can't be read; empty: nobody knows. */
+  const [problem, setProblem] = useState<string | null>(null)
   const [attempt, setAttempt] = useState(0)
   useEffect(() => {
     let isCurrent = true
@@ -112,34 +115,33 @@ function useDefinition(agent: AgentRecord, directory: string | null) {
       const [entity, permissions] = await Promise.all([fetchAgentEntity(agent.name, directory), fetchAgentPermissions(agent.name, directory)])
       if (!isCurrent) return
       const next = entity && permissions && { ...entity, permissions }
-      setFailed(!next)
+      setProblem(next ? null : '')
       if (next) setDefinition((known) => (isSameContent(known, next) ? known : next))
     }
-    void read()
+    read().catch((error: unknown) => isCurrent && setProblem(describeFailure(error)))
     return () => {
       isCurrent = false
     }
     // The record is another one after every change of the agent, wherever that was made.
   }, [agent, directory, attempt])
-  return { definition, hasFailed, retry: () => setAttempt(attempt + 1) }
+  return { definition, problem, retry: () => setAttempt(attempt + 1) }
 }
 
 type StoredAgentProps = { agent: AgentRecord; directory: string | null }
 
 function StoredAgent({ agent, directory }: StoredAgentProps) {
   const { t } = useI18n()
-  const { definition, hasFailed, retry } = useDefinition(agent, directory)
+  const { definition, problem, retry } = useDefinition(agent, directory)
   if (definition) return <AgentForm agent={agent} directory={directory} definition={definition} />
-  if (!hasFailed) return <div className="grid h-full place-items-center"><Spinner className="size-4 text-muted-foreground" /></div>
+  if (problem === null) return <div className="grid h-full place-items-center"><Spinner className="size-4 text-muted-foreground" /></div>
   return (
-    <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={agent.path ?? undefined}>
+    <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={problem || (agent.path ?? undefined)}>
       <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>
     </EmptyPage>
   )
 }
 
 function AgentForm({ agent, directory, definition }: StoredAgentProps & { definition: Definition }) {
-  const { t } = useI18n()
   const { name, path, scope } = agent
   const { config, permissions } = definition
   const stored = useMemo(() => readAgentValues({ ...config, permissions: permissions.agent }), [config, permissions])
@@ -155,7 +157,7 @@ function AgentForm({ agent, directory, definition }: StoredAgentProps & { defini
   return (
     <SettingsPageFrame
       title={isBuiltIn ? formatAgentLabel([], name) : name}
-      titleAccessory={<ScopeChip>{t(`settings.item.badge.${isBuiltIn || !scope ? 'builtIn' : scope}`)}</ScopeChip>}
+      titleAccessory={<ScopeMark scope={isBuiltIn ? undefined : scope} />}
       description={path && <ItemPath path={path} />}
       onBlurCapture={edits.onBlurCapture}
     >

@@ -14,8 +14,8 @@ import { ItemList, type ItemSection } from '../kit/item-list'
 import { type ItemAction, type ListedItem, toDraftRow } from '../kit/item-row'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { tellSaved } from '../kit/tell-saved'
 import { useListLoad } from '../kit/use-list-load'
+import { tellWriteResult } from '../write-result'
 import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent } from './agent-actions'
 import { agentEditsOf } from './agent-values'
 
@@ -53,14 +53,14 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     async run(next) {
       // What is typed on its page belongs to it.
       if (!(await saveItem(itemEditsKey(agentEditsOf(directory, agent.name))))) throw new Error(t('settings.item.unsavedFirst'))
-      tellSaved(t, t('settings.agents.sidebar.toast.agentRenamed', { name: next }), await renameAgent(agent, next, directory))
+      tellWriteResult(await renameAgent(agent, next, directory), t)
     },
   })
   const switchOff = async (agent: AgentRecord | DisabledAgent, isOff: boolean) => {
     const { name } = agent
     try {
       const result = await useAgentsStore.getState().updateAgent(name, { disabled: isOff }, directory)
-      tellSaved(t, t(isOff ? 'settings.agents.sidebar.toast.agentDisabled' : 'settings.agents.sidebar.toast.agentEnabled', { name }), result)
+      tellWriteResult(result, t)
     } catch (error) {
       const text = t(isOff ? 'settings.agents.sidebar.toast.disableFailed' : 'settings.agents.sidebar.toast.enableFailed', { name })
       toast.error(text, { description: error instanceof Error ? error.message : undefined })
@@ -74,7 +74,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
     action: t('settings.common.actions.delete'),
     async run() {
       dropEdits(itemEditsKey(agentEditsOf(directory, name)))
-      tellSaved(t, t('settings.agents.sidebar.toast.agentDeleted', { name }), await useAgentsStore.getState().deleteAgent(name, scope, directory))
+      tellWriteResult(await useAgentsStore.getState().deleteAgent(name, scope, directory), t)
     },
   })
 
@@ -91,7 +91,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       label: group && name.startsWith(`${group}/`) ? name.slice(group.length + 1) : isBuiltIn ? formatAgentLabel([], name) : name,
       description,
       marker: icon && <Icon name={icon} className="size-3.5 shrink-0 text-faint-foreground" />,
-      badge: isBuiltIn || !scope ? undefined : t(`settings.item.badge.${scope}`),
+      isOfProject: !isBuiltIn && scope === 'project',
       actions: [
         ...(isBuiltIn ? [] : [{ label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(agent) } as const]),
         duplicateAction(agent),

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { AgentPermissionRule } from '../../../contract/config'
 import {
-  addPattern, applyRuleChanges, finishRules, listPatterns, removePattern, type Rules, setEffect, setPatternEffect, typePattern,
+  addPattern, applyRuleChanges, effectOf, finishRules, listPatterns, removePattern, type Rules, setEffect, setPatternEffect, typePattern,
 } from './permission-rules'
 
 /** "shell git * = allow" */
@@ -36,6 +36,14 @@ test.each<[string, (rules: Rules) => Rules, string[]]>([
 test('the default comes first, and a pattern is shown once', () => {
   expect(write(setEffect(read('shell * = deny'), '*', 'allow'))).toEqual(['* * = allow', 'shell * = deny'])
   expect(listPatterns(read(...present), 'shell')).toEqual([5])
+})
+
+test('a rule counts only when no later one for more kinds overrules it', () => {
+  const rules = read('edit * = deny', 'edit x = allow', '* * = allow', 'edit y = ask')
+  expect(effectOf(rules, 'edit')).toBeNull()
+  const changed = setEffect(rules, 'edit', 'deny')
+  expect(write(changed)).toEqual(['edit x = allow', '* * = allow', 'edit * = deny', 'edit y = ask'])
+  expect(effectOf(changed, 'edit')).toBe('deny')
 })
 
 describe('when somebody else has changed the rules meanwhile', () => {

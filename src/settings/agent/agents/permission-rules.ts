@@ -15,8 +15,13 @@ const isGeneral = ({ resource, typed }: EditedRule) => resource === '*' && typed
 
 const isPair = (action: string, resource: string) => (rule: EditedRule) => rule.action === action && rule.resource === resource
 
+/** A rule for more kinds than this one. What stands before it doesn't count any more. */
+const overrules = (action: string) => (rule: EditedRule) => rule.action !== action && isGeneral(rule) && fits(rule.action, action)
+
+/** Null: the agent says nothing about the kind, or takes it back with a later rule. */
 export function effectOf(rules: Rules, action: string): Effect | null {
-  return rules.findLast((rule) => rule.action === action && isGeneral(rule))?.effect ?? null
+  const counting = rules.slice(rules.findLastIndex(overrules(action)) + 1)
+  return counting.findLast((rule) => rule.action === action && isGeneral(rule))?.effect ?? null
 }
 
 /** Where the rules for single resources stand. Of several for the same one the last is shown, since it decides. */
@@ -36,11 +41,13 @@ export function listActions(rules: Rules): string[] {
 /** Null: the agent says nothing about it any more. */
 export function setEffect(rules: Rules, action: string, effect: Effect | null): Rules {
   const isMeant = (rule: EditedRule) => rule.action === action && isGeneral(rule)
-  if (effect === null) return rules.filter((rule) => !isMeant(rule))
-  if (rules.some(isMeant)) return rules.map((rule) => (isMeant(rule) ? { ...rule, effect } : rule))
+  const others = rules.filter((rule) => !isMeant(rule))
+  if (effect === null) return others
+  if (effectOf(rules, action) !== null) return rules.map((rule) => (isMeant(rule) ? { ...rule, effect } : rule))
   // What is more special has to come later.
-  const first = action === '*' ? 0 : rules.findIndex((rule) => rule.action === action)
-  return rules.toSpliced(first < 0 ? rules.length : first, 0, { action, resource: '*', effect })
+  const general = others.findLastIndex(overrules(action))
+  const first = action === '*' ? 0 : others.findIndex((rule, place) => place > general && rule.action === action)
+  return others.toSpliced(first < 0 ? others.length : first, 0, { action, resource: '*', effect })
 }
 
 /** It asks until the user says something else: a pattern that is half typed must not allow anything. */

@@ -6,11 +6,11 @@ import { formatPathForDisplay } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { updateDesktopSettings } from '../../../runtime/settings/settings-record'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
-import { Button } from '../../../ui/button'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { SaveNotice } from '../kit/save-notice'
 import { useItemEdits } from '../kit/use-item-edits'
@@ -37,19 +37,13 @@ export function BehaviorPage() {
   return (
     <SettingsPageFrame title={t('settings.page.behavior.title')} description={t('settings.page.behavior.description')}>
       {hasFailed && (
-        <div role="alert" className="flex items-center gap-4 text-ui text-muted-foreground">
-          {t('settings.behavior.page.loadFailed')}
-          <Button
-            variant="outline"
-            size="sm"
-            onClick={() => {
-              setFailed(false)
-              setAttempt(attempt + 1)
-            }}
-          >
-            {t('settings.behavior.page.retry')}
-          </Button>
-        </div>
+        <PageProblem
+          text={t('settings.behavior.page.loadFailed')}
+          onRetry={() => {
+            setFailed(false)
+            setAttempt(attempt + 1)
+          }}
+        />
       )}
     </SettingsPageFrame>
   )

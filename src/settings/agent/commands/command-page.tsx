@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
 import { type CommandRecord, isBuiltInCommand, useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { ScopeChip } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
+import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { DraftActions } from '../kit/draft-actions'
@@ -13,9 +13,10 @@ import { toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
 import { SaveNotice } from '../kit/save-notice'
 import { ScopeChoice } from '../kit/scope-choice'
+import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { tellSaved } from '../kit/tell-saved'
 import { useItemEdits } from '../kit/use-item-edits'
+import { tellWriteResult } from '../write-result'
 import { beginCommand, canChangeCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
 import { CommandFields } from './command-fields'
 import { commandEditsOf, type CommandValues, readCommandValues } from './command-values'
@@ -31,7 +32,7 @@ export function CommandPage() {
   if (command && !canChangeCommand(command)) return <ForeignCommand command={command} directory={directory} />
   if (command) return <StoredCommand key={`${directory} ${command.name}`} command={command} directory={directory} />
   return (
-    <EmptyPage icon="command" title={t('settings.commands.page.empty.title')} description={t('settings.commands.page.empty.description')}>
+    <EmptyPage icon="slash-commands-2" title={t('settings.commands.page.empty.title')} description={t('settings.commands.page.empty.description')}>
       <Button variant="outline" size="sm" onClick={() => beginCommand(directory)}>{t('settings.commands.sidebar.actions.create')}</Button>
     </EmptyPage>
   )
@@ -55,21 +56,22 @@ function NewCommand({ directory }: { directory: string | null }) {
     setCommandDraft(null)
     // The user may have gone on to another one.
     if (useCommandsStore.getState().selectedCommandName === draft.name) setSelectedCommand(name)
-    tellSaved(t, t('settings.commands.page.toast.created', { name }), result)
+    tellWriteResult(result, t)
   }
+  const missing = !name ? t('settings.item.nameRequired') : !draft.template?.trim() ? t('settings.commands.page.toast.templateRequired') : null
   const discard = () => {
     setCommandDraft(null)
     setSelectedCommand(null)
   }
   return (
     <SettingsPageFrame title={t('settings.commands.page.title.new')}>
-      <DraftActions isReady={name !== '' && Boolean(draft.template?.trim())} draft={draft} onCreate={create} onDiscard={discard}>
+      <DraftActions problem={missing} draft={draft} onCreate={create} onDiscard={discard}>
         <CommandFields values={readCommandValues(draft)} directory={directory} edit={change} choose={change}>
           <SettingsCardRow label={t('settings.item.name')} description={t('settings.commands.page.field.name.hint', { name: name || '…' })} settingsItem="commands.name">
             <Input
               value={draft.name}
               aria-label={t('settings.item.name')}
-              className="max-w-72 max-sm:max-w-none"
+              className={fieldWidth}
               onChange={(event) => rename(event.target.value)}
             />
           </SettingsCardRow>
@@ -99,7 +101,7 @@ function StoredCommand({ command, directory }: CommandProps) {
   return (
     <SettingsPageFrame
       title={`/${name}`}
-      titleAccessory={<ScopeChip>{t(`settings.item.badge.${isBuiltIn || !scope ? 'builtIn' : scope}`)}</ScopeChip>}
+      titleAccessory={<ScopeMark scope={isBuiltIn ? undefined : scope} />}
       description={path && <ItemPath path={path} />}
       onBlurCapture={edits.onBlurCapture}
     >

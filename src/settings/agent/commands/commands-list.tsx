@@ -8,8 +8,8 @@ import { ItemList, type ItemSection } from '../kit/item-list'
 import { type ItemAction, type ListedItem, toDraftRow } from '../kit/item-row'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { tellSaved } from '../kit/tell-saved'
 import { useListLoad } from '../kit/use-list-load'
+import { tellWriteResult } from '../write-result'
 import { beginCommand, copyCommand, listCommandNames, useListedCommands } from './command-actions'
 import { commandEditsOf } from './command-values'
 
@@ -36,7 +36,7 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
       // What is typed on its page belongs to it.
       if (!(await saveItem(itemEditsKey(commandEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))
       const result = await useCommandsStore.getState().renameCommand(name, next, directory)
-      tellSaved(t, t('settings.commands.sidebar.toast.commandRenamed', { name: next }), result)
+      tellWriteResult(result, t)
     },
   })
   const remove = ({ name, scope, path }: CommandRecord, kind: 'delete' | 'reset') => ask({
@@ -51,7 +51,7 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
     async run() {
       dropEdits(itemEditsKey(commandEditsOf(directory, name)))
       const result = await useCommandsStore.getState().deleteCommand(name, directory, scope)
-      tellSaved(t, t(`settings.commands.sidebar.toast.${kind === 'reset' ? 'commandReset' : 'commandDeleted'}`, { name }), result)
+      tellWriteResult(result, t)
     },
   })
 
@@ -70,7 +70,7 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
       },
     ]
     return {
-      name, description, label: `/${name}`, badge: scope && t(`settings.item.badge.${scope}`), actions: actions.filter((action) => action !== false),
+      name, description, label: `/${name}`, isOfProject: scope === 'project', actions: actions.filter((action) => action !== false),
     }
   }
 
@@ -102,7 +102,7 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
           useCommandsStore.getState().setSelectedCommand(name)
           onItemSelect?.()
         }}
-        empty={{ icon: 'command', title: t('settings.commands.sidebar.empty.title'), description: t('settings.commands.sidebar.empty.description') }}
+        empty={{ icon: 'slash-commands-2', title: t('settings.commands.sidebar.empty.title'), description: t('settings.commands.sidebar.empty.description') }}
         {...loading}
       />
       {dialog}

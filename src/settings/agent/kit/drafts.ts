@@ -14,14 +14,14 @@ export function isTouchedDraft(draft: Draft): boolean {
 
 /** Before a draft takes the place of another one. */
 export function mayReplaceDraft(draft: Draft, t: Translate): Promise<boolean> {
-  return mayLose(draft, t, t('settings.item.replaceDraft.question', { name: draft?.name ?? '' }), t('settings.item.replaceDraft.action'))
+  if (!isTouchedDraft(draft)) return Promise.resolve(true)
+  return mayLose(t, t('settings.item.replaceDraft.question', { name: draft?.name ?? '' }), t('settings.item.replaceDraft.action'))
 }
 
 export function mayDiscardDraft(draft: Draft, t: Translate): Promise<boolean> {
-  return mayLose(draft, t, t('settings.item.discardDraft.question', { name: draft?.name ?? '' }), t('settings.item.discardDraft'))
+  return mayLose(t, t('settings.item.discardDraft.question', { name: draft?.name ?? '' }), t('settings.item.discardDraft'))
 }
 
-async function mayLose(draft: Draft, t: Translate, title: string, action: string): Promise<boolean> {
-  if (!isTouchedDraft(draft)) return true
+function mayLose(t: Translate, title: string, action: string): Promise<boolean> {
   return confirmQuestion.ask({ title, message: t('settings.item.replaceDraft.message'), action, destructive: true })
 }

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
 import { getRuntimeKey } from '../../../runtime/endpoint'
+import { followStream } from '../../../sync/events/event-followers'
 import { isSameContent, withoutKeys } from '../../../sync/same-content'
 
 // What the user typed into the pages of stored items and what isn't saved yet. It lies outside the pages and outlives them: a text
@@ -170,6 +171,9 @@ export function leaveItem(key: string): void {
 function saveAll(): void {
   for (const [key, { savesItself }] of items) if (savesItself) void saveItem(key)
 }
+
+// What could not be saved while the server was away.
+followStream((change) => change.type === 'connected' && saveAll())
 
 const lossChecks = [() => Object.values(useItemEditsStore.getState()).some((edits) => edits.isSaving || hasUnsavedFields(edits))]
 

@@ -4,10 +4,9 @@ import { Button } from '../../../ui/button'
 import { matchesFuzzyQuery } from '../../../ui/fuzzy'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon, type IconName } from '../../../ui/icons/icon'
-import { Input } from '../../../ui/input'
-import { isPlainEscape } from '../../../ui/list-keys'
 import { ScrollableOverlay } from '../../../ui/scrolling/scroll-area'
 import { Spinner } from '../../../ui/spinner'
+import { SettingsSearchField } from '../../kit/search-field'
 import { ItemRow, type ListedItem } from './item-row'
 
 // The list beside a page of items: agents, commands, snippets, skills. Who uses it says what there is, and it does the rest: searching,
@@ -40,6 +39,8 @@ type ItemListProps = {
   /** Shows only as long as there is nothing else to show. */
   isLoading?: boolean
   hasFailed?: boolean
+  /** Why it has. */
+  problem?: string | null
   onRetry?(): void
   empty: { icon: IconName; title: string; description: string }
 }
@@ -48,7 +49,7 @@ type ItemListProps = {
 const leastToSearch = 8
 
 export function ItemList(props: ItemListProps) {
-  const { title, add, header, sections, selected, onSelect, isLoading = false, hasFailed = false, onRetry, empty } = props
+  const { title, add, header, sections, selected, onSelect, isLoading = false, hasFailed = false, problem, onRetry, empty } = props
   const { t } = useI18n()
   const [query, setQuery] = useState('')
   const count = sections.reduce((sum, { items }) => sum + items.length, 0)
@@ -64,12 +65,13 @@ export function ItemList(props: ItemListProps) {
       </div>
       <div className="flex shrink-0 flex-col gap-2 px-2 pb-2 empty:hidden">
         {header}
-        {(count >= leastToSearch || query !== '') && <ListSearch value={query} onChange={setQuery} />}
+        {(count >= leastToSearch || query !== '') && <SettingsSearchField value={query} label={t('settings.item.list.search')} onChange={setQuery} />}
       </div>
       <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4">
         {found.map((section, index) => <Section key={section.id ?? section.title ?? index} section={section} selected={selected} onSelect={onSelect} />)}
         {hasFailed && (
           <ListNotice icon="error-warning" title={t('settings.item.list.loadFailed')}>
+            {problem && <p className="wrap-anywhere">{problem}</p>}
             {onRetry && <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.item.list.retry')}</Button>}
           </ListNotice>
         )}
@@ -102,29 +104,6 @@ function Section({ section: { title, items }, selected, onSelect }: SectionProps
         ))}
       </ul>
     </section>
-  )
-}
-
-function ListSearch({ value, onChange }: { value: string; onChange(value: string): void }) {
-  const { t } = useI18n()
-  return (
-    <div className="relative">
-      <Icon name="search" className="absolute start-2.5 top-1/2 size-3.5 -translate-y-1/2 text-muted-foreground" />
-      <Input
-        value={value}
-        aria-label={t('settings.item.list.search')}
-        placeholder={t('settings.item.list.search')}
-        className="ps-8"
-        onChange={(event) => onChange(event.target.value)}
-        onKeyDown={(event) => {
-          if (!isPlainEscape(event) || value === '') return
-          // It would close the settings.
-          event.stopPropagation()
-          event.preventDefault()
-          onChange('')
-        }}
-      />
-    </div>
   )
 }
 

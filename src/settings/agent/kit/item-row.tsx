@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { ScopeChip, StatusBadge } from '../../../ui/badges'
+import { StatusBadge } from '../../../ui/badges'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
+import { ScopeMark } from './scope-mark'
 
 export type ItemAction = { label: string; icon: IconName; isDestructive?: boolean; onSelect(): void }
 
@@ -16,10 +17,12 @@ export type ListedItem = {
   /** Left out: the name. */
   label?: string
   description?: string
-  /** Behind the name: an icon, for instance. */
+  /** Before the name. */
+  icon?: ReactNode
+  /** Behind the name: its state, for instance. */
   marker?: ReactNode
-  /** Whose it is. */
-  badge?: string
+  /** It belongs to the project, not to the user. */
+  isOfProject?: boolean
   /** It has been begun and isn't created yet. */
   isDraft?: boolean
   isMuted?: boolean
@@ -38,7 +41,7 @@ type ItemRowProps = { item: ListedItem; isSelected: boolean; onSelect(): void }
 
 export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
   const { t } = useI18n()
-  const { name, label = name, description, marker, badge, isDraft = false, isMuted = false, actions = [] } = item
+  const { name, label = name, description, icon, marker, isOfProject = false, isDraft = false, isMuted = false, actions = [] } = item
   const entries = actions.map((action) => (
     <DropdownMenuItem key={action.label} variant={action.isDestructive ? 'destructive' : undefined} onSelect={action.onSelect}>
       <Icon name={action.icon} />
@@ -57,13 +60,11 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
         onClick={onSelect}
       >
         <span className="flex w-full min-w-0 items-center gap-1.5">
+          {icon}
           <bdi className={mergeClassNames('truncate text-ui', (isMuted || !isSelected) && 'text-muted-foreground')}>{label}</bdi>
           {marker}
-          {isDraft ? (
-            <StatusBadge tone="info" className="ms-auto">{t('settings.item.notCreated')}</StatusBadge>
-          ) : (
-            badge && <ScopeChip className="ms-auto">{badge}</ScopeChip>
-          )}
+          {isOfProject && <ScopeMark scope="project" />}
+          {isDraft && <StatusBadge tone="info" className="ms-auto">{t('settings.item.notCreated')}</StatusBadge>}
         </span>
         {description && <span className="w-full truncate text-meta text-faint-foreground">{description}</span>}
       </button>

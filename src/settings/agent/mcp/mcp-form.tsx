@@ -7,6 +7,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { fieldWidth } from '../../kit/field-width'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { ScopeChoice } from '../kit/scope-choice'
 import { useSettingsProject } from '../kit/settings-directory'
@@ -32,7 +33,7 @@ export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: b
             <Input
               aria-label={t('settings.mcp.page.field.name')}
               value={values.name}
-              className="max-w-72 max-sm:max-w-none"
+              className={fieldWidth}
               onChange={(event) => edit({ name: event.target.value })}
             />
           </SettingsCardRow>
@@ -141,14 +142,14 @@ function TextRow({ field, unit, values, edit }: TextRowProps) {
   const Field = field === 'oauthClientSecret' ? SecretField : Input
   return (
     <SettingsCardRow label={label}>
-      <span className="flex items-center gap-2">
+      <span className={isNumber ? 'flex items-center gap-2' : fieldWidth}>
         <Field
           dir="ltr"
           aria-label={label}
           inputMode={isNumber ? 'numeric' : undefined}
           placeholder={t('settings.mcp.page.field.automatic')}
           value={values[field]}
-          className={isNumber ? 'w-28' : 'w-72 max-sm:w-full'}
+          className={isNumber ? 'w-28' : undefined}
           onChange={(event: { target: { value: string } }) => edit({ [field]: event.target.value })}
         />
         {unit && <span className="text-meta text-muted-foreground">{t(unit)}</span>}

@@ -13,7 +13,7 @@ import { useMcpServers } from './use-mcp-servers'
 export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
-  const { servers, statuses, isLoading, hasFailed, onRetry } = useMcpServers(directory)
+  const { servers, statusOf, isLoading, hasFailed, problem, onRetry } = useMcpServers(directory)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
   const { askToDelete, dialog } = useMcpDeletion(directory)
@@ -26,8 +26,8 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
   const stored = servers.map((server) => ({
     name: server.name,
     description: describe(server),
-    marker: <McpStatusDot status={statuses[server.name]} isEnabled={!server.disabled} />,
-    badge: server.scope === 'project' ? t('settings.common.scope.project') : undefined,
+    marker: <McpStatusDot status={statusOf(server.name)} isEnabled={!server.disabled} />,
+    isOfProject: server.scope === 'project',
     isMuted: server.disabled,
     actions: [
       { label: t('settings.common.actions.delete'), icon: 'delete-bin' as const, isDestructive: true, onSelect: () => askToDelete(server.name) },
@@ -52,6 +52,7 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
         onSelect={choose}
         isLoading={isLoading}
         hasFailed={hasFailed}
+        problem={problem}
         onRetry={onRetry}
         empty={{ icon: 'server', title: t('settings.mcp.grid.empty'), description: t('settings.mcp.grid.emptyHint') }}
       />

@@ -1,14 +1,12 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { McpServerConfig, McpServerDraft } from '../../../config/catalogues/mcp-servers'
 import { type McpServerStatus, useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
-import { describeFailure } from '../../../config/describe-failure'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
-import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { mayInterrupt } from '../interruption'
+import { DraftActions } from '../kit/draft-actions'
 import { EmptyPage } from '../kit/empty-page'
 import { SaveNotice } from '../kit/save-notice'
 import { useSettingsDirectory } from '../kit/settings-directory'
@@ -27,20 +25,21 @@ import { useMcpServers } from './use-mcp-servers'
 export function McpServerPage() {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
-  const { servers, statuses, isLoading } = useMcpServers(directory)
+  const { servers, statusOf, isLoading } = useMcpServers(directory)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
   if (selected === draftName && draft) return <NewServer draft={draft as McpServerDraft} servers={servers} directory={directory} />
   const server = servers.find(({ name }) => name === selected)
-  if (server) return <StoredServer key={`${directory} ${server.name}`} server={server} status={statuses[server.name]} directory={directory} />
+  if (server) return <StoredServer key={`${directory} ${server.name}`} server={server} status={statusOf(server.name)} directory={directory} />
   if (isLoading) return null
   const hasServers = servers.length > 0
   return (
     <EmptyPage
       icon="server"
-      title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.page.mcp.title')}
+      title={t(hasServers ? 'settings.mcp.page.choose' : 'settings.mcp.grid.empty')}
+      description={t('settings.mcp.page.chooseHint')}
     >
-      <Button variant="outline" size="sm" className="mt-2" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
+      <Button variant="outline" size="sm" onClick={startMcpDraft}>{t('settings.mcp.sidebar.actions.addServerTitle')}</Button>
     </EmptyPage>
   )
 }
@@ -52,45 +51,32 @@ type NewServerProps = { draft: McpServerDraft; servers: readonly McpServerConfig
 /** What is typed lies in the store, so that it is still there after a look at another page. */
 function NewServer({ draft, servers, directory }: NewServerProps) {
   const { t } = useI18n()
-  const [isSaving, setSaving] = useState(false)
-  const [isTried, setTried] = useState(false)
   const name = toServerName(draft.name)
   const problem = findMcpProblem({ ...draft, name }, servers.map((server) => server.name))
   const create = async () => {
-    setTried(true)
-    const action = t('settings.common.actions.create')
-    if (problem || isSaving || !(await mayInterrupt(t, action))) return
-    const runtime = captureRuntime()
+    if (!(await mayInterrupt(t, t('settings.common.actions.create')))) return
     const store = useMcpConfigStore.getState
-    setSaving(true)
-    try {
-      const result = await store().createMcp({ ...draft, name }, directory)
-      // The user may have gone on to another one meanwhile.
-      const isShown = store().selectedMcpName === draftName
-      store().setMcpDraft(null)
-      if (isShown) store().setSelectedMcp(name)
-      tellWriteResult(result, t)
-      await refreshStatus(directory)
-    } catch (error) {
-      if (runtime.isCurrent()) toast.error(describeFailure(error))
-    }
-    setSaving(false)
+    const result = await store().createMcp({ ...draft, name }, directory)
+    // The user may have gone on to another one meanwhile.
+    const isShown = store().selectedMcpName === draftName
+    store().setMcpDraft(null)
+    if (isShown) store().setSelectedMcp(name)
+    tellWriteResult(result, t)
+    void refreshStatus(directory)
   }
   const isEmpty = draft.command.length === 0 && !draft.url
   return (
     <SettingsPageFrame title={t('settings.mcp.page.newTitle')}>
-      <div data-unsaved={isMcpDraftBegun(draft)} className={clearOfSaveBar}>
+      <DraftActions
+        draft={{ name: name || t('settings.mcp.page.newTitle') }}
+        isTouched={isMcpDraftBegun(draft)}
+        problem={problem && t(problem)}
+        onCreate={create}
+        onDiscard={discardMcpDraft}
+      >
         {isEmpty && <ImportCard onImport={editMcpDraft} />}
         <div className="pt-7 first:pt-0"><McpForm isNew values={draft} edit={editMcpDraft} /></div>
-        <SaveBar
-          isDraft
-          action={t('settings.common.actions.create')}
-          isSaving={isSaving}
-          problem={isTried && problem ? t(problem) : null}
-          onSave={() => void create()}
-          onDiscard={discardMcpDraft}
-        />
-      </div>
+      </DraftActions>
     </SettingsPageFrame>
   )
 }
@@ -118,7 +104,7 @@ function StoredServer({ server, status, directory }: StoredServerProps) {
   }
   return (
     <SettingsPageFrame title={name}>
-      <div data-unsaved={isDirty} className={clearOfSaveBar}>
+      <div data-unsaved={isDirty && 'kept'} className={clearOfSaveBar}>
         <SaveNotice edits={edits} />
         <ConnectionCard name={name} status={status} isEnabled={!server.disabled} directory={directory} />
         <div className="pt-7"><McpForm values={values} edit={edits.edit} /></div>

@@ -1,4 +1,4 @@
-import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
+import { useMcpConfigStore, whyMcpConfigsFailed } from '../../../config/catalogues/mcp-config-store'
 import { useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
 import { useListLoad } from '../kit/use-list-load'
 
@@ -13,5 +13,7 @@ function load(directory: string | null): Promise<boolean> {
 export function useMcpServers(directory: string | null) {
   const servers = useMcpConfigStore((state) => state.getMcpServersForDirectory(directory))
   const statuses = useMcpStatusStore((state) => state.getStatusForDirectory(directory))
-  return { servers, statuses, ...useListLoad(load, directory) }
+  /** Every object answers to names like "constructor", and a server may be called that. */
+  const statusOf = (name: string) => (Object.hasOwn(statuses, name) ? statuses[name] : undefined)
+  return { servers, statusOf, ...useListLoad(load, directory, whyMcpConfigsFailed) }
 }

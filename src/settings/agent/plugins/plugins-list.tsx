@@ -1,8 +1,6 @@
 import { type PluginEntry, type PluginFile, usePluginsStore } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { maskSecrets } from '../../../lib/mask-secrets'
-import { projectDisplayName } from '../../../sessions/projects/project-records'
-import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { ItemList } from '../kit/item-list'
 import type { ListedItem } from '../kit/item-row'
 import { StatusDot } from '../status-dot'
@@ -14,17 +12,16 @@ import { usePlugins } from './use-plugins'
 
 export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
   const { t } = useI18n()
-  const { entries, files, isLoading, hasFailed, onRetry } = usePlugins()
+  const { entries, files, isLoading, hasFailed, problem, onRetry } = usePlugins()
   const draft = usePluginsStore((state) => state.draft)
   const selected = usePluginsStore((state) => state.selectedId)
-  const project = useProjectsStore((state) => state.getActiveProject())
   const { askToDelete, dialog } = usePluginDeletion()
 
   const listItem = (item: PluginEntry | PluginFile, texts: Pick<ListedItem, 'label' | 'description'>): ListedItem => ({
     ...texts,
     name: item.id,
     marker: <PluginDot item={item} />,
-    badge: item.scope === 'project' && project ? (project.label ?? projectDisplayName(project.path)) : undefined,
+    isOfProject: item.scope === 'project',
     // A folder may hold anything besides the plugin.
     actions: 'kind' in item && item.kind === 'package' ? [] : [
       { label: t('settings.common.actions.delete'), icon: 'delete-bin', isDestructive: true, onSelect: () => askToDelete(item) },
@@ -58,6 +55,7 @@ export function PluginsList({ onItemSelect }: { onItemSelect?: () => void }) {
         }}
         isLoading={isLoading}
         hasFailed={hasFailed}
+        problem={problem}
         onRetry={onRetry}
         empty={{ icon: 'plug-2', title: t('settings.plugins.grid.empty'), description: t('settings.plugins.grid.emptyHint') }}
       />

@@ -1,21 +1,20 @@
-import { useState } from 'react'
 import { type PluginDraft, usePluginsStore } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { captureRuntime } from '../../../runtime/runtime-guard'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
-import { toast } from '../../../ui/toast'
+import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { mayInterrupt } from '../interruption'
+import { DraftActions } from '../kit/draft-actions'
 import { EmptyPage } from '../kit/empty-page'
 import { ScopeChoice } from '../kit/scope-choice'
-import { clearOfSaveBar, SaveBar } from '../save-bar'
 import { tellWriteResult } from '../write-result'
 import { discardPluginDraft, draftId, editPluginDraft, findDraftProblem, isPluginDraftBegun, readOptions, startPluginDraft } from './plugin-drafts'
 import { EntryFields, ProgramField } from './plugin-fields'
+import { pluginDisplayName } from './plugin-names'
 import { StoredEntry } from './stored-entry'
 import { StoredFile } from './stored-file'
 import { usePlugins } from './use-plugins'
@@ -36,35 +35,31 @@ export function PluginsPage() {
   return (
     <EmptyPage
       icon="plug-2"
-      title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.page.plugins.title')}
+      title={t(hasPlugins ? 'settings.plugins.page.choose' : 'settings.plugins.grid.empty')}
+      description={t('settings.plugins.page.chooseHint')}
     >
-      <Button variant="outline" size="sm" className="mt-2" onClick={startPluginDraft}>{t('settings.plugins.sidebar.actions.addTitle')}</Button>
+      <Button variant="outline" size="sm" onClick={startPluginDraft}>{t('settings.plugins.sidebar.actions.addTitle')}</Button>
     </EmptyPage>
   )
 }
 
 function NewPlugin({ draft }: { draft: PluginDraft }) {
   const { t } = useI18n()
-  const [isSaving, setSaving] = useState(false)
-  const [isTried, setTried] = useState(false)
   const project = useProjectsStore((state) => state.getActiveProject())
   const { mode, scope, fileName } = draft
   const problem = findDraftProblem(draft)
   const create = async () => {
-    setTried(true)
-    const runtime = captureRuntime()
-    if (problem || isSaving || !(await mayInterrupt(t, t('settings.common.actions.create')))) return
-    setSaving(true)
-    const isCreated = await createPlugin(draft).catch((error: Error) => {
-      if (runtime.isCurrent()) toast.error(t('settings.plugins.toast.saveFailed'), { description: error.message })
-      return null
-    })
-    if (isCreated) tellWriteResult(isCreated, t)
-    setSaving(false)
+    if (await mayInterrupt(t, t('settings.common.actions.create'))) tellWriteResult(await createPlugin(draft), t)
   }
   return (
     <SettingsPageFrame title={t('settings.plugins.dialog.add.title')}>
-      <div data-unsaved={isPluginDraftBegun(draft)} className={clearOfSaveBar}>
+      <DraftActions
+        draft={{ name: pluginDisplayName(draft.spec) || fileName || t('settings.plugins.dialog.add.title') }}
+        isTouched={isPluginDraftBegun(draft)}
+        problem={problem && t(problem)}
+        onCreate={create}
+        onDiscard={discardPluginDraft}
+      >
         <SettingsCard settingsItem="plugins.spec">
           <SettingsCardRow label={t('settings.plugins.page.field.kind')}>
             <SettingsSegmentedControl
@@ -83,7 +78,7 @@ function NewPlugin({ draft }: { draft: PluginDraft }) {
                 aria-label={t('settings.plugins.page.field.fileName')}
                 placeholder="my-plugin.ts"
                 value={fileName}
-                className="max-w-72 max-sm:max-w-none"
+                className={fieldWidth}
                 onChange={(event) => editPluginDraft({ fileName: event.target.value })}
               />
             </SettingsCardRow>
@@ -91,15 +86,7 @@ function NewPlugin({ draft }: { draft: PluginDraft }) {
           <ScopeChoice value={scope} own="user" project={project} onChange={(next) => editPluginDraft({ scope: next })} />
         </SettingsCard>
         {mode === 'file' && <ProgramField value={draft.content} onChange={(content) => editPluginDraft({ content })} />}
-        <SaveBar
-          isDraft
-          action={t('settings.common.actions.create')}
-          isSaving={isSaving}
-          problem={isTried && problem ? t(problem) : null}
-          onSave={() => void create()}
-          onDiscard={discardPluginDraft}
-        />
-      </div>
+      </DraftActions>
     </SettingsPageFrame>
   )
 }

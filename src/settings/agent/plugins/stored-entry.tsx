@@ -39,7 +39,7 @@ export function StoredEntry({ entry, directory }: { entry: PluginEntry; director
   }
   return (
     <SettingsPageFrame title={name}>
-      <div data-unsaved={isDirty} className={clearOfSaveBar}>
+      <div data-unsaved={isDirty && 'kept'} className={clearOfSaveBar}>
         <SaveNotice edits={edits} />
         <StatusCard item={entry} />
         <SettingsCard title={t('settings.plugins.page.section.plugin')} settingsItem="plugins.spec">

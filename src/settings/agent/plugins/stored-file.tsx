@@ -66,7 +66,7 @@ function FileEditor({ file: { id, fileName }, directory, content, onSaved }: Sto
     if (await mayInterrupt(t, action)) await edits.save()
   }
   return (
-    <div data-unsaved={edits.isDirty} className={`pt-7 ${clearOfSaveBar}`}>
+    <div data-unsaved={edits.isDirty && 'kept'} className={`pt-7 ${clearOfSaveBar}`}>
       <SaveNotice edits={edits} />
       <ProgramField value={edits.values.content} onChange={(next) => edits.edit({ content: next })} />
       {edits.isDirty && <SaveBar action={action} isSaving={edits.isSaving} onSave={() => void save()} onDiscard={edits.drop} />}

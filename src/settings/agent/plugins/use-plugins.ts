@@ -1,4 +1,4 @@
-import { usePluginsStore } from '../../../config/catalogues/plugins-store'
+import { usePluginsStore, whyPluginsFailed } from '../../../config/catalogues/plugins-store'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { useListLoad } from '../kit/use-list-load'
 
@@ -9,5 +9,5 @@ export function usePlugins() {
   const projectPath = useProjectsStore((state) => state.getActiveProject()?.path ?? null)
   const entries = usePluginsStore((state) => state.entries)
   const files = usePluginsStore((state) => state.files)
-  return { entries, files, ...useListLoad(load, projectPath) }
+  return { entries, files, ...useListLoad(load, projectPath, whyPluginsFailed) }
 }

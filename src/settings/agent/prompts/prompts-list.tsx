@@ -29,9 +29,6 @@ export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => voi
 
 function PageMark({ page: { blocks } }: { page: MagicPromptPageDefinition }) {
   const { t } = useI18n()
-  const isUnsaved = useMagicPromptsStore(({ drafts }) => blocks.some((id) => id in drafts))
   const isChanged = useMagicPromptsStore(({ overrides }) => overrides !== null && blocks.some((id) => id in overrides))
-  if (!isUnsaved && !isChanged) return null
-  const label = t(isUnsaved ? 'settings.magicPrompts.sidebar.unsaved' : 'settings.magicPrompts.sidebar.changed')
-  return <StatusDot tone={isUnsaved ? 'warning' : 'neutral'} label={label} />
+  return isChanged && <StatusDot tone="neutral" label={t('settings.magicPrompts.sidebar.changed')} />
 }

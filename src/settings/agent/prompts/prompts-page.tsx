@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { describeFailure } from '../../../config/describe-failure'
 import { getMagicPromptDefinition, type MagicPromptId } from '../../../config/magic-prompts'
 import { useI18n } from '../../../i18n/i18n-provider'
@@ -9,11 +9,13 @@ import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { Textarea } from '../../../ui/textarea'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
 import { SettingsCard } from '../../preferences/preference-section'
+import { SaveNotice } from '../kit/save-notice'
+import { useItemEdits } from '../kit/use-item-edits'
 import { findMagicPromptPage, isVisiblePrompt } from './prompt-pages'
 import {
-  loadMagicPrompts, resetEveryMagicPrompt, resetMagicPrompt, savedMagicPrompt, saveMagicPrompt, typeMagicPrompt, undoMagicPrompt,
-  useMagicPromptsStore,
+  loadMagicPrompts, resetEveryMagicPrompt, resetMagicPrompt, savedMagicPrompt, saveMagicPrompt, useMagicPromptsStore,
 } from './prompts-store'
 
 export function MagicPromptPage() {
@@ -21,7 +23,6 @@ export function MagicPromptPage() {
   const { titleKey, command, blocks } = findMagicPromptPage(useMagicPromptsStore((state) => state.selectedPromptId))
   const overrides = useMagicPromptsStore((state) => state.overrides)
   const hasFailed = useMagicPromptsStore((state) => state.hasFailed)
-  const hasDrafts = useMagicPromptsStore((state) => Object.keys(state.drafts).length > 0)
   useEffect(() => void loadMagicPrompts(), [])
   return (
     <SettingsPageFrame
@@ -30,13 +31,8 @@ export function MagicPromptPage() {
       headerEnd={overrides && <ResetAllButton count={Object.keys(overrides).length} />}
     >
       {overrides ? (
-        <div data-unsaved={hasDrafts}>{blocks.map((id) => <PromptBlock key={id} id={id} overrides={overrides} />)}</div>
-      ) : hasFailed && (
-        <div role="alert" className="flex items-center gap-4 text-ui text-muted-foreground">
-          {t('settings.magicPrompts.page.toast.loadFailed')}
-          <Button variant="outline" size="sm" onClick={() => void loadMagicPrompts()}>{t('settings.magicPrompts.page.retry')}</Button>
-        </div>
-      )}
+        blocks.map((id) => <PromptBlock key={id} id={id} overrides={overrides} />)
+      ) : hasFailed && <PageProblem text={t('settings.magicPrompts.page.toast.loadFailed')} onRetry={loadMagicPrompts} />}
     </SettingsPageFrame>
   )
 }
@@ -83,17 +79,22 @@ function ResetAllButton({ count }: { count: number }) {
 
 function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly<Record<string, string>> }) {
   const { t } = useI18n()
-  const draft = useMagicPromptsStore((state) => state.drafts[id])
   const { confirm, dialog } = useConfirmDialog()
   const [isBusy, change] = useChange()
   const { description, placeholders } = getMagicPromptDefinition(id)
   const isVisible = isVisiblePrompt(id)
-  const isChanged = draft !== undefined
-  const isOwn = id in overrides
-  const text = draft ?? savedMagicPrompt(overrides, id)
-  const isMissing = isVisible && text.trim() === ''
-  const status = isChanged ? 'unsavedChanges' : isOwn ? 'usingSavedOverride' : 'usingBuiltinDefault'
   const title = t(isVisible ? 'settings.magicPrompts.page.visible.title' : 'settings.magicPrompts.page.instructions.title')
+  const saved = savedMagicPrompt(overrides, id)
+  const stored = useMemo(() => ({ text: saved }), [saved])
+  const edits = useItemEdits({
+    of: ['prompt', id],
+    name: title,
+    stored,
+    async save({ text = '' }, before) {
+      if (isVisible && !text.trim()) throw new Error(t('settings.magicPrompts.page.validation.visiblePromptRequired'))
+      await saveMagicPrompt(id, text, before.text ?? saved)
+    },
+  })
   const reset = async () => {
     const question = {
       title: t('settings.magicPrompts.page.resetQuestion'),
@@ -101,44 +102,36 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
       action: t('settings.magicPrompts.page.actions.resetToDefault'),
       destructive: true,
     }
-    if (await confirm(question)) await change(() => resetMagicPrompt(id), 'settings.magicPrompts.page.toast.resetFailed')
+    if (!(await confirm(question))) return
+    edits.drop()
+    await change(() => resetMagicPrompt(id), 'settings.magicPrompts.page.toast.resetFailed')
   }
   return (
-    <SettingsCard title={title} description={description} settingsItem={`magic-prompts.${id}`}>
-      <div className="flex flex-col gap-3 p-3.5">
+    <div className="pt-7 first:pt-0" onBlurCapture={edits.onBlurCapture}>
+      <SaveNotice edits={edits} />
+      <SettingsCard
+        title={title}
+        description={description}
+        settingsItem={`magic-prompts.${id}`}
+        headerEnd={id in overrides && (
+          <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void reset()}>{t('settings.magicPrompts.page.actions.resetToDefault')}</Button>
+        )}
+      >
         <Textarea
+          value={edits.values.text}
+          outerClassName="rounded-lg border-transparent"
+          className={`max-h-[60vh] px-3.5 pt-2.5 font-mono text-code field-sizing-content ${isVisible ? 'min-h-16' : 'min-h-40'}`}
           aria-label={title}
-          hasError={isMissing}
-          value={text}
-          className={isVisible ? undefined : 'min-h-72 font-mono text-code leading-5'}
-          onChange={(event) => typeMagicPrompt(id, event.target.value)}
+          onChange={(event) => edits.edit({ text: event.target.value })}
         />
         {placeholders.length > 0 && (
-          <p className="text-meta text-muted-foreground">
+          <p className="px-3.5 py-2 text-meta text-muted-foreground">
             {t('settings.magicPrompts.page.placeholdersLabel')}{' '}
             <code dir="ltr" className="font-mono text-code">{placeholders.map(({ key }) => `{{${key}}}`).join(', ')}</code>
           </p>
         )}
-        <div className="flex flex-wrap items-center justify-end gap-2">
-          <span role="status" className={`grow text-meta ${isMissing ? 'text-error' : 'text-muted-foreground'}`}>
-            {t(isMissing ? 'settings.magicPrompts.page.validation.visiblePromptRequired' : `settings.magicPrompts.page.status.${status}`)}
-          </span>
-          {isOwn && !isChanged && (
-            <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void reset()}>{t('settings.magicPrompts.page.actions.resetToDefault')}</Button>
-          )}
-          {isChanged && (
-            <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => undoMagicPrompt(id)}>{t('settings.magicPrompts.page.actions.undo')}</Button>
-          )}
-          <Button
-            size="sm"
-            disabled={!isChanged || isBusy || isMissing}
-            onClick={() => void change(() => saveMagicPrompt(id), 'settings.magicPrompts.page.toast.saveFailed')}
-          >
-            {t('settings.magicPrompts.page.actions.save')}
-          </Button>
-        </div>
-      </div>
-      {dialog}
-    </SettingsCard>
+        {dialog}
+      </SettingsCard>
+    </div>
   )
 }

@@ -1,12 +1,11 @@
 import { create } from 'zustand'
+import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
 import {
-  getMagicPromptDefaultTemplate, loadMagicPromptOverrides, type MagicPromptId, type MagicPromptOverrides, resetAllMagicPrompts,
+  getMagicPromptDefaultTemplate, type MagicPromptId, type MagicPromptOverrides, readMagicPromptOverrides, resetAllMagicPrompts,
   resetMagicPromptOverride, saveMagicPromptOverride,
 } from '../../../config/magic-prompts'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../../runtime/switch-reset'
-import { withoutKeys } from '../../../sync/same-content'
-import { askBeforeUnload } from '../kit/item-edits'
 
 type PromptTexts = Readonly<Record<string, string>>
 
@@ -15,15 +14,13 @@ type MagicPromptsState = {
   /** The user's texts, by id. Null: not known. */
   overrides: PromptTexts | null
   hasFailed: boolean
-  /** What is typed and not saved. It outlives the page. */
-  drafts: PromptTexts
 }
 
-const nothingKnown = { overrides: null, hasFailed: false, drafts: {} }
+const nothingKnown = { overrides: null, hasFailed: false }
 
 export const useMagicPromptsStore = create<MagicPromptsState>()(() => ({ selectedPromptId: '', ...nothingKnown }))
 
-const { getState, setState } = useMagicPromptsStore
+const { setState } = useMagicPromptsStore
 
 export function selectMagicPrompt(selectedPromptId: string): void {
   setState({ selectedPromptId })
@@ -32,7 +29,7 @@ export function selectMagicPrompt(selectedPromptId: string): void {
 export async function loadMagicPrompts(): Promise<void> {
   const runtime = captureRuntime()
   try {
-    const overrides = await loadMagicPromptOverrides()
+    const { overrides } = await readMagicPromptOverrides()
     if (runtime.isCurrent()) setState({ overrides, hasFailed: false })
   } catch (error) {
     if (!runtime.isCurrent()) return
@@ -46,33 +43,27 @@ export function savedMagicPrompt(overrides: PromptTexts, id: MagicPromptId): str
   return overrides[id] ?? getMagicPromptDefaultTemplate(id)
 }
 
-export function typeMagicPrompt(id: MagicPromptId, text: string): void {
-  setState(({ overrides, drafts }) => {
-    return { drafts: overrides && text === savedMagicPrompt(overrides, id) ? withoutKeys(drafts, [id]) : { ...drafts, [id]: text } }
-  })
-}
-
-export function undoMagicPrompt(id: MagicPromptId): void {
-  setState(({ drafts }) => ({ drafts: withoutKeys(drafts, [id]) }))
-}
-
-/** A text like the built-in one isn't kept: it would stay behind when that one gets better. Fails with a text for the user. */
-export async function saveMagicPrompt(id: MagicPromptId): Promise<void> {
-  const text = getState().drafts[id]
-  if (text === undefined) return
+/**
+ * `before`: the text that was changed. A text like the built-in one isn't kept: it would stay behind when that one gets better. Fails
+ * with a text for the user.
+ */
+export async function saveMagicPrompt(id: MagicPromptId, text: string, before: string): Promise<void> {
+  const runtime = captureRuntime()
+  const { overrides } = await readMagicPromptOverrides()
+  runtime.assertCurrent()
+  if (savedMagicPrompt(overrides, id).trim() !== before.trim()) {
+    setState({ overrides })
+    throw new ChangedElsewhere(id)
+  }
   take(text === getMagicPromptDefaultTemplate(id) ? await resetMagicPromptOverride(id) : await saveMagicPromptOverride(id, text))
-  // Somebody may have gone on typing.
-  if (getState().drafts[id] === text) undoMagicPrompt(id)
 }
 
 export async function resetMagicPrompt(id: MagicPromptId): Promise<void> {
   take(await resetMagicPromptOverride(id))
-  undoMagicPrompt(id)
 }
 
 export async function resetEveryMagicPrompt(): Promise<void> {
   take(await resetAllMagicPrompts())
-  setState({ drafts: {} })
 }
 
 function take({ overrides }: MagicPromptOverrides): void {
@@ -80,4 +71,3 @@ function take({ overrides }: MagicPromptOverrides): void {
 }
 
 registerRuntimeReset('middle-caches', () => setState(nothingKnown))
-askBeforeUnload(() => Object.keys(getState().drafts).length > 0)

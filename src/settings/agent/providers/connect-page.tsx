@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { findKeyMethod, type IntegrationRecord, isModelProvider, listSignInMethods } from '../../../config/models/accounts/integrations'
-import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
+import { loadIntegrations, useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
 import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
@@ -8,10 +8,11 @@ import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { fuzzyFilter, matchesFuzzyQuery } from '../../../ui/fuzzy'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
+import { SettingsSearchField } from '../../kit/search-field'
 import { BackButton } from './back-button'
 import { mayReplaceDraft } from './custom/edit-provider'
 import type { ProvidersView } from './providers-page'
-import { SearchField } from './search-field'
 import { AddTile, ProviderTile, TileGrid } from './tiles'
 
 type PopularProvider = { id: string; noteKey: TranslationKey; recommended?: boolean }
@@ -39,10 +40,10 @@ export function ConnectPage({ onOpen, onBack }: ConnectPageProps) {
     >
       {integrations ? (
         <ProviderConnectList providers={integrations.filter(isModelProvider)} onOpen={onOpen} />
+      ) : hasFailed ? (
+        <PageProblem text={t('settings.providers.page.state.unableToLoadProviderList')} onRetry={() => loadIntegrations()} />
       ) : (
-        <p role="status" className="text-ui text-muted-foreground">
-          {t(hasFailed ? 'settings.providers.page.state.unableToLoadProviderList' : 'settings.providers.page.state.loading')}
-        </p>
+        <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.state.loading')}</p>
       )}
     </SettingsPageFrame>
   )
@@ -77,7 +78,7 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const offersCustom = matchesFuzzyQuery(customWords, wanted)
   return (
     <div data-settings-item="providers.connect" className="flex flex-col gap-6">
-      <SearchField value={query} label={t('settings.providers.connect.searchPlaceholder')} onChange={setQuery} />
+      <SettingsSearchField value={query} label={t('settings.providers.connect.searchPlaceholder')} onChange={setQuery} />
       {wanted && found.length === 0 && !offersCustom && (
         <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.connect.noProvidersFound')}</p>
       )}

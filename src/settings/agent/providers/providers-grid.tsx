@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useEnterpriseMode } from '../../../config/enterprise-policy-store'
-import { setProviderDisabled } from '../../../config/models/accounts/change-accounts'
+import { refreshProviders, setProviderDisabled } from '../../../config/models/accounts/change-accounts'
 import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
 import { type ListedProvider, listProviders, type ProviderCardStatus } from '../../../config/models/accounts/provider-status'
 import { isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
@@ -10,11 +10,12 @@ import { Button } from '../../../ui/button'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
+import { SettingsSearchField } from '../../kit/search-field'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { EnterprisePolicyBanner } from './enterprise-policy-banner'
 import type { ProvidersView } from './providers-page'
-import { SearchField } from './search-field'
 import { AddTile, ProviderMark, ProviderTile, TileGrid } from './tiles'
 import { useProjectSourcedProviders } from './use-project-sourced-providers'
 import { useShownProviders } from './use-shown-providers'
@@ -36,11 +37,11 @@ export function ProvidersGrid({ onOpen }: { onOpen: (view: ProvidersView) => voi
       description={t('settings.providers.grid.description')}
       headerEnd={<SettingsProjectSelector className="max-w-56" />}
     >
+      {hasFailed && <PageProblem text={t('settings.providers.grid.loadFailed')} onRetry={refreshProviders} />}
       <div className="flex flex-col gap-4">
         {isEnterprise && <EnterprisePolicyBanner integrations={integrations} />}
-        {hasFailed && <p role="alert" className="text-ui text-error">{t('settings.providers.grid.loadFailed')}</p>}
         {listed.length > 0 && (
-          <SearchField value={query} label={t('settings.providers.grid.searchPlaceholder')} onChange={setQuery} />
+          <SettingsSearchField value={query} label={t('settings.providers.grid.searchPlaceholder')} onChange={setQuery} />
         )}
         {listed.length === 0 && integrations && <p className="text-ui text-muted-foreground">{t('settings.providers.grid.empty')}</p>}
         {listed.length > 0 && shown.length === 0 && (

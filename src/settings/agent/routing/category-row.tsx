@@ -15,6 +15,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { fieldWidth } from '../../kit/field-width'
 import { builtInCategory, changeCategory, removeCategory } from './categories'
 import { changeRouting } from './routing-edits'
 import { ThinkingVariantSelect, useThinkingVariants } from './thinking-variant-select'
@@ -97,7 +98,7 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
           maxLength={60}
           placeholder={id}
           value={category.name}
-          className="max-w-72 max-sm:max-w-none"
+          className={fieldWidth}
           onChange={(event) => change({ name: event.target.value })}
         />
       </Field>

@@ -6,6 +6,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { Input } from '../../../ui/input'
+import { SecretField } from '../secret-field'
 import { ClassifierTestButton } from './classifier-test'
 
 /** A classifier of the user's own. The stored key is never read back: an empty field leaves it as it is. */
@@ -62,25 +63,27 @@ export function CustomClassifierEndpointForm({ onClose }: { onClose: () => void 
       value: key,
       set: setKey,
       placeholder: t(stored?.keyPresent ? 'settings.classification.custom.key.replacePlaceholder' : 'settings.classification.custom.key.placeholder'),
-      type: 'password',
-      autoComplete: 'new-password',
+      isSecret: true,
     },
   ]
   return (
     <form noValidate data-unsaved={isChanged} className="flex flex-col gap-3 ps-6" onSubmit={save}>
-      {fields.map(({ label, set, ...field }, index) => (
-        <label key={label} className="flex flex-wrap items-center gap-x-3 gap-y-1 text-ui">
-          <span className="w-20 text-muted-foreground">{label}</span>
-          <Input
-            autoFocus={index === 0}
-            disabled={isBusy}
-            dir="ltr"
-            className="flex-[1_1_14rem]"
-            onChange={(event) => set(event.target.value)}
-            {...field}
-          />
-        </label>
-      ))}
+      {fields.map(({ label, set, isSecret = false, ...field }, index) => {
+        const Field = isSecret ? SecretField : Input
+        return (
+          <label key={label} className="flex flex-wrap items-center gap-x-3 gap-y-1 text-ui">
+            <span className="w-20 text-muted-foreground">{label}</span>
+            <Field
+              autoFocus={index === 0}
+              disabled={isBusy}
+              dir="ltr"
+              className="flex-[1_1_14rem]"
+              onChange={(event: { target: { value: string } }) => set(event.target.value)}
+              {...field}
+            />
+          </label>
+        )
+      })}
       {error && <p role="alert" className="text-meta text-error">{error}</p>}
       <div className="flex flex-wrap items-center justify-end gap-2">
         {stored && <Button variant="ghost" size="sm" disabled={isBusy} className="me-auto" onClick={() => void remove()}>{t('settings.classification.custom.remove')}</Button>}

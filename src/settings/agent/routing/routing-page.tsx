@@ -7,9 +7,9 @@ import type { RoutingConfig } from '../../../contract/routing'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { parseModelReference } from '../../../runtime/opencode/model-reference'
-import { Button } from '../../../ui/button'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { CategoriesCard } from './categories-card'
 import { ClassifierCard } from './classifier-card'
@@ -32,8 +32,8 @@ export function RoutingPage() {
       showSaveStatus
       onBlurCapture={() => void saveRoutingChanges()}
     >
-      {loadError && <Problem text={t('settings.routing.loadError', { error: loadError })} onRetry={() => void useRoutingStore.getState().load()} />}
-      {hasFailed && !loadError && <Problem text={t('settings.routing.unsaved')} onRetry={() => void saveRoutingChanges()} />}
+      {loadError && <PageProblem text={t('settings.routing.loadError', { error: loadError })} onRetry={() => void useRoutingStore.getState().load()} />}
+      {hasFailed && !loadError && <PageProblem text={t('settings.routing.unsaved')} onRetry={() => void saveRoutingChanges()} />}
       {config && (
         <div>
           <ClassifierCard />
@@ -42,16 +42,6 @@ export function RoutingPage() {
         </div>
       )}
     </SettingsPageFrame>
-  )
-}
-
-function Problem({ text, onRetry }: { text: string; onRetry: () => void }) {
-  const { t } = useI18n()
-  return (
-    <div role="alert" className="mb-6 flex items-center gap-4 rounded-lg bg-error-background px-3.5 py-2 text-ui text-error">
-      <span className="grow wrap-anywhere">{text}</span>
-      <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.routing.retry')}</Button>
-    </div>
   )
 }
 

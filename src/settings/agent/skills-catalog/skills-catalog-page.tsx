@@ -3,11 +3,8 @@ import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog
 import type { SkillCatalogItem } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
-import { IconButton } from '../../../ui/icon-button'
-import { Icon } from '../../../ui/icons/icon'
-import { Input } from '../../../ui/input'
-import { isPlainEscape } from '../../../ui/list-keys'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsSearchField } from '../../kit/search-field'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
 import { CatalogSkills } from './catalog-skills'
@@ -30,7 +27,7 @@ export function SkillsCatalogPage() {
       description={t('settings.skills.catalog.page.subtitle')}
       headerEnd={<SettingsProjectSelector className="w-48" />}
     >
-      <SearchField value={query} isBlocked={Boolean(editing ?? toInstall ?? toDelete)} onChange={setQuery} />
+      <CatalogSearch value={query} isBlocked={Boolean(editing ?? toInstall ?? toDelete)} onChange={setQuery} />
       <ListFailure directory={directory} />
       <CatalogSources onAdd={() => setEditing({ catalogId: null })} />
       <CatalogSkills query={query.trim()} onEditCatalog={setEditing} onInstall={setToInstall} onDelete={setToDelete} />
@@ -87,9 +84,9 @@ function ListFailure({ directory }: { directory: string | null }) {
   )
 }
 
-type SearchFieldProps = { value: string; /** A dialog lies over it. */ isBlocked: boolean; onChange(value: string): void }
+type CatalogSearchProps = { value: string; /** A dialog lies over it. */ isBlocked: boolean; onChange(value: string): void }
 
-function SearchField({ value, isBlocked, onChange }: SearchFieldProps) {
+function CatalogSearch({ value, isBlocked, onChange }: CatalogSearchProps) {
   const { t } = useI18n()
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
@@ -103,36 +100,9 @@ function SearchField({ value, isBlocked, onChange }: SearchFieldProps) {
     window.addEventListener('keydown', focus, true)
     return () => window.removeEventListener('keydown', focus, true)
   }, [isBlocked])
-  const label = t('settings.skills.catalog.page.searchAllPlaceholder')
   return (
-    <div data-settings-item="skills.catalog.search" className="relative">
-      <Icon name="search" className="absolute start-2.5 top-1/2 size-3.5 -translate-y-1/2 text-muted-foreground" />
-      <Input
-        ref={field}
-        value={value}
-        aria-label={label}
-        placeholder={label}
-        className="px-8"
-        onChange={(event) => onChange(event.target.value)}
-        onKeyDown={(event) => {
-          if (!isPlainEscape(event) || value === '') return
-          // It would close the settings.
-          event.stopPropagation()
-          event.preventDefault()
-          onChange('')
-        }}
-      />
-      {value && (
-        <IconButton
-          icon="close"
-          label={t('settings.skills.catalog.page.search.clear')}
-          className="absolute end-0.5 top-1/2 -translate-y-1/2"
-          onClick={() => {
-            onChange('')
-            field.current?.focus()
-          }}
-        />
-      )}
+    <div data-settings-item="skills.catalog.search">
+      <SettingsSearchField fieldRef={field} value={value} label={t('settings.skills.catalog.page.searchAllPlaceholder')} onChange={onChange} />
     </div>
   )
 }

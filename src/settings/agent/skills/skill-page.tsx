@@ -2,13 +2,14 @@ import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../..
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
+import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCardRow } from '../../preferences/preference-section'
 import { DraftActions } from '../kit/draft-actions'
 import { EmptyPage } from '../kit/empty-page'
 import { ScopeChoice } from '../kit/scope-choice'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { tellSaved } from '../kit/tell-saved'
+import { tellWriteResult } from '../write-result'
 import { FileText } from './file-text'
 import { beginSkill, findNameProblem, toSkillName } from './skill-actions'
 import { SkillFields } from './skill-fields'
@@ -47,21 +48,22 @@ function NewSkill({ directory }: { directory: string | null }) {
     setSkillDraft(null)
     // The user may have gone on to another one.
     if (useSkillsStore.getState().selectedSkillName === draft.name) setSelectedSkill(name)
-    tellSaved(t, t('settings.skills.page.toast.skillCreated', { name }), result)
+    tellWriteResult(result, t)
   }
+  const missing = !name ? t('settings.item.nameRequired') : !description.trim() ? t('settings.skills.page.toast.descriptionRequired') : null
   const discard = () => {
     setSkillDraft(null)
     setSelectedSkill(null)
   }
   return (
     <SettingsPageFrame title={t('settings.skills.page.title.new')}>
-      <DraftActions isReady={name !== '' && description.trim() !== ''} draft={draft} onCreate={create} onDiscard={discard}>
+      <DraftActions problem={missing} draft={draft} onCreate={create} onDiscard={discard}>
         <SkillFields values={{ description, instructions, disableModelInvocation }} edit={change} choose={change}>
           <SettingsCardRow label={t('settings.item.name')} description={t('settings.skills.page.field.name.hint')} settingsItem="skills.name">
             <Input
               value={typedName}
               aria-label={t('settings.item.name')}
-              className="max-w-72 max-sm:max-w-none"
+              className={fieldWidth}
               onChange={(event) => {
                 change({ name: event.target.value })
                 setSelectedSkill(event.target.value)

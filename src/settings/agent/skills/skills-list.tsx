@@ -9,8 +9,8 @@ import { ItemList } from '../kit/item-list'
 import { type ListedItem, toDraftRow } from '../kit/item-row'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { tellSaved } from '../kit/tell-saved'
 import { useListLoad } from '../kit/use-list-load'
+import { tellWriteResult } from '../write-result'
 import { beginSkill, copySkill, findNameProblem, toSkillName } from './skill-actions'
 import { skillEditsOf } from './stored-skill'
 
@@ -43,7 +43,7 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
       // What is typed on its page belongs to it.
       if (!(await saveItem(itemEditsKey(skillEditsOf(directory, name))))) throw new Error(t('settings.item.unsavedFirst'))
       const result = await useSkillsStore.getState().renameSkill(name, next, directory)
-      tellSaved(t, t('settings.skills.sidebar.toast.skillRenamed', { name: next }), result)
+      tellWriteResult(result, t)
     },
   })
   const remove = ({ name, scope, source, path }: SkillRecord) => ask({
@@ -55,14 +55,14 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
     async run() {
       dropEdits(itemEditsKey(skillEditsOf(directory, name)))
       const result = await useSkillsStore.getState().deleteSkill(name, directory, { scope, source })
-      tellSaved(t, t('settings.skills.sidebar.toast.skillDeleted', { name }), result)
+      tellWriteResult(result, t)
     },
   })
   const toRow = (skill: SkillRecord): ListedItem => {
     const { name, description, scope, renamable } = skill
     return {
       name, description,
-      badge: renamable ? t(`settings.item.badge.${scope}`) : undefined,
+      isOfProject: renamable && scope === 'project',
       // Others come with OpenCode, a plugin or a folder that its configuration names.
       actions: renamable ? [
         { label: t('settings.common.actions.rename'), icon: 'edit', onSelect: () => rename(skill) },

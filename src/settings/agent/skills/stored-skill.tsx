@@ -3,7 +3,6 @@ import { useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import type { SkillDetailAnswer } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { ScopeChip } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { Spinner } from '../../../ui/spinner'
 import { SettingsPageFrame } from '../../kit/page-frame'
@@ -12,6 +11,7 @@ import { EmptyPage } from '../kit/empty-page'
 import { useItemDialog } from '../kit/item-dialogs'
 import { ItemPath } from '../kit/item-path'
 import { SaveNotice } from '../kit/save-notice'
+import { ScopeMark } from '../kit/scope-mark'
 import { useItemEdits } from '../kit/use-item-edits'
 import { FileText } from './file-text'
 import { SkillFields, type SkillValues } from './skill-fields'
@@ -98,7 +98,7 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
   return (
     <SettingsPageFrame
       title={name}
-      titleAccessory={<ScopeChip>{t(`settings.item.badge.${scope}`)}</ScopeChip>}
+      titleAccessory={<ScopeMark scope={scope} />}
       description={<ItemPath path={path} />}
       onBlurCapture={edits.onBlurCapture}
     >

@@ -1,10 +1,10 @@
 import { type ReactNode, useId, useMemo } from 'react'
 import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { ScopeChip } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { Textarea } from '../../../ui/textarea'
+import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { DraftActions } from '../kit/draft-actions'
@@ -13,6 +13,7 @@ import { toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
 import { SaveNotice } from '../kit/save-notice'
 import { ScopeChoice } from '../kit/scope-choice'
+import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
 import { useItemEdits } from '../kit/use-item-edits'
 import { beginSnippet, readAliases } from './snippet-actions'
@@ -52,13 +53,14 @@ function NewSnippet({ directory }: { directory: string | null }) {
     // The user may have gone on to another one.
     if (useSnippetsStore.getState().selectedSnippetName === draft.name) setSelectedSnippet(name, scope)
   }
+  const missing = !name ? t('settings.item.nameRequired') : !content.trim() ? t('settings.snippets.page.toast.contentRequired') : null
   const discard = () => {
     setSnippetDraft(null)
     setSelectedSnippet(null)
   }
   return (
     <SettingsPageFrame title={t('settings.snippets.page.title.new')}>
-      <DraftActions isReady={name !== '' && content.trim() !== ''} draft={draft} onCreate={create} onDiscard={discard}>
+      <DraftActions problem={missing} draft={draft} onCreate={create} onDiscard={discard}>
         <SnippetFields
           values={{ description, aliases: aliases.join(','), content }}
           edit={({ aliases: typed, ...changes }) => setSnippetDraft({ ...draft, ...changes, ...(typed !== undefined && { aliases: typed.split(',') }) })}
@@ -67,7 +69,7 @@ function NewSnippet({ directory }: { directory: string | null }) {
             <Input
               value={draft.name}
               aria-label={t('settings.item.name')}
-              className="max-w-72 max-sm:max-w-none"
+              className={fieldWidth}
               onChange={(event) => {
                 setSnippetDraft({ ...draft, name: event.target.value })
                 setSelectedSnippet(event.target.value)
@@ -101,7 +103,7 @@ function StoredSnippet({ snippet, directory }: { snippet: Snippet; directory: st
   return (
     <SettingsPageFrame
       title={`#${name}`}
-      titleAccessory={<ScopeChip>{t(`settings.item.badge.${scope === 'project' ? 'project' : 'user'}`)}</ScopeChip>}
+      titleAccessory={<ScopeMark scope={scope} />}
       description={<ItemPath path={filePath} />}
       onBlurCapture={edits.onBlurCapture}
     >
@@ -124,7 +126,7 @@ function SnippetFields({ values: { description, aliases, content }, edit, childr
           <Input
             value={aliases}
             aria-labelledby={`${id}aliases`}
-            className="max-w-72 max-sm:max-w-none"
+            className={fieldWidth}
             placeholder={t('settings.snippets.page.field.aliasesPlaceholder')}
             onChange={(event) => edit({ aliases: event.target.value })}
           />
@@ -133,7 +135,7 @@ function SnippetFields({ values: { description, aliases, content }, edit, childr
           <Input
             value={description}
             aria-labelledby={`${id}description`}
-            className="max-w-72 max-sm:max-w-none"
+            className={fieldWidth}
             placeholder={t('settings.snippets.page.field.descriptionPlaceholder')}
             onChange={(event) => edit({ description: event.target.value })}
           />

@@ -39,7 +39,7 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
       id: `${scope} ${name}`,
       label: `#${name}`,
       description: description?.trim() || content.slice(0, 2 * longestPreview).replaceAll(/\s+/g, ' ').trim().slice(0, longestPreview),
-      badge: t(`settings.item.badge.${scope === 'project' ? 'project' : 'user'}`),
+      isOfProject: scope === 'project',
       // Where a choice leads on, nothing is chosen yet.
       isSelected: !onItemSelect && name === selected && scope === selectedScope,
       onSelect: () => select(name, scope),

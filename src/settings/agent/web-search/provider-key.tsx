@@ -113,9 +113,6 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
           disabled={isBusy}
           value={key}
           onChange={(event) => setKey(event.target.value)}
-          onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.shiftKey) void save(event)
-          }}
         />
       )}
       <div className="flex items-center justify-end gap-2">

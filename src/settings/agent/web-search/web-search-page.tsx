@@ -5,10 +5,10 @@ import { formatPathForDisplay } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { isSameContent } from '../../../sync/same-content'
-import { Button } from '../../../ui/button'
 import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
 import { SettingsCard } from '../../preferences/preference-section'
 import { ChoiceRow } from '../choice-row'
 import { mayInterrupt } from '../interruption'
@@ -39,12 +39,7 @@ export function WebSearchPage() {
           )}
         </div>
       )}
-      {!snapshot && state.kind === 'failed' && (
-        <div role="alert" className="flex items-center gap-4 text-ui text-muted-foreground">
-          {t('settings.webSearch.state.loadFailed')}
-          <Button variant="outline" size="sm" onClick={load}>{t('settings.webSearch.actions.retry')}</Button>
-        </div>
-      )}
+      {!snapshot && state.kind === 'failed' && <PageProblem text={t('settings.webSearch.state.loadFailed')} onRetry={load} />}
       {!snapshot && state.kind !== 'failed' && <Spinner className="size-4 text-muted-foreground" />}
     </SettingsPageFrame>
   )

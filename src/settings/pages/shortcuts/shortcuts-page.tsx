@@ -65,7 +65,7 @@ export function ShortcutsPage() {
       )}
     >
       <div data-settings-item={allShortcutsItem} className="mb-6">
-        <SettingsSearchField value={query} onChange={setQuery} placeholder={t('settings.morvalen.keyboardShortcuts.search')} />
+        <SettingsSearchField value={query} onChange={setQuery} label={t('settings.morvalen.keyboardShortcuts.search')} />
       </div>
       <div>
         {shortcutActionTable.map(({ category }) => {

@@ -3,10 +3,10 @@ import { connectWithKey, type KeyOutcome } from '../../../../config/models/accou
 import type { KeyMethod } from '../../../../config/models/accounts/integrations'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
-import { Input } from '../../../../ui/input'
 import { SettingsInfoTooltip } from '../../../../ui/settings/settings-info-tooltip'
 import { Spinner } from '../../../../ui/spinner'
 import { toast } from '../../../../ui/toast'
+import { SecretField } from '../../secret-field'
 import { MethodFields, useMethodForm } from './method-form'
 import { ProviderWords } from './provider-words'
 
@@ -23,7 +23,7 @@ type ApiKeyFormProps = {
 export function ApiKeyForm({ providerId, providerName, integrationID, method, onSaved }: ApiKeyFormProps) {
   const { t } = useI18n()
   const id = useId()
-  const field = useRef<HTMLInputElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   const [key, setKey] = useState('')
   const [isSaving, setSaving] = useState(false)
   const [outcome, setOutcome] = useState<KeyOutcome | { kind: 'unreachable'; reason: string } | null>(null)
@@ -68,23 +68,18 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
           <SettingsInfoTooltip>{t('settings.providers.page.auth.apiKeyTooltip')}</SettingsInfoTooltip>
         </span>
         <span className="flex gap-2">
-          <Input
+          <SecretField
             ref={field}
             id={id}
-            type="password"
-            dir="ltr"
             placeholder={t('settings.providers.page.auth.apiKeyPlaceholder')}
             value={key}
             aria-invalid={isRefused}
             aria-describedby={isRefused ? `${id}-problem` : undefined}
             readOnly={isSaving}
-            className="not-placeholder-shown:font-mono"
             onChange={(event) => {
               setKey(event.target.value)
               setOutcome(null)
             }}
-            // Some keys are pasted with a line break at their end, before the other questions are answered.
-            onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
           />
           {!hasFields && button}
         </span>

@@ -6,6 +6,7 @@ import { Button } from '../../../../ui/button'
 import { IconButton } from '../../../../ui/icon-button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Input } from '../../../../ui/input'
+import { SecretField } from '../../secret-field'
 
 type CustomHeadersProps = { headers: readonly CustomHeaderRow[]; errors: readonly HeaderErrors[] }
 
@@ -37,14 +38,12 @@ export function CustomHeaders({ headers, errors }: CustomHeadersProps) {
                 onChange={(event) => change(row, { key: event.target.value })}
               />
               {/* Many a header is a key by another name. */}
-              <Input
-                dir="ltr"
-                type="password"
+              <SecretField
                 aria-label={valueLabel}
                 placeholder={valueLabel}
                 aria-invalid={errors[index]?.value !== undefined}
                 value={value}
-                className="flex-1 not-placeholder-shown:font-mono"
+                className="flex-1"
                 onChange={(event) => change(row, { value: event.target.value })}
               />
               <IconButton

@@ -27,7 +27,7 @@ export function CustomModelEditor({ model, errors, expanded, onToggle, onChange,
   const [id, name] = [model.id.trim(), model.name.trim()]
   const title = name || id || t('settings.providers.page.custom.models.untitled')
   return (
-    <div className="flex flex-col">
+    <div className="flex flex-col [contain-intrinsic-block-size:auto_3rem] [content-visibility:auto]">
       <div className="flex items-center gap-1 pe-2">
         <button
           type="button"

@@ -12,9 +12,11 @@ import { Button } from '../../../../ui/button'
 import { useConfirmDialog } from '../../../../ui/dialogs/confirm-dialog'
 import { Input } from '../../../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../../ui/popups/select'
-import { Spinner } from '../../../../ui/spinner'
 import { SettingsPageFrame } from '../../../kit/page-frame'
 import { SettingsCard } from '../../../preferences/preference-section'
+import { askBeforeUnload } from '../../kit/item-edits'
+import { clearOfSaveBar, SaveBar } from '../../save-bar'
+import { SecretField } from '../../secret-field'
 import { BackButton } from '../back-button'
 import { ProviderWords } from '../connecting/provider-words'
 import type { ProvidersView } from '../providers-page'
@@ -94,7 +96,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   const errors = showsErrors ? check.err : {}
   const modelErrors = new Map(showsErrors ? models.map(({ row }, index) => [row, check.models[index] ?? {}]) : [])
   return (
-    <form noValidate onSubmit={(event) => void submit(event)}>
+    <form noValidate data-unsaved={isDraftTyped(draft) && 'kept'} className={clearOfSaveBar} onSubmit={(event) => void submit(event)}>
       <fieldset disabled={isSaving} className="contents">
         <SettingsCard title={t('settings.providers.page.custom.section.service')}>
           <FormRow label={t('settings.providers.page.custom.name')} error={errors.name}>
@@ -121,14 +123,12 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
             error={errors.apiKey}
           >
             {(labels) => (
-              <Input
+              <SecretField
                 {...labels}
-                dir="ltr"
                 // The name of a variable is no secret.
-                type={form.apiKey.startsWith('{') ? 'text' : 'password'}
+                isRevealed={form.apiKey.startsWith('{')}
                 value={form.apiKey}
                 placeholder={t('settings.providers.page.auth.apiKeyPlaceholder')}
-                className="not-placeholder-shown:font-mono"
                 onChange={(event) => {
                   changeDraftForm({ apiKey: event.target.value })
                   changeDraft({ keyProblem: null })
@@ -167,21 +167,26 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
           <CustomHeaders headers={form.headers} errors={showsErrors ? check.headers : []} />
         </SettingsCard>
       </fieldset>
-      <div className="sticky bottom-0 mt-7 flex flex-col gap-3 border-t border-border bg-background py-3">
-        {keyProblem !== null && (
+      {keyProblem !== null && (
+        <div className="pt-7">
           <ProviderWords tone="error" title={t('settings.providers.page.custom.authFailure.keyAfterConfig')} words={keyProblem} />
-        )}
-        <span className="flex justify-end gap-2">
-          <Button variant="ghost" disabled={isSaving} onClick={() => void discard()}>
-            {t(isDraftTyped(draft) ? 'settings.providers.page.custom.discard' : 'settings.providers.page.actions.cancel')}
-          </Button>
-          <Button type="submit" disabled={isSaving}>
-            {isSaving && <Spinner className="size-3.5" />}
-            {t(isSaving ? 'settings.providers.page.custom.saving' : 'settings.providers.page.custom.save')}
-          </Button>
-        </span>
-      </div>
+        </div>
+      )}
+      {(!edited || isDraftTyped(draft) || keyProblem !== null) && (
+        <SaveBar
+          isDraft={!edited}
+          action={t(edited ? 'settings.common.actions.saveChanges' : 'settings.common.actions.create')}
+          isSaving={isSaving}
+          problem={showsErrors && !check.result ? t('settings.providers.page.custom.error.marked') : null}
+          onDiscard={() => void discard()}
+        />
+      )}
       {dialog}
     </form>
   )
 }
+
+askBeforeUnload(() => {
+  const { draft } = useCustomProviderDraft.getState()
+  return draft !== null && isDraftTyped(draft)
+})

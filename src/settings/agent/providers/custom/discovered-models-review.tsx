@@ -3,12 +3,15 @@ import type { DiscoveredModel } from '../../../../contract/config'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
 import { Checkbox } from '../../../../ui/checkbox'
-import { SearchField } from '../search-field'
+import { SettingsSearchField } from '../../../kit/search-field'
 import { showWhole } from '../show-whole'
 import { formatTokenCount } from '../token-count'
 
 /** From so many on there is a search. */
 const manyModels = 8
+/** Nobody wants more than that at once, and some services have thousands. */
+const mostChosen = 100
+const mostShown = 200
 
 type DiscoveredModelsReviewProps = {
   models: readonly DiscoveredModel[]
@@ -22,17 +25,19 @@ type DiscoveredModelsReviewProps = {
 export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }: DiscoveredModelsReviewProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
+  const existing = new Set(existingIds)
   const [selected, setSelected] = useState<ReadonlySet<string>>(() => {
-    return new Set(models.map(({ id }) => id).filter((id) => !existingIds.includes(id)))
+    return new Set(models.length > mostChosen ? [] : models.map(({ id }) => id).filter((id) => !existing.has(id)))
   })
   const wanted = query.trim().toLocaleLowerCase()
   const matching = models.filter(({ id, name, metadata }) => {
     return [id, name, metadata?.name].some((text) => text?.toLocaleLowerCase().includes(wanted))
   })
-  const choosable = matching.map(({ id }) => id).filter((id) => !existingIds.includes(id))
+  const choosable = matching.map(({ id }) => id).filter((id) => !existing.has(id))
   const hasAll = choosable.length > 0 && choosable.every((id) => selected.has(id))
   const change = (ids: readonly string[], isOn: boolean) => {
-    setSelected(new Set(isOn ? [...selected, ...ids] : [...selected].filter((id) => !ids.includes(id))))
+    const changed = new Set(ids)
+    setSelected(new Set(isOn ? [...selected, ...ids] : [...selected].filter((id) => !changed.has(id))))
   }
   return (
     <div ref={showWhole} role="group" aria-label={t('settings.providers.page.custom.discovery.review')} className="flex scroll-mb-16 flex-col gap-2.5 bg-background px-3.5 py-3">
@@ -40,17 +45,17 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }:
         <span className="flex min-w-0 flex-col">
           <span className="text-ui font-medium">{t('settings.providers.page.custom.discovery.review')}</span>
           <span className="text-meta text-muted-foreground tabular-nums">
-            {t('settings.providers.page.custom.discovery.counts', { matching: matching.length, total: models.length, selected: selected.size })}
+            {t('settings.providers.page.custom.discovery.counts', { matching: Math.min(matching.length, mostShown), total: models.length, selected: selected.size })}
           </span>
         </span>
         <Button variant="ghost" size="sm" disabled={choosable.length === 0} onClick={() => change(choosable, !hasAll)}>
           {t(hasAll ? 'settings.providers.page.custom.discovery.deselectAll' : 'settings.providers.page.custom.discovery.selectAll')}
         </Button>
       </div>
-      {models.length > manyModels && <SearchField value={query} label={t('settings.providers.page.models.search')} onChange={setQuery} />}
+      {models.length > manyModels && <SettingsSearchField value={query} label={t('settings.providers.page.models.search')} onChange={setQuery} />}
       <div className="max-h-[min(18rem,45vh)] overflow-y-auto rounded-md border border-border bg-elevated p-1">
-        {matching.map((model) => {
-          const isAdded = existingIds.includes(model.id)
+        {matching.slice(0, mostShown).map((model) => {
+          const isAdded = existing.has(model.id)
           return (
             <label key={model.id} className="flex min-h-8 items-center gap-2.5 rounded-sm px-2 py-1 hover:bg-hover active:bg-active pointer-coarse:min-h-touch">
               <Checkbox checked={isAdded || selected.has(model.id)} disabled={isAdded} onChange={(isOn) => change([model.id], isOn)} />
@@ -59,6 +64,9 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }:
             </label>
           )
         })}
+        {matching.length > mostShown && (
+          <p className="px-2 py-1.5 text-meta text-muted-foreground">{t('settings.providers.page.custom.discovery.more', { count: matching.length - mostShown })}</p>
+        )}
         {matching.length === 0 && <p role="status" className="px-2 py-1.5 text-ui text-muted-foreground">{t('settings.providers.page.models.noMatches')}</p>}
       </div>
       <span className="flex justify-end gap-2">

@@ -1,6 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../../i18n/translate'
+import { fieldWidth } from '../../../kit/field-width'
 import { SettingsCardRow } from '../../../preferences/preference-section'
 
 type FieldLabels = { 'aria-label': string; 'aria-describedby': string; 'aria-invalid': boolean }
@@ -24,7 +25,7 @@ export function FormRow({ label, description, error, children }: FormRowProps) {
       descriptionId={`${id}-description`}
       footer={error && <p id={`${id}-error`} role="alert" className="-mt-1.5 text-end text-meta text-error">{t(error)}</p>}
     >
-      <span className="w-80 max-w-full max-sm:w-full">
+      <span className={fieldWidth}>
         {children({
           'aria-label': label,
           'aria-describedby': `${id}-error ${id}-description`,

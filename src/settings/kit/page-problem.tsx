@@ -1,0 +1,18 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+
+/** On top of a page: what it shows could not be loaded, or what was changed on it could not be saved. */
+export function PageProblem({ text, onRetry }: { text: string; onRetry: () => unknown }) {
+  const { t } = useI18n()
+  return (
+    <div
+      role="alert"
+      className="mb-6 flex flex-wrap items-center gap-x-3 gap-y-2 rounded-lg border border-error-border bg-error-background px-3.5 py-2.5 text-ui"
+    >
+      <Icon name="error-warning" className="size-4 text-error" />
+      <p className="min-w-0 flex-[1_1_14rem] wrap-anywhere">{text}</p>
+      <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.common.actions.tryAgain')}</Button>
+    </div>
+  )
+}
