@@ -13,6 +13,7 @@ const files: Record<string, () => Promise<{ figures: Measurement }>> = {
   composer: () => import('./composer'),
   editor: () => import('./editor'),
   transcript: () => import('./transcript'),
+  git: () => import('./git'),
   everything: () => import('./everything'),
   year: () => import('./year'),
   day: () => import('./day'),

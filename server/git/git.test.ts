@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
+import type { ChangedLines, CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import type { Services } from '../services'
 import { requireCheckout } from './checkout'
@@ -56,17 +56,17 @@ test('the status names every change from the top of the repository, and runs not
   room.put({ 'project/a.txt': 'one\n2\n3\n', 'project/deep/ü.txt': 'x\ny', 'project/deep/image': new Uint8Array([0, 1]) })
   git('config', 'core.fsmonitor', `touch ${join(room.outside, 'ran')}`)
   expect(await read<GitStatus>('status', join(room.project, 'deep'))).toEqual({
-    current: 'main', tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
+    current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
     files: [
       { path: 'a.txt', index: ' ', working_dir: 'M' },
-      { path: 'new name.txt', index: 'R', working_dir: ' ' },
+      { path: 'new name.txt', index: 'R', working_dir: ' ', from: 'old name.txt' },
       { path: 'deep/image', index: '?', working_dir: '?' },
       { path: 'deep/ü.txt', index: '?', working_dir: '?' },
     ],
-    diffStats: {
-      staged: { 'new name.txt': { insertions: 0, deletions: 0 } },
-      working: { 'a.txt': { insertions: 2, deletions: 1 }, 'deep/ü.txt': { insertions: 2, deletions: 0 } },
-    },
+  })
+  expect(await read<ChangedLines>('line-counts')).toEqual({
+    staged: { 'new name.txt': { insertions: 0, deletions: 0 } },
+    working: { 'a.txt': { insertions: 2, deletions: 1 }, 'deep/ü.txt': { insertions: 2, deletions: 0 } },
   })
   expect(existsSync(join(room.outside, 'ran'))).toBe(false)
   expect(await read<GitBranches>('branches')).toMatchObject({ all: ['main', 'remotes/origin/main'], branches: { main: { ahead: 1 } } })

@@ -82,8 +82,10 @@ test('reading a repository runs nothing that it names', async () => {
   makeHostile(room.project)
   room.put({ 'project/a.txt': 'two\n' })
   expect((await readStatus()).files.map(({ path }) => path)).toEqual(['a.txt'])
-  const calls = ['git/ignored', 'git/branches', 'git/location', 'git/worktrees']
-  expect(await Promise.all(calls.map(async (call) => (await room.get(`/api/${call}`, query())).status))).toEqual([200, 200, 200, 200])
+  const calls = [
+    'ignored', 'branches', 'location', 'worktrees', 'line-counts', 'diff', 'log', 'history', 'commit', 'commit-diff', 'loose-commits', 'stashes',
+  ]
+  for (const call of calls) expect((await room.get(`/api/git/${call}`, { ...query(), hash: 'HEAD', path: 'a.txt' })).status).toBe(200)
   await room.get('/api/fs/list', { path: room.project, respectGitignore: 'true' })
   await room.get('/api/find/file', { ...query(), query: 'a' })
   await room.get('/api/fs/find-in-files', { ...query(), query: 'one' })

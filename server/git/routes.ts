@@ -4,6 +4,7 @@ import {
   type ProjectRepository, type WorktreeEntry,
 } from '../../src/contract/git'
 import { cloneRequestSchema, networkOperationTargetSchema } from '../../src/contract/git-network'
+import { validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
 import { findInWorkspace } from '../files/access'
 import { answerJson } from '../files/calls'
 import { readPath, resolveLinks, writePath } from '../files/paths'
@@ -12,15 +13,17 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readBranches } from './branches'
+import { enterChangeCalls, type CheckoutFinders } from './changes-routes'
 import { type Checkout, findCheckout, requireCheckout } from './checkout'
+import { enterHistoryCalls } from './history-routes'
 import { NetworkOperations } from './network-operations'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
 import { readCurrentBranch, rememberWorktrees } from './repository'
-import { readIgnoredFiles, readStatus } from './status'
+import { countChangedLines, readIgnoredFiles, readStatus } from './status'
 import { createWorktreeWatch } from './watch-worktrees'
 import { WorktreeBook } from './worktree-book'
-import { readWorktreeState } from './worktree-state'
+import { countOwnCommits, readWorktreeState } from './worktree-state'
 import { Worktrees } from './worktrees'
 
 /** Only repositories of the workspace may be changed. */
@@ -31,6 +34,12 @@ export const gitRoom: Room = ({ http }, services) => {
   enterReadingCalls(http, findFolder)
   enterWorktreeCalls(http, services, findFolder)
   enterNetworkCalls(http, services)
+  const finders: CheckoutFinders = {
+    checkoutOf: checkoutFinder(findFolder),
+    ownCheckoutOf: async ({ req }) => requireCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(req.raw)))),
+  }
+  enterChangeCalls(http, finders, services)
+  enterHistoryCalls(http, finders, services)
 }
 
 /** The folder that a request, or one entry of it, is about, when git may look there. */
@@ -47,9 +56,9 @@ function enterReadingCalls(http: Hono, findFolder: FindFolder): void {
     await next()
   })
 
-  http.get('/api/git/status', async (context) => {
-    return answerJson(await readStatus(await checkoutOf(context), context.req.query('mode') === 'light' ? 'light' : 'full'))
-  })
+  http.get('/api/git/status', async (context) => answerJson(await readStatus(await checkoutOf(context))))
+
+  http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))
 
   http.get('/api/git/ignored', async (context) => answerJson(await readIgnoredFiles(await checkoutOf(context))))
 
@@ -115,13 +124,20 @@ function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFold
   })
 
   http.get('/api/git/worktrees/state', async (context) => {
-    return answerJson({ state: await readWorktreeState((await checkoutOf(context)).root) })
+    const { root } = await checkoutOf(context)
+    const [state, ownCommits] = await Promise.all([readWorktreeState(root), countOwnCommits(root)])
+    return answerJson({ state, ownCommits })
   })
 
   http.post('/api/git/worktrees', async (context) => {
     const request = await readBody(context.req.raw, createWorktreeRequestSchema)
     const startCommand = request.startCommand?.trim() || undefined
     return answerJson(await (await opening).create(await ownCheckoutOf(context), { ...request, startCommand }))
+  })
+
+  http.post('/api/git/worktrees/validate', async (context) => {
+    const request = await readBody(context.req.raw, validateWorktreeRequestSchema)
+    return answerJson({ errors: await (await opening).findProblems(await ownCheckoutOf(context), request) })
   })
 
   http.delete('/api/git/worktrees', async (context) => {

@@ -1,14 +1,14 @@
 import { existsSync } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { GitStatus, GitStatusMode, IgnoredFiles, LineCounts } from '../../src/contract/git'
+import type { ChangedFile, ChangedLines, GitStatus, IgnoredFiles, LineCounts } from '../../src/contract/git'
+import { readRegularFile } from '../storage/regular-file'
 import type { Checkout } from './checkout'
 import { askGit } from './run-git'
 
-export async function readStatus({ root, ownData }: Checkout, mode: GitStatusMode): Promise<GitStatus> {
+export async function readStatus({ root, ownData }: Checkout): Promise<GitStatus> {
   const status = parseStatus(await askGit(root, ['status', '--porcelain=v2', '--branch', '--untracked-files=all', '-z']))
-  const attentionReason = unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
-  return { ...status, attentionReason, diffStats: mode === 'full' ? await countLines(root, status) : undefined }
+  return { ...status, ...(await describeUnfinishedWork(ownData)) }
 }
 
 const mostIgnoredPaths = 5
@@ -26,11 +26,33 @@ const unfinishedWork = [
   ['revert', 'REVERT_HEAD'], ['bisect', 'BISECT_LOG'],
 ] as const
 
+/** What was begun in a checkout and is not finished. */
+export function findUnfinishedWork(ownData: string): GitStatus['attentionReason'] {
+  return unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
+}
+
+type UnfinishedWork = Pick<GitStatus, 'attentionReason' | 'mergeInProgress' | 'rebaseInProgress'>
+
+async function describeUnfinishedWork(ownData: string): Promise<UnfinishedWork> {
+  const attentionReason = findUnfinishedWork(ownData)
+  const read = async (name: string) => (await readRegularFile(join(ownData, name)).then(String, () => '')).trim() || undefined
+  if (attentionReason === 'merge') {
+    const [head = '', message] = await Promise.all([read('MERGE_HEAD'), read('MERGE_MSG')])
+    return { attentionReason, mergeInProgress: { head: /^Merge .*?'(.+?)'/.exec(message ?? '')?.[1] ?? head.slice(0, 8), message } }
+  }
+  if (attentionReason === 'rebase') {
+    const folder = existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply'
+    const [headName, onto] = await Promise.all([read(`${folder}/head-name`), read(`${folder}/onto`)])
+    return { attentionReason, rebaseInProgress: { headName: headName?.replace('refs/heads/', ''), onto: onto?.slice(0, 8) } }
+  }
+  return { attentionReason }
+}
+
 /** How many words stand before the path, by the kind of the line. */
 const wordsBeforePath: Record<string, number> = { 1: 8, 2: 9, u: 10, '?': 1 }
 
 function parseStatus(output: string): GitStatus {
-  const status: GitStatus = { current: 'HEAD', tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
+  const status: GitStatus = { current: 'HEAD', commit: null, tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
   let upstream: string | null = null
   const lines = output.split('\0')
   for (let at = 0; at < lines.length; at += 1) {
@@ -38,32 +60,33 @@ function parseStatus(output: string): GitStatus {
     const [kind = '', what = '', first = '', second = ''] = words
     if (kind === '#') {
       if (what === 'branch.head' && first !== '(detached)') status.current = first
+      if (what === 'branch.oid' && first !== '(initial)') status.commit = first
       if (what === 'branch.upstream') upstream = first
       // Git counts only against a branch that exists. One that was never pushed, or is gone, keeps nothing safe.
       if (what === 'branch.ab') Object.assign(status, { tracking: upstream, ahead: Number(first), behind: Math.abs(Number(second)) })
     } else if (kind in wordsBeforePath) {
       const [index = ' ', working_dir = ' '] = kind === '?' ? '??' : what.replaceAll('.', ' ')
-      status.files.push({ path: words.slice(wordsBeforePath[kind]).join(' ').replace(/\/$/, ''), index, working_dir })
-      // The old name of a renamed file follows.
-      if (kind === '2') at += 1
+      const path = words.slice(wordsBeforePath[kind]).join(' ')
+      const file: ChangedFile = { path: path.replace(/\/$/, ''), index, working_dir }
+      // Git goes into every new folder but one that has a history of its own.
+      if (kind === '?' && path.endsWith('/')) file.nested = 'repository'
+      if (kind !== '?' && first.startsWith('S')) file.nested = 'submodule'
+      // A conflict has a pair of letters for each way it can come about.
+      if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U' })
+      // The old name of a renamed or copied file follows.
+      if (kind === '2') file.from = lines[(at += 1)]
+      status.files.push(file)
     }
   }
   return { ...status, isClean: status.files.length === 0 }
 }
 
-async function countLines(root: string, { files, isClean }: GitStatus): Promise<GitStatus['diffStats']> {
-  if (isClean) return { staged: {}, working: {} }
-  const diff = async (isNeeded: boolean, ...args: string[]) => {
-    return isNeeded ? parseCounts(await askGit(root, ['diff', '--numstat', '-z', ...args])) : {}
-  }
-  const tracked = files.filter(({ index }) => index !== '?')
-  const untracked = files.filter(({ index }) => index === '?').map(({ path }) => path)
-  const [staged, working, added] = await Promise.all([
-    diff(tracked.some(({ index }) => index !== ' '), '--cached'),
-    diff(tracked.some(({ working_dir }) => working_dir !== ' ')),
-    countNewFiles(root, untracked),
+export async function countChangedLines({ root }: Checkout): Promise<ChangedLines> {
+  const count = async (...options: string[]) => parseCounts(await askGit(root, ['diff', '--numstat', '-z', ...options]))
+  const [staged, working, newFiles] = await Promise.all([
+    count('--cached'), count(), askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
   ])
-  return { staged, working: { ...working, ...added } }
+  return { staged, working: { ...working, ...(await countNewFiles(root, newFiles.split('\0').filter(Boolean))) } }
 }
 
 function parseCounts(output: string): LineCounts {

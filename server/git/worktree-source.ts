@@ -51,7 +51,7 @@ async function listRemotes(root: string): Promise<string[]> {
   return (await askGit(root, ['remote'])).split('\n').filter(Boolean)
 }
 
-async function findRemoteBranch(root: string, name: string): Promise<RemoteBranch | null> {
+export async function findRemoteBranch(root: string, name: string): Promise<RemoteBranch | null> {
   if (!name.startsWith('remotes/')) return null
   const remote = (await listRemotes(root)).find((candidate) => name.startsWith(`remotes/${candidate}/`))
   return remote ? { remote, branch: await requireBranchName(root, name.slice(`remotes/${remote}/`.length)) } : null

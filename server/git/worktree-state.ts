@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findCheckout } from './checkout'
+import { readCurrentBranch } from './repository'
+import { tryAskGit } from './run-git'
 import { readIgnoredFiles, readStatus } from './status'
 
 /**
@@ -12,10 +14,18 @@ export async function readWorktreeState(path: string): Promise<string | null> {
   const checkout = await findCheckout(path).catch(() => null)
   // A folder that has lost its link to the repository would answer for the checkout around it.
   if (checkout?.root !== path) return null
-  const [status, ignored] = await Promise.all([readStatus(checkout, 'light'), readIgnoredFiles(checkout)])
+  const [status, ignored] = await Promise.all([readStatus(checkout), readIgnoredFiles(checkout)])
   const times = await Promise.all(status.files.map(async (file) => {
     const stats = await lstat(join(path, file.path)).catch(() => null)
     return stats && [stats.mtimeMs, stats.size]
   }))
   return createHash('sha256').update(JSON.stringify([status, ignored, times])).digest('base64url')
+}
+
+/** The commits that would be gone with the branch of this checkout. Null: they can't be counted. */
+export async function countOwnCommits(root: string): Promise<number | null> {
+  const branch = await readCurrentBranch(root)
+  const others = [...(branch === 'HEAD' ? [] : [`--exclude=${branch}`]), '--branches', '--remotes', '--tags']
+  const { isFine, output } = await tryAskGit(root, ['rev-list', '--count', 'HEAD', '--not', ...others])
+  return isFine ? Number(output) : null
 }

@@ -1,13 +1,16 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
+import type { ValidateWorktreeRequest, WorktreeProblem } from '../../src/contract/git-worktrees'
 import { isSameOrBelow, resolveLinks, writePath } from '../files/paths'
 import { HttpFailure } from '../http/failure'
 import { variablesForFolders } from '../projects/project-variables'
 import type { Services } from '../services'
 import { firstFree } from './branches'
+import { findWorktreeProblems } from './check-worktree'
 import type { Checkout } from './checkout'
+import { picksFolder } from './integrate'
 import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree } from './repository'
 import { describeMessages, runGit, tryGit } from './run-git'
 import { tryShell } from './run-program'
@@ -17,10 +20,14 @@ import { readWorktreeState } from './worktree-state'
 
 type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log'>
 
+const answersKept = 5 * 60_000
+
 /** Makes, lists and removes the worktrees of repositories. */
 export class Worktrees {
   /** By folder, the checkouts and setups that are under way. */
   readonly #setups = new Map<string, { stop: AbortController; ended: Promise<void> }>()
+  /** By repository and request. */
+  readonly #creations = new Map<string, Promise<CreatedWorktree>>()
 
   constructor(
     private readonly services: Surroundings,
@@ -28,7 +35,8 @@ export class Worktrees {
   ) {}
 
   async list(checkout: Checkout): Promise<WorktreeEntry[]> {
-    return (await rememberWorktrees(checkout)).map((worktree) => {
+    const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
+    return (await rememberWorktrees(checkout)).filter(({ path }) => dirname(path) !== home).map((worktree) => {
       const path = writePath(worktree.path)
       const bootstrap = this.book.find(worktree.path)
       const worktreeSource = bootstrap ? 'created-for-session' : 'existing'
@@ -44,7 +52,18 @@ export class Worktrees {
     return this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
   }
 
-  async create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
+  /** Once for each request id, however often a page asks that has lost the answer. */
+  create(checkout: Checkout, { requestId, ...request }: CreateWorktreeRequest): Promise<CreatedWorktree> {
+    const key = requestId && `${checkout.sharedData}\n${requestId}`
+    const creation = (key && this.#creations.get(key)) || this.#create(checkout, request)
+    if (key && !this.#creations.has(key)) {
+      this.#creations.set(key, creation)
+      setTimeout(() => this.#creations.delete(key), answersKept).unref()
+    }
+    return creation
+  }
+
+  async #create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
     const { main, path, source } = await changeRepository(checkout, () => this.#add(checkout.root, request))
     this.announce(main, path)
     const stop = new AbortController()
@@ -71,9 +90,8 @@ export class Worktrees {
     const main = known[0]!.path
     const source = await chooseSource(root, request)
     const { branch, start, upstream } = source
-    const home = await resolveLinks(join(this.services.environment.dataDirectory, 'worktrees', folderOf(main)))
-    const name = folderNameOf(request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch)
-    const path = firstFree(join(home, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))
+    const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
+    const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))
     await this.book.begin(path)
     try {
       await runGit(root, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
@@ -87,6 +105,14 @@ export class Worktrees {
       await runGit(root, ['config', `branch.${branch}.merge`, `refs/heads/${upstream.branch}`])
     }
     return { main, path, source }
+  }
+
+  async #folderFor(main: string, name: string): Promise<string> {
+    return join(await resolveLinks(join(this.services.environment.dataDirectory, 'worktrees', folderOf(main))), folderNameOf(name))
+  }
+
+  findProblems(checkout: Checkout, request: ValidateWorktreeRequest): Promise<WorktreeProblem[]> {
+    return findWorktreeProblems(checkout.root, request, (main, name) => this.#folderFor(main, name))
   }
 
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {

@@ -7,23 +7,47 @@ import { z } from 'zod'
 const lineCountsSchema = z.record(z.string(), z.object({ insertions: z.number(), deletions: z.number() }))
 export type LineCounts = z.output<typeof lineCountsSchema>
 
+/** GET /line-counts: of text files, by path. It takes longer than finding the changed files, so it is a question of its own. */
+export const changedLinesSchema = z.object({ staged: lineCountsSchema, working: lineCountsSchema })
+export type ChangedLines = z.output<typeof changedLinesSchema>
+
+export type ChangedFile = {
+  path: string
+  /** One of git's letters each: " " unchanged, "?" untracked. An unmerged file has "U" in both. */
+  index: string
+  working_dir: string
+  /** The former path of a renamed file. */
+  from?: string
+  /** A repository of its own. Git can stage the commit of a "submodule"; a "repository" is a folder it knows nothing about. */
+  nested?: 'submodule' | 'repository'
+}
+
+/** There may be thousands, and all of them are read again every few seconds: a schema takes ten times as long. */
+function isChangedFile(value: unknown): value is ChangedFile {
+  if (typeof value !== 'object' || value === null) return false
+  const { path, index, working_dir: working, from, nested } = value as Record<string, unknown>
+  return typeof path === 'string' && typeof index === 'string' && typeof working === 'string'
+    && (from === undefined || typeof from === 'string') && (nested === undefined || nested === 'submodule' || nested === 'repository')
+}
+
 /** GET /status. Paths are relative to the top of the repository. */
 export const gitStatusSchema = z.object({
   /** "HEAD" when no branch is checked out. */
   current: z.string(),
+  /** The last commit. Null before the first one. */
+  commit: z.string().nullable(),
   tracking: z.string().nullable(),
   ahead: z.number(),
   behind: z.number(),
   isClean: z.boolean(),
-  /** One of git's letters each: " " unchanged, "?" untracked, "U" unmerged. */
-  files: z.array(z.object({ path: z.string(), index: z.string(), working_dir: z.string() })),
-  /** Of text files. Missing in the light form. */
-  diffStats: z.object({ staged: lineCountsSchema, working: lineCountsSchema }).optional(),
+  files: z.custom<ChangedFile[]>((value) => Array.isArray(value) && value.every(isChangedFile)),
   /** What was begun and is not finished. */
   attentionReason: z.enum(['merge', 'rebase', 'cherry-pick', 'revert', 'bisect']).optional(),
+  /** What is merged: a branch or a commit. */
+  mergeInProgress: z.object({ head: z.string(), message: z.string().optional() }).optional(),
+  rebaseInProgress: z.object({ headName: z.string().optional(), onto: z.string().optional() }).optional(),
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
-export type GitStatusMode = 'full' | 'light'
 
 /** GET /ignored: the first of the files that git ignores, and how many there are. A whole folder is one entry, and ends in "/". */
 export const ignoredFilesSchema = z.object({ paths: z.array(z.string()), count: z.number() })
@@ -41,6 +65,25 @@ export const gitBranchesSchema = z.object({
   defaultBranches: z.record(z.string(), z.string()),
 })
 export type GitBranches = z.output<typeof gitBranchesSchema>
+
+/** GET /log: newest first, children before their parents. */
+export const gitLogSchema = z.object({
+  all: z.array(z.object({
+    hash: z.string(),
+    /** Its first line; `body` is the rest. */
+    message: z.string(),
+    body: z.string(),
+    author_name: z.string(),
+    /** ISO 8601. */
+    date: z.string(),
+    /** "HEAD -> main, origin/main, tag: v1" */
+    refs: z.string(),
+    /** The first is the branch it was committed on. */
+    parents: z.array(z.string()),
+  })),
+})
+export type GitLog = z.output<typeof gitLogSchema>
+export type GitLogEntry = GitLog['all'][number]
 
 // ---- worktrees
 
@@ -108,6 +151,8 @@ export const createWorktreeRequestSchema = z.object({
   upstreamBranch: z.string().optional(),
   /** The checkout goes on after the answer. */
   returnAfterDirectoryCreated: z.literal(true).optional(),
+  /** The same request sent again is answered with the worktree that the first one made. */
+  requestId: z.string().max(100).optional(),
 })
 export type CreateWorktreeRequest = z.output<typeof createWorktreeRequestSchema>
 
@@ -127,7 +172,12 @@ export const createdWorktreeSchema = z.object({
 export type CreatedWorktree = z.output<typeof createdWorktreeSchema>
 
 /** GET /worktrees/state: changes with all that would be lost with the worktree. Null: that can't be read. */
-export const worktreeStateSchema = z.object({ state: z.string().nullable() })
+export const worktreeStateSchema = z.object({
+  state: z.string().nullable(),
+  /** Those that no other branch, remote or tag holds. Null where they can't be counted. */
+  ownCommits: z.number().nullable(),
+})
+export type WorktreeState = z.output<typeof worktreeStateSchema>
 
 /**
  * DELETE /worktrees. `directory` is the worktree; the query names the project. `state` is the one from before the user was told

@@ -1,28 +1,29 @@
-import type { CreatedWorktree, CreateWorktreeRequest, GitStatus } from '../contract/git'
+import type { CreatedWorktree, CreateWorktreeRequest, GitBranches, GitStatus } from '../contract/git'
 import { translateNow } from '../i18n/translate-now'
 import { normalizePath } from '../lib/paths'
+import { pause } from '../lib/pause'
+import { isTransientNetworkError } from '../runtime/opencode/errors'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { useSessionUiStore } from '../sessions/session-ui-store'
+import type { WorktreeWish } from '../sessions/worktrees/awaited-worktree'
+import { createWorktreeRequestId } from '../sessions/worktrees/pending-worktree-requests'
 import { recordWorktreeBootstrapStatus, watchWorktreeBootstrap } from '../sessions/worktrees/worktree-bootstrap'
 import { invalidateWorktreeDiscovery, setWorktreeStatus } from '../sessions/worktrees/worktree-discovery'
 import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
 import { resolveProjectDirectory } from '../sessions/worktrees/worktree-server'
 import { toast } from '../ui/toast'
-import { createGitWorktree, getGitStatus } from './git-api'
+import { getGitBranches } from './api/branches-api'
+import { createGitWorktree } from './git-api'
 import { sanitizeBranchName } from './worktree-names'
 
-export type WorktreeCreateOptions = {
-  mode?: 'new' | 'existing'
-  /** For the worktree and a new branch, where they have no name of their own. */
-  preferredName?: string
-  worktreeName?: string
-  branchName?: string
-  /** A local branch, or `remotes/<remote>/<branch>`. */
-  existingBranch?: string
-  startRef?: string
+export type WorktreeCreateOptions = WorktreeWish & {
   setupCommands?: readonly string[]
   returnAfterDirectoryCreated?: boolean
+  /** Of a request that was perhaps made before. */
+  requestId?: string
 }
+
+const timeToReconnect = 1_000
 
 /** Makes a worktree and shows it at once; its checkout and its setup may still be under way. */
 export async function createProjectWorktree(project: { path: string }, options: WorktreeCreateOptions): Promise<WorktreeRecord> {
@@ -33,9 +34,18 @@ export async function createProjectWorktree(project: { path: string }, options: 
   const projectPath = normalizePath(project.path)
   const projectDirectory = normalizePath(await resolveProjectDirectory(projectPath).catch(() => projectPath))
   guard()
-  const rootStatus = await getGitStatus(projectDirectory).catch(() => null)
+  // Not the status: that one looks at every file.
+  const root = await getGitBranches(projectDirectory, { remote: 'local' }).then(describeRoot, () => null)
   guard()
-  const created = await createGitWorktree(projectPath, buildWorktreeCreateRequest(options, rootStatus))
+  const { requestId = createWorktreeRequestId() } = options
+  const create = () => createGitWorktree(projectPath, { ...buildWorktreeCreateRequest(options, root), requestId })
+  const created = await create().catch(async (error: unknown) => {
+    // Where only the answer was lost, this one brings it. Some browsers also break off their requests just before a reload.
+    if (!isTransientNetworkError(error)) throw error
+    await pause(timeToReconnect)
+    guard()
+    return create()
+  })
   guard()
   tellDetours(created)
 
@@ -62,6 +72,11 @@ export async function createProjectWorktree(project: { path: string }, options: 
 
 type RootStatus = Pick<GitStatus, 'current' | 'tracking' | 'ahead'>
 
+function describeRoot({ current, branches }: GitBranches): RootStatus {
+  const { tracking = null, ahead = 0 } = branches[current] ?? {}
+  return { current, tracking, ahead }
+}
+
 /** `root`: the state of the main checkout. A new branch will be pushed to the remote that the main checkout follows. */
 export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root: RootStatus | null): CreateWorktreeRequest {
   const mode = options.mode ?? 'new'
@@ -72,7 +87,8 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root:
     mode,
     worktreeName: clean(options.worktreeName ?? options.preferredName),
     branchName,
-    existingBranch: clean(options.existingBranch ?? options.branchName),
+    // One that exists is called whatever git allows.
+    existingBranch: options.existingBranch?.trim() || branchName,
     startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, root) : undefined,
     startCommand: options.setupCommands?.map((command) => command.trim()).filter(Boolean).join(' && ') || undefined,
     ...(mode === 'new' && upstreamRemote && branchName && { setUpstream: true, upstreamRemote, upstreamBranch: branchName }),

@@ -1,6 +1,6 @@
 import {
   createdWorktreeSchema, gitStatusSchema, gitSuccessSchema, ignoredFilesSchema, worktreeStateSchema, type CreatedWorktree,
-  type CreateWorktreeRequest, type GitStatus, type IgnoredFiles, type RemoveWorktreeRequest,
+  type CreateWorktreeRequest, type GitStatus, type IgnoredFiles, type RemoveWorktreeRequest, type WorktreeState,
 } from '../contract/git'
 import { callServer } from '../runtime/call-server'
 import { readRepository } from '../sessions/worktrees/read-repository'
@@ -11,17 +11,16 @@ export async function checkIsGitRepository(directory: string): Promise<boolean> 
   return (await readRepository(directory)).repository !== undefined
 }
 
-/** Without the changed lines. */
 export function getGitStatus(directory: string): Promise<GitStatus> {
-  return callServer('/api/git/status', gitStatusSchema, { directory, query: { mode: 'light' }, failure: 'Failed to get git status' })
+  return callServer('/api/git/status', gitStatusSchema, { directory, failure: 'Failed to get git status' })
 }
 
 export function getIgnoredFiles(directory: string): Promise<IgnoredFiles> {
   return callServer('/api/git/ignored', ignoredFilesSchema, { directory, failure: 'Failed to list ignored files' })
 }
 
-export async function getWorktreeState(directory: string): Promise<string | null> {
-  return (await callServer('/api/git/worktrees/state', worktreeStateSchema, { directory, failure: 'Failed to read the worktree' })).state
+export function getWorktreeState(directory: string): Promise<WorktreeState> {
+  return callServer('/api/git/worktrees/state', worktreeStateSchema, { directory, failure: 'Failed to read the worktree' })
 }
 
 export function createGitWorktree(directory: string, body: CreateWorktreeRequest): Promise<CreatedWorktree> {

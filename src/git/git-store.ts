@@ -1,11 +1,21 @@
 import { create } from 'zustand'
+import type { ChangedLines, GitBranches, GitStatus } from '../contract/git'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { isSameContent } from '../sync/same-content'
 
+/** What is known of a folder's repository. Fields are missing until somebody has looked. `git-state.ts` keeps them up to date. */
 export type GitDirectoryState = {
-  /** Missing until somebody has looked. */
   isGitRepo?: boolean
   /** "HEAD" when none is checked out. */
   branch?: string
+  /** As the user left it: what was just staged shows as staged while git is still at it. */
+  status?: GitStatus
+  /** Why the status can't be read, in git's own words. The last one that could be read stays. */
+  statusError?: string
+  /** Only while the git panel shows. */
+  changedLines?: ChangedLines
+  branches?: GitBranches
+  branchesError?: string
 }
 
 type GitState = {
@@ -19,12 +29,9 @@ export const useGitStore = create<GitState>()((set) => ({
 
   changeDirectory: (directory, change) => set((state) => {
     const known = state.directories.get(directory) ?? {}
-    const changed = Object.entries(change).filter(([field, value]) => {
-      return JSON.stringify(known[field as keyof GitDirectoryState]) !== JSON.stringify(value)
-    })
-    return changed.length === 0 ? state : {
-      directories: new Map(state.directories).set(directory, { ...known, ...Object.fromEntries(changed) }),
-    }
+    // What didn't change keeps its identity: views compare by it.
+    const news = Object.entries(change).filter(([field, value]) => !isSameContent(known[field as keyof GitDirectoryState], value))
+    return news.length === 0 ? state : { directories: new Map(state.directories).set(directory, { ...known, ...Object.fromEntries(news) }) }
   }),
 }))
 

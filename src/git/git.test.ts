@@ -26,9 +26,9 @@ test.each([
   expect(sanitizeBranchName(text)).toBe(name)
 })
 
-test('only a worktree that is all on a remote goes without a question', () => {
-  const pushed = { isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 }, state: 'x' }
-  const unsafe = [{ isDirty: true }, { ahead: 1 }, { upstream: null }, { ignored: { paths: ['.env'], count: 1 } }]
+test('only a worktree with nothing of its own goes without a question', () => {
+  const pushed = { isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 }, state: 'x', ownCommits: 0 }
+  const unsafe = [{ isDirty: true }, { ownCommits: 1 }, { ownCommits: null }, { ignored: { paths: ['.env'], count: 1 } }]
   const states = [pushed, ...unsafe.map((change) => ({ ...pushed, ...change })), null]
   expect(states.map(isWorktreeSafeToRemove)).toEqual([true, false, false, false, false, false])
 })

@@ -1,15 +1,16 @@
 import type { TranslationKey } from '../i18n/translate'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { findProjectForDirectory } from '../sessions/projects/find-project'
+import {
+  draftAwaiting, openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget, setNewSessionDraftTarget,
+} from '../sessions/drafts/session-draft'
 import { notify } from '../sessions/notify'
-import { pendingWorktreeRequests } from '../sessions/worktrees/pending-worktree-requests'
-import { projectSetupCommandsFor } from '../sessions/projects/project-setup'
+import { findProjectForDirectory } from '../sessions/projects/find-project'
 import { useProjectsStore, type ProjectRecord } from '../sessions/projects/projects-store'
-import { openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget } from '../sessions/drafts/session-draft'
-import { useSessionUiStore } from '../sessions/session-ui-store'
-import { createProjectWorktree } from './create-worktree'
-import { checkIsGitRepository } from './git-api'
-import { generateWorktreeName } from './worktree-names'
+import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-store'
+import {
+  forgetAwaitedWorktree, noteAwaitedWorktree, type AwaitedWorktree, type WorktreeWish,
+} from '../sessions/worktrees/awaited-worktree'
+import { pendingWorktreeRequests } from '../sessions/worktrees/pending-worktree-requests'
 
 /** The project that a folder belongs to, also by way of one of its worktrees. */
 export function findProjectForPath(path: string | null | undefined): ProjectRecord | null {
@@ -19,10 +20,7 @@ export function findProjectForPath(path: string | null | undefined): ProjectReco
 
 type DraftTexts = { title?: string; initialPrompt?: string }
 
-/**
- * Points the draft of a new session at a worktree that is made for it. The draft waits for it from this moment on, so that nothing
- * written meanwhile goes elsewhere. Answers the worktree's folder; failures are told to the user.
- */
+/** Makes a worktree of the draft's project, on a branch with a name of its own. */
 export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string | null> {
   const draft = readDraft()
   // A second press asks for the same one.
@@ -30,38 +28,60 @@ export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string
   const { projects, getActiveProject } = useProjectsStore.getState()
   const project = (draft.open && projects.find(({ id }) => id === draft.selectedProjectId)) || getActiveProject()
   if (!project || (draft.open && draft.target === 'chat')) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
+  return startDraftWorktree(project, {}, texts)
+}
 
-  const runtime = captureRuntime()
-  const requestId = pendingWorktreeRequests.create()
-  const place = { ...texts, selectedProjectId: project.id, preserveDirectoryOverride: true }
-  const formerDirectory = (draft.open && draft.directoryOverride) || project.path
-  const waiting = { ...place, pendingWorktreeRequestId: requestId, directoryOverride: formerDirectory }
-  if (draft.open) overrideNewSessionDraftTarget(waiting)
-  else openNewSessionDraft(waiting)
-  const giveUp = (error: unknown) => {
-    pendingWorktreeRequests.reject(requestId, error)
-    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, { bootstrapPendingDirectory: null, preserveDirectoryOverride: false })
+/**
+ * Points the draft of a new session at a worktree that is made for it. The draft waits for it from this moment on, so that nothing
+ * written meanwhile goes elsewhere. Answers the worktree's folder; failures are told to the user.
+ */
+export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish, texts: DraftTexts = {}): Promise<string | null> {
+  const { open, pendingWorktreeRequestId, target, selectedProjectId } = readDraft()
+  // One that waits for another worktree keeps it, and what was written for it.
+  const isFree = open && !pendingWorktreeRequestId
+  if (isFree && (target === 'chat' || selectedProjectId !== project.id)) {
+    setNewSessionDraftTarget({ projectId: project.id, directoryOverride: project.path })
   }
+  const formerDirectory = (isFree && readDraft().directoryOverride) || project.path
+  const awaited = noteAwaitedWorktree({ projectId: project.id, formerDirectory, wish })
+  const waiting = { ...texts, ...draftAwaiting(awaited) }
+  if (isFree) overrideNewSessionDraftTarget(waiting)
+  else openNewSessionDraft(waiting)
+  return finishDraftWorktree(awaited)
+}
+
+/** The draft waits for it already. */
+export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<string | null> {
+  const { requestId, projectId, formerDirectory } = awaited
+  const runtime = captureRuntime()
+  const isAwaited = ({ newSessionDraft: draft }: SessionUiState) => draft.open && draft.pendingWorktreeRequestId === requestId
+  // Whoever has left the draft does not find it again after a reload.
+  const stopFollowing = useSessionUiStore.subscribe((state, before) => {
+    if (isAwaited(before) && !isAwaited(state)) forgetAwaitedWorktree(requestId)
+  })
   try {
-    const isRepository = await checkIsGitRepository(project.path).catch(() => false)
+    const { makeDraftWorktree } = await import('./worktrees/make-draft-worktree')
     runtime.assertCurrent()
-    if (!isRepository) {
-      giveUp(new Error('This project is not a git repository'))
-      return refuse('worktree.quick.notRepository', 'worktree.quick.notRepositoryDescription')
-    }
-    const setupCommands = await projectSetupCommandsFor(project)
-    runtime.assertCurrent()
-    const { path } = await createProjectWorktree(project, { preferredName: generateWorktreeName(), setupCommands })
+    const path = await makeDraftWorktree(awaited)
     pendingWorktreeRequests.resolve(requestId, path)
     // The user may have gone elsewhere meanwhile, and stays there.
-    if (readDraft().open && readDraft().pendingWorktreeRequestId === requestId) {
-      overrideNewSessionDraftTarget({ ...place, directoryOverride: path, pendingWorktreeRequestId: null, bootstrapPendingDirectory: path })
+    if (isAwaited(useSessionUiStore.getState())) {
+      overrideNewSessionDraftTarget({
+        selectedProjectId: projectId, directoryOverride: path, pendingWorktreeRequestId: null, bootstrapPendingDirectory: path,
+      })
     }
     return path
   } catch (error) {
-    giveUp(error)
-    if (runtime.isCurrent()) notify('error', 'worktree.quick.failed', error instanceof Error ? error.message : undefined)
+    pendingWorktreeRequests.reject(requestId, error)
+    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, { bootstrapPendingDirectory: null, preserveDirectoryOverride: false })
+    if (runtime.isCurrent()) {
+      const report = import('./worktrees/make-draft-worktree').then((module) => module.reportFailedWorktree(awaited, error))
+      report.catch(() => notify('error', 'worktree.quick.failed', String(error)))
+    }
     return null
+  } finally {
+    stopFollowing()
+    forgetAwaitedWorktree(requestId)
   }
 }
 

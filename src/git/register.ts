@@ -1,5 +1,7 @@
 import { isVSCodeWebView } from '../runtime/platform'
+import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
+import { registerWindowDialog } from '../shell/window-parts'
 
 // What git adds to the main window.
 
@@ -8,3 +10,6 @@ shortcutActionRegistry.register('new_chat_worktree', () => {
   if (isVSCodeWebView()) return shortcutActionRegistry.invoke('new_chat')
   return import('./quick-worktree').then((module) => module.startQuickWorktree())
 })
+
+registerWindowDialog(() => import('./changes/changed-files-badge').then((module) => module.ChangedFilesBadge))
+registerContextSurface('git', { load: () => import('./view/git-view').then((module) => module.GitView) })

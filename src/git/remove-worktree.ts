@@ -1,14 +1,13 @@
-import { create } from 'zustand'
 import type { IgnoredFiles } from '../contract/git'
 import { normalizePath } from '../lib/paths'
 import { ServerCallError } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { registerRuntimeReset } from '../runtime/switch-reset'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../sessions/worktrees/worktree-bootstrap'
 import { invalidateWorktreeDiscovery } from '../sessions/worktrees/worktree-discovery'
 import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
 import { getGitStatus, getIgnoredFiles, getWorktreeState, removeGitWorktree } from './git-api'
+import { clearWorktreeRemoving, markWorktreeRemoving } from './worktree-removals'
 
 // ---- what would be lost
 
@@ -17,38 +16,25 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   branch: string | null
   ignored: IgnoredFiles
   state: string | null
+  /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
+  ownCommits: number | null
 }
 
 /** As it is now, never from memory: a removal is decided on it. */
 export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
   // First: what is written from now on must count as a change.
-  const state = await getWorktreeState(path)
+  const { state, ownCommits } = await getWorktreeState(path)
   const [status, ignored] = await Promise.all([getGitStatus(path), getIgnoredFiles(path)])
   const { current, isClean, ahead, behind, tracking } = status
-  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored, state }
+  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored, state, ownCommits }
 }
 
-/** Everything in it is also on a remote. What git ignores is not: local settings and notes, for instance. */
+/** Everything in it is also elsewhere. What git ignores is not: local settings and notes, for instance. */
 export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolean {
-  return Boolean(status && !status.isDirty && status.upstream && status.ahead === 0 && status.ignored.count === 0)
+  return Boolean(status && !status.isDirty && status.ownCommits === 0 && status.ignored.count === 0)
 }
 
 // ---- removing
-
-const useRemovals = create<{ paths: ReadonlySet<string> }>()(() => ({ paths: new Set() }))
-registerRuntimeReset('git', () => useRemovals.setState({ paths: new Set() }))
-
-function markWorktreeRemoving(path: string): void {
-  useRemovals.setState(({ paths }) => ({ paths: new Set(paths).add(normalizePath(path)) }))
-}
-
-function clearWorktreeRemoving(path: string): void {
-  useRemovals.setState(({ paths }) => ({ paths: new Set([...paths].filter((other) => other !== normalizePath(path))) }))
-}
-
-export function useWorktreeRemoving(path: string | null | undefined): boolean {
-  return useRemovals((state) => state.paths.has(normalizePath(path)))
-}
 
 type WorktreeRemoval = {
   deleteLocalBranch?: boolean

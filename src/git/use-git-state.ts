@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { normalizePath } from '../lib/paths'
-import { currentBranchOf, refreshGitState } from './git-state'
+import { currentBranchOf, refreshGitState } from './read-branch'
 import { useGitStore, type GitDirectoryState } from './git-store'
 
 /** The branch of a folder. It is read again when the user comes back to the window: they may have changed it elsewhere. */

@@ -13,6 +13,8 @@ import { filesEditor } from './en/files-editor'
 import { filesSaving } from './en/files-saving'
 import { filesTree } from './en/files-tree'
 import { filesView } from './en/files-view'
+import { gitHistory } from './en/git-history'
+import { gitView } from './en/git-view'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
 import { jsonTreeView } from './en/json-tree-view'
@@ -58,6 +60,8 @@ export const english = {
   ...filesSaving,
   ...filesTree,
   ...filesView,
+  ...gitHistory,
+  ...gitView,
   ...header,
   ...helpDialog,
   ...jsonTreeView,

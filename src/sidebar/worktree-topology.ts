@@ -1,5 +1,5 @@
 import { useConfigStore } from '../config/config-store'
-import { currentBranchOf } from '../git/git-state'
+import { currentBranchOf } from '../git/read-branch'
 import { useGitStore } from '../git/git-store'
 import { normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'

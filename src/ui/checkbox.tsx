@@ -10,12 +10,14 @@ type CheckboxProps = {
   /** Some of what it stands for is chosen, some not. */
   indeterminate?: boolean
   ariaLabel?: string
+  /** -1 where the keyboard gets at it some other way. */
+  tabIndex?: number
   className?: string
   iconClassName?: string
 }
 
 export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
-  const { checked, onChange, disabled = false, indeterminate = false, ariaLabel, className, iconClassName } = props
+  const { checked, onChange, disabled = false, indeterminate = false, ariaLabel, tabIndex, className, iconClassName } = props
   const isActive = checked || indeterminate
   return (
     // A row that toggles on click must not undo what a click on its box has just done.
@@ -26,6 +28,7 @@ export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
         disabled={disabled}
         indeterminate={indeterminate}
         aria-label={ariaLabel}
+        tabIndex={tabIndex}
         className={mergeClassNames(
           'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-sm border',
           isActive

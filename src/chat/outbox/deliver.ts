@@ -12,6 +12,7 @@ import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
 import { getQueueForTarget, useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
+import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
@@ -257,7 +258,9 @@ export async function recoverMessages(): Promise<void> {
   await Promise.all(left.map(async ({ entry, canGoOn }) => {
     const { attempt, draft, road, state, taken, target, content } = entry.message
     const isLeftBehind = state === 'lined-up' && entry.before.length === 0
-    const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && !draft?.pendingWorktreeRequestId
+    const { pendingWorktreeRequestId } = draft ?? {}
+    const hasPlace = !pendingWorktreeRequestId || pendingWorktreeRequests.isKnown(pendingWorktreeRequestId)
+    const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && hasPlace
     if (mayGoOn && !attempt) return deliver(entry)
     const { runtimeKey, sessionId, directory } = target.identity
     if (sessionId && attempt) {

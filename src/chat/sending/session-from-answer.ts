@@ -6,6 +6,7 @@ import { waitForWorktreeSetup } from '../../git/worktree-setup'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { isUnconfirmed } from '../../runtime/opencode/errors'
 import { draftIdentity } from '../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { setWorktreeMetadata } from '../../sessions/current-session'
@@ -50,7 +51,8 @@ export async function createSessionFromAssistantMessage(answer: SourceAnswer, ch
   })
   assertRuntimeUnchanged(runtimeKey)
   if (!session) {
-    if (made) await removeWorktree(made.project, made.worktree, { deleteLocalBranch: true }).catch(() => {})
+    // Where only the answer was lost, there is a session that works in it.
+    if (made && !isUnconfirmed(failure)) await removeWorktree(made.project, made.worktree, { deleteLocalBranch: true }).catch(() => {})
     throw failure
   }
   if (made) setWorktreeMetadata(session.id, { ...made.worktree, kind: 'standard' })

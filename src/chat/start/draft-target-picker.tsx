@@ -1,5 +1,4 @@
 import { useRef, useState } from 'react'
-import { startQuickWorktree } from '../../git/quick-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { focusChatInput } from '../../sessions/chat-scope'
@@ -12,7 +11,7 @@ import { Select, SelectContent, SelectGroup, SelectItem, SelectLabel, SelectSepa
 import { useShortcutSuspension } from '../../ui/shortcut-suspension'
 import { Spinner } from '../../ui/spinner'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { handleDraftDirectoryChange, handleDraftProjectChange } from './draft-target'
+import { handleDraftDirectoryChange, handleDraftProjectChange, openInNewWorktree, openNewWorktreeDialog } from './draft-target'
 import { ChosenProjectLabel } from './project-label'
 import type { DraftTargetView } from './use-draft-target'
 
@@ -39,7 +38,7 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
 }
 
 function startWorktree(): void {
-  void startQuickWorktree()
+  openInNewWorktree()
   focusChatInput()
 }
 
@@ -87,8 +86,15 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   )
 }
 
-/** No folder has this name. */
+/** No folder has such a name. */
 const newWorktree = ':new'
+const customWorktree = ':custom'
+
+function chooseDirectory(value: string): void {
+  if (value === newWorktree) openInNewWorktree()
+  else if (value === customWorktree) openNewWorktreeDialog()
+  else handleDraftDirectoryChange(value)
+}
 
 function BranchPicker({ view }: { view: DraftTargetView }) {
   const { t } = useI18n()
@@ -106,9 +112,7 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
         focusReturn.want(reason === 'escape-key' || reason === 'item-press')
         setOpen(open)
       }}
-      onValueChange={(value, { reason }) => {
-        if (reason === 'item-press') void (value === newWorktree ? startQuickWorktree() : handleDraftDirectoryChange(value))
-      }}
+      onValueChange={(value, { reason }) => reason === 'item-press' && chooseDirectory(value)}
     >
       <Tooltip disabled={!hasUncommittedChanges || isOpen}>
         <TooltipTrigger asChild>
@@ -140,6 +144,10 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
           <SelectItem value={newWorktree}>
             <Icon name="add" className="size-3.5" />
             {t('chat.chatInput.worktreeNew')}
+          </SelectItem>
+          <SelectItem value={customWorktree}>
+            <Icon name="git-branch" className="size-3.5" />
+            {t('chat.chatInput.worktreeCustom')}
           </SelectItem>
           {worktreeOptions.map(({ value, label }) => (
             <SelectItem key={value} value={value}><bdi className="truncate">{label}</bdi></SelectItem>

@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react'
-import { startQuickWorktree } from '../../git/quick-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { WorktreeOption } from '../../sessions/worktrees/worktree-records'
@@ -9,7 +8,7 @@ import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { menuLabelClasses } from '../../ui/popups/menu-classes'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
-import { handleDraftDirectoryChange, handleDraftProjectChange } from './draft-target'
+import { handleDraftDirectoryChange, handleDraftProjectChange, openInNewWorktree, openNewWorktreeDialog } from './draft-target'
 import { useProjectChoices } from './project-choices'
 import { ProjectLabel } from './project-label'
 import type { DraftTargetView } from './use-draft-target'
@@ -66,7 +65,8 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
           </>
         )}
         <h3 className={menuLabelClasses}>{t('chat.chatInput.worktrees')}</h3>
-        {row('new', false, () => void startQuickWorktree(), <><Icon name="add" />{t('chat.chatInput.worktreeNew')}</>)}
+        {row('new', false, openInNewWorktree, <><Icon name="add" />{t('chat.chatInput.worktreeNew')}</>)}
+        {row('custom', false, openNewWorktreeDialog, <><Icon name="git-branch" />{t('chat.chatInput.worktreeCustom')}</>)}
         {fuzzyFilter(worktreeOptions, query, ({ label }) => [label]).map(branchRow)}
       </MobileOverlay>
     </>

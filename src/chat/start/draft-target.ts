@@ -3,6 +3,8 @@ import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { lateModule } from '../../ui/late-module'
 
 /** Null: the session is a chat without a project. */
 export function selectDraftProject(
@@ -45,4 +47,17 @@ export function handleDraftDirectoryChange(directory: string): void {
   const { draft, project } = readDraftTarget()
   const isKept = draft.preserveDirectoryOverride && normalizeCandidatePath(directory) === selectDraftDirectory(draft, project)
   if (project && !isDraftTargetLocked(draft) && !isKept) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })
+}
+
+const quickWorktree = lateModule(() => import('../../git/quick-worktree'))
+
+export function openInNewWorktree(): void {
+  void quickWorktree.load().then((module) => module?.startQuickWorktree())
+}
+
+/** Asks for branch and names first. */
+export function openNewWorktreeDialog(): void {
+  const { project } = readDraftTarget()
+  if (project) useProjectsStore.getState().setActiveProjectIdOnly(project.id)
+  useUIStore.getState().setNewWorktreeDialogOpen(true)
 }

@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react'
-import { getGitStatus } from '../../git/git-api'
+import { useEffect } from 'react'
+import { useGitStore } from '../../git/git-store'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
-import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
+import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import {
   setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride, setNewSessionDraftTarget,
@@ -69,17 +69,7 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   }
 }
 
+/** The git panel's count is always there for the folder on screen. */
 function useUncommittedChanges(directory: string | null): boolean {
-  const [changedIn, setChangedIn] = useState<string | null>(null)
-  useEffect(() => {
-    if (!directory) return undefined
-    let isWanted = true
-    void getGitStatus(directory)
-      .then(({ files }) => files.length > 0, () => false)
-      .then((hasChanges) => isWanted && setChangedIn(hasChanges ? directory : null))
-    return () => {
-      isWanted = false
-    }
-  }, [directory])
-  return directory !== null && changedIn === directory
+  return useGitStore(({ directories }) => directory !== null && directories.get(normalizePath(directory))?.status?.isClean === false)
 }

@@ -8,4 +8,18 @@ export const worktree = {
   'worktree.quick.notRepository': 'Not a Git repository',
   'worktree.quick.notRepositoryDescription': 'Worktrees can only be created in Git repositories.',
   'worktree.quick.failed': 'Failed to create worktree',
+
+  'worktree.page.title': 'Worktrees of {project}',
+  'worktree.page.close': 'Close the worktrees',
+  'worktree.page.gitOnly': 'This folder is no git repository, so it has no worktrees.',
+  'worktree.page.loading': 'Loading worktrees…',
+  'worktree.page.empty': 'No worktrees yet. Each is a folder with a branch of its own, where a session can work beside the others.',
+  'worktree.page.failed': 'The worktrees could not be read',
+  'worktree.page.detachedHead': 'No branch',
+  'worktree.page.pending': 'Being set up',
+  'worktree.page.invalid': 'Its setup failed',
+  'worktree.page.missing': 'Its folder is gone',
+  'worktree.page.not-a-repo': 'Its folder is no checkout any more',
+  'worktree.page.removing': 'Being removed',
+  'worktree.page.deleteAria': 'Remove the worktree {name}',
 } as const

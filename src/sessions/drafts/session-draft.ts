@@ -18,6 +18,7 @@ import { useProjectsStore } from '../projects/projects-store'
 import { tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
+import { awaitWorktreeAgain, type AwaitedWorktree } from '../worktrees/awaited-worktree'
 import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../session-ui-store'
 
 type GivenFields = Pick<
@@ -70,6 +71,13 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   repairDraftDirectory(draft).catch(() => {})
 }
 
+/** The place of a draft whose worktree is still being made. */
+export function draftAwaiting({ requestId, projectId, formerDirectory }: AwaitedWorktree) {
+  return {
+    selectedProjectId: projectId, directoryOverride: formerDirectory, pendingWorktreeRequestId: requestId, preserveDirectoryOverride: true,
+  }
+}
+
 /** The session on screen was archived, deleted or closed, and nothing has taken its place yet. */
 let isSessionGone = false
 useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
@@ -82,7 +90,11 @@ export function openDraftWhereNothingIs(): void {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { hasServerSnapshot, projects } = useProjectsStore.getState()
   if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
-    openNewSessionDraft({ automatic: true, follows: isSessionGone ? useDirectoryStore.getState().currentDirectory : null })
+    const awaited = awaitWorktreeAgain()
+    openNewSessionDraft({
+      automatic: true,
+      ...(awaited ? draftAwaiting(awaited) : { follows: isSessionGone ? useDirectoryStore.getState().currentDirectory : null }),
+    })
   }
 }
 

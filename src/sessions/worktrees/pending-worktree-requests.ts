@@ -7,7 +7,11 @@ type Request = { directory: Promise<string>; resolve(path: string): void; reject
 const requests = new Map<string, Request>()
 /** A send that began before the end may come to wait a little after it. */
 const keptAfterEnd = 60_000
-let lastId = 0
+
+/** The server knows requests by these, too. */
+export function createWorktreeRequestId(): string {
+  return `worktree-${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
+}
 
 function settle(id: string, end: (request: Request) => void): void {
   const request = requests.get(id)
@@ -17,8 +21,8 @@ function settle(id: string, end: (request: Request) => void): void {
 }
 
 export const pendingWorktreeRequests = {
-  create(): string {
-    const id = `worktree-${(lastId += 1)}`
+  /** `id`: of a request that a page before this one made. */
+  create(id = createWorktreeRequestId()): string {
     let ends!: Omit<Request, 'directory'>
     const directory = new Promise<string>((resolve, reject) => (ends = { resolve, reject }))
     // Nobody may be waiting.
@@ -26,6 +30,8 @@ export const pendingWorktreeRequests = {
     requests.set(id, { directory, ...ends })
     return id
   },
+  isKnown: (id: string) => requests.has(id),
+
   resolve: (id: string, path: string) => settle(id, (request) => request.resolve(path)),
   reject: (id: string, error: unknown) => settle(id, (request) => request.reject(error)),
   /** The folder of the worktree. Rejects when it could not be made. */

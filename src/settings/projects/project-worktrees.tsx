@@ -3,6 +3,8 @@ import type { ProjectSetup } from '../../contract/project-setup'
 import { checkIsGitRepository } from '../../git/git-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { leaveForms } from '../../shell/unsaved-forms'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { ToggleSwitch } from '../../ui/toggle-switch'
@@ -47,8 +49,21 @@ export function ProjectWorktrees({ project }: { project: ProjectRecord }) {
           onChange={(isOn) => change(() => [{ scope: 'personal', lists: { setupWorktreeWait: isOn } }])}
         />
       </SettingsCard>
+      <SettingsCard>
+        <SettingsCardRow label={t('settings.projects.worktrees.manageTitle')}>
+          <Button variant="outline" size="sm" onClick={() => void leaveForms(() => openWorktrees(project.id))}>
+            {t('sessions.sidebar.project.actions.manageWorktrees')}
+          </Button>
+        </SettingsCardRow>
+      </SettingsCard>
     </>
   )
+}
+
+function openWorktrees(projectId: string): void {
+  const { setSettingsDialogOpen, setWorktreesPageProjectId } = useUIStore.getState()
+  setSettingsDialogOpen(false)
+  setWorktreesPageProjectId(projectId)
 }
 
 /** Where git can't tell, it is taken for one. */

@@ -25,29 +25,29 @@ export function NeverAskOption() {
 type AnswersProps = {
   action: string
   isDestructive: boolean
-  isBusy?: boolean
+  /** It isn't known yet what would be lost. */
+  isChecking?: boolean
   option?: ReactNode
   onConfirm(): void
   onCancel(): void
 }
 
 /** Enter confirms what can be taken back. For what can't, the focus begins on the way out. */
-export function Answers({ action, isDestructive, isBusy = false, option, onConfirm, onCancel }: AnswersProps) {
+export function Answers({ action, isDestructive, isChecking = false, option, onConfirm, onCancel }: AnswersProps) {
   const { t } = useI18n()
-  // Not disabled: that would drop the focus.
-  const busy = { 'aria-disabled': isBusy || undefined }
   return (
     <DialogFooter className="sm:items-center">
       {option && <div className="max-sm:order-last sm:me-auto">{option}</div>}
-      <Button {...busy} variant="outline" size="sm" data-first-focus={isDestructive || undefined} onClick={() => !isBusy && onCancel()}>
+      <Button variant="outline" size="sm" data-first-focus={isDestructive || undefined} onClick={onCancel}>
         {t('sessions.sidebar.dialogs.cancel')}
       </Button>
       <Button
-        {...busy}
+        // Not disabled: that would drop the focus.
+        aria-disabled={isChecking || undefined}
         variant={isDestructive ? 'destructive' : 'default'}
         size="sm"
         data-first-focus={!isDestructive || undefined}
-        onClick={() => !isBusy && onConfirm()}
+        onClick={() => !isChecking && onConfirm()}
       >
         {action}
       </Button>

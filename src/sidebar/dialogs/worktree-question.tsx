@@ -42,7 +42,16 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
       isOpen={isOpen}
       title={title}
       description={t(`sessions.sidebar.dialogs.worktreeDelete.description${linked}Linked`, { count })}
-      answers={<Answers action={title} isDestructive option={branchOption} onConfirm={confirm} onCancel={dismissQuestion} />}
+      answers={(
+        <Answers
+          action={title}
+          isDestructive
+          isChecking={status === undefined}
+          option={branchOption}
+          onConfirm={confirm}
+          onCancel={dismissQuestion}
+        />
+      )}
     >
       <div className="flex flex-col gap-1 rounded-lg border p-3">
         <p className="flex items-center gap-2 font-medium">

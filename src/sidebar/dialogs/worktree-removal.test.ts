@@ -15,30 +15,34 @@ const removal: WorktreeRemoval = {
   sessions: [{ id: 'one', title: 'One' }],
   worktree: { path: '/trees/retry', projectDirectory: '/harbor', branch: 'retry' },
 }
-const pushed = { isClean: true, ahead: 0, behind: 0, tracking: 'origin/retry' }
+const clean = { isClean: true, ahead: 0, behind: 0, tracking: null }
 const question = () => useSessionQuestion.getState().question
 
 beforeEach(() => {
   vi.clearAllMocks()
   dismissQuestion()
   useSessionStatusStore.setState({ activeSessionIds: new Set() })
-  git.getGitStatus.mockResolvedValue(pushed)
+  git.getGitStatus.mockResolvedValue(clean)
   git.getIgnoredFiles.mockResolvedValue({ paths: [], count: 0 })
-  git.getWorktreeState.mockResolvedValue('now')
+  git.getWorktreeState.mockResolvedValue({ state: 'now', ownCommits: 0 })
   git.removeGitWorktree.mockResolvedValue({ success: true })
 })
 
 test.each([
-  ['has uncommitted changes', async () => ({ ...pushed, isClean: false }), true],
-  ['has commits of its own', async () => ({ ...pushed, ahead: 1 }), true],
-  ['was never pushed', async () => ({ ...pushed, tracking: null }), true],
+  ['has uncommitted changes', async () => ({ ...clean, isClean: false }), true],
   ['can’t be read', () => Promise.reject(new Error('No answer')), true],
-  ['was not to be skipped', async () => pushed, false],
+  ['was not to be skipped', async () => clean, false],
 ])('a worktree that %s is asked about, also with questions turned off', async (_, status, skipIfSafe) => {
   git.getGitStatus.mockImplementation(status)
   await requestWorktreeRemoval(removal, { skipIfSafe })
   expect(question()).toMatchObject({ kind: 'worktree', ...removal })
   expect(git.removeGitWorktree).not.toHaveBeenCalled()
+})
+
+test('one with commits that exist nowhere else is asked about', async () => {
+  git.getWorktreeState.mockResolvedValue({ state: 'now', ownCommits: 1 })
+  await requestWorktreeRemoval(removal, { skipIfSafe: true })
+  expect([question()?.kind, git.removeGitWorktree.mock.calls.length]).toEqual(['worktree', 0])
 })
 
 test('one in which a session is at work is asked about, however clean', async () => {
@@ -47,12 +51,14 @@ test('one in which a session is at work is asked about, however clean', async ()
   expect([question()?.kind, git.removeGitWorktree.mock.calls.length]).toEqual(['worktree', 0])
 })
 
-const safe = { isDirty: false, ahead: 0, behind: 0, upstream: 'origin/retry', branch: 'retry', ignored: { paths: [], count: 0 }, state: 'now' }
+const safe = {
+  isDirty: false, ahead: 0, behind: 0, upstream: null, branch: 'retry', ignored: { paths: [], count: 0 }, state: 'now', ownCommits: 0,
+}
 test.each([
   [safe, true, []],
-  [{ ...safe, ahead: 1 }, false, []],
-  [{ ...safe, ahead: 1, isDirty: true }, true, ['uncommitted', 'unpushed']],
-  [{ ...safe, upstream: null, branch: null }, false, ['detached']],
+  [{ ...safe, ownCommits: 1 }, false, []],
+  [{ ...safe, ownCommits: 1, isDirty: true }, true, ['uncommitted', 'unpushed']],
+  [{ ...safe, ownCommits: 1, branch: null }, false, ['detached']],
   [{ ...safe, ignored: { paths: ['.env'], count: 1 } }, false, ['ignored']],
   [null, true, ['unchecked', 'unpushed']],
 ])('the removal of %o, with its branch: %s, warns of %o', (status, deleteLocalBranch, warnings) => {

@@ -40,13 +40,12 @@ export async function requestWorktreeRemoval(removal: WorktreeRemoval, { skipIfS
 
 /** What the removal of a worktree would cost. `status` is null when it could not be read. */
 export function listRemovalWarnings(status: WorktreeGitStatus | null, removal: { deleteLocalBranch: boolean; isAtWork: boolean }) {
-  const isPushed = Boolean(status?.upstream) && status?.ahead === 0
   const warnings = [
     ['unchecked', !status],
     ['uncommitted', status?.isDirty],
     ['ignored', status?.ignored.count],
-    ['detached', status?.branch === null],
-    ['unpushed', removal.deleteLocalBranch && !isPushed],
+    ['detached', status?.branch === null && status.ownCommits !== 0],
+    ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0],
     ['atWork', removal.isAtWork],
   ] as const
   return warnings.flatMap(([warning, holds]) => (holds ? [warning] : []))

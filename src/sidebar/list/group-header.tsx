@@ -1,5 +1,5 @@
 import { memo, useRef } from 'react'
-import { useWorktreeRemoving } from '../../git/remove-worktree'
+import { useWorktreeRemoving } from '../../git/worktree-removals'
 import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { refreshGitState } from '../../git/git-state'
+import { refreshGitState } from '../../git/read-branch'
 import { useGitStore } from '../../git/git-store'
 import { awaitStartTurn } from '../../runtime/start-order'
 import { useProjectsStore } from '../../sessions/projects/projects-store'

@@ -1,6 +1,6 @@
 import { createProjectWorktree } from '../../git/create-worktree'
 import { getGitStatus } from '../../git/git-api'
-import { readCurrentBranchName } from '../../git/git-state'
+import { readCurrentBranchName } from '../../git/read-branch'
 import { findProjectForPath } from '../../git/quick-worktree'
 import { removeWorktree } from '../../git/remove-worktree'
 import { generateWorktreeName } from '../../git/worktree-names'

@@ -60,6 +60,7 @@ export const composer = {
   'chat.chatInput.projectRoot': 'Project folder',
   'chat.chatInput.worktrees': 'Worktrees',
   'chat.chatInput.worktreeNew': 'New worktree',
+  'chat.chatInput.worktreeCustom': 'New worktree from a branch…',
   'chat.chatInput.draftPicker.projectTitle': 'Project',
   'chat.chatInput.draftPicker.searchProjects': 'Search projects',
   'chat.chatInput.draftPicker.searchBranches': 'Search branches',

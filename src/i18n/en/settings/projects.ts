@@ -49,6 +49,7 @@ export const projects = {
   'settings.projects.worktrees.commandMenuAria': 'More for command {position}',
   'settings.projects.worktrees.skipped': 'Doesn’t run',
   'settings.projects.worktrees.add': 'Add command',
+  'settings.projects.worktrees.manageTitle': 'Worktrees of this project',
   'settings.projects.worktrees.options': 'How they run',
   'settings.projects.worktrees.replace': 'Leave out the shared commands',
   'settings.projects.worktrees.wait': 'Wait for them before the first message is sent',

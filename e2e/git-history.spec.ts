@@ -1,0 +1,112 @@
+import type { Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { findBarriers } from './barriers'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
+
+const branch = (page: Page) => page.getByRole('button', { name: /^Branch:/ })
+const banner = (page: Page) => page.getByRole('region', { name: /^(Merge|Rebase)/ })
+
+/** Two branches that changed the same line. The current one is "main". */
+async function openGit(page: Page, { agent, project }: Workspace): Promise<void> {
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  await commit(project, 'Sea', 'sea\n')
+  await git(project, 'switch', '--create=river', 'HEAD~1')
+  await commit(project, 'River', 'river\n')
+  await git(project, 'switch', 'main')
+  await openWindow(page, await agent.createSession({ title: 'Work' }))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await expect(branch(page)).toHaveText('main')
+}
+
+async function commit(project: string, subject: string, text: string): Promise<void> {
+  await writeFile(join(project, 'water.txt'), text)
+  await git(project, 'add', '.')
+  await git(project, 'commit', `--message=${subject}`)
+}
+
+async function chooseBranch(page: Page, name: string): Promise<void> {
+  await branch(page).click()
+  await page.getByRole('combobox').fill(name)
+  await page.getByRole('option').first().click()
+}
+
+async function openFromMenu(page: Page, name: RegExp): Promise<void> {
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name }).click()
+}
+
+test('a merge with conflicts is aborted, begun again over other changes, and finished', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/api\/git\/merge/)
+  const { project } = workspace
+  await openGit(page, workspace)
+  const merge = async () => {
+    await openFromMenu(page, /Merge or rebase/)
+    await page.getByRole('button', { name: /Choose a branch/ }).click()
+    await page.getByRole('option', { name: 'river' }).click()
+    expect(await findBarriers(page)).toEqual([])
+    await page.getByRole('button', { name: 'Merge', exact: true }).click()
+  }
+  await merge()
+  await expect(page.getByRole('dialog', { name: 'Merge stopped on conflicts' })).toContainText('water.txt')
+  expect(await findBarriers(page)).toEqual([])
+  await page.getByRole('button', { name: 'Do it myself' }).click()
+  await banner(page).getByRole('button', { name: 'Abort' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Abort' }).click()
+  await expect(banner(page)).toBeHidden()
+  expect(await git(project, 'status', '--porcelain')).toBe('')
+
+  await writeFile(join(project, 'water.txt'), 'half a thought\n')
+  await merge()
+  await page.getByRole('button', { name: 'Stash and go on' }).click()
+  await page.getByRole('button', { name: 'Do it myself' }).click()
+  await writeFile(join(project, 'water.txt'), 'sea and river\n')
+  await git(project, 'add', '.')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await banner(page).getByRole('button', { name: 'Continue' }).click()
+  await expect(banner(page)).toBeHidden()
+  expect(await git(project, 'log', '-1', '--format=%B')).toBe("Merge branch 'river'")
+  expect(await git(project, 'stash', 'list')).toContain('Before: Merge river')
+})
+
+test('switching branches loses neither changes nor commits', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/api\/git\/checkout/)
+  const { project } = workspace
+  await openGit(page, workspace)
+  await writeFile(join(project, 'water.txt'), 'lake\n')
+  await chooseBranch(page, 'river')
+  const question = page.getByRole('dialog', { name: 'Changes are in the way' })
+  await question.getByRole('textbox', { name: 'Commit message' }).fill('Lake')
+  await question.getByRole('button', { name: 'Commit and switch' }).click()
+  await expect(branch(page)).toHaveText('river')
+  // It shows the branch while git is still at it.
+  await expect(branch(page)).toBeEnabled()
+  expect(await git(project, 'log', '-1', '--format=%s', 'main')).toBe('Lake')
+
+  await git(project, 'checkout', '--detach')
+  await commit(project, 'On no branch', 'rain\n')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(branch(page)).toHaveText('No branch')
+  await chooseBranch(page, 'main')
+  await expect(page.getByRole('dialog')).toContainText('1 commit here is on no branch')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await chooseBranch(page, 'the rain')
+  await expect(branch(page)).toHaveText('the-rain')
+  await expect.poll(() => git(project, 'log', '-1', '--format=%s', 'the-rain')).toBe('On no branch')
+})
+
+test('a commit in the graph shows its files, and is taken back', async ({ page, workspace }) => {
+  const { project } = workspace
+  await openGit(page, workspace)
+  await page.getByRole('button', { name: 'Graph of all branches' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Graph of all branches' })
+  await dialog.getByRole('button', { name: /Sea/ }).click()
+  await dialog.getByRole('button', { name: /water\.txt/ }).click()
+  await expect(dialog.getByRole('insertion')).toHaveText(/sea/)
+  expect(await findBarriers(page)).toEqual([])
+  await dialog.getByRole('button', { name: 'Revert', exact: true }).click()
+  await page.getByRole('dialog', { name: 'Revert' }).getByRole('button', { name: 'Revert' }).click()
+  await expect(dialog.getByRole('button', { name: /Revert "Sea"/ })).toBeVisible()
+  expect(await git(project, 'ls-files')).toBe('README.md')
+})

@@ -1,0 +1,148 @@
+import type { Page } from '@playwright/test'
+import { chmod, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { findBarriers } from './barriers'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
+
+const changes = (page: Page) => page.getByRole('list', { name: 'Changed files' })
+const message = (page: Page) => page.getByRole('textbox', { name: 'Commit message' })
+const box = (page: Page, name: string) => changes(page).getByRole('checkbox', { name, exact: true })
+/** Without quotes around odd names. */
+const gitStatus = (project: string) => git(project, '-c', 'core.quotePath=false', 'status', '--porcelain', '--untracked-files=all')
+
+async function openGit(page: Page, { agent }: Workspace): Promise<void> {
+  await openWindow(page, await agent.createSession({ title: 'Work' }))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+}
+
+async function commitFile(project: string, name: string, text: string, subject: string): Promise<void> {
+  await writeFile(join(project, name), text)
+  await git(project, 'add', '.')
+  await git(project, 'commit', `--message=${subject}`)
+}
+
+test('files are looked at, staged, committed and reverted, and git says the same', async ({ page, workspace, expectedErrors }) => {
+  // Git was never told who commits here.
+  expectedErrors.push(/\/api\/git\/commit/)
+  const { project } = workspace
+  await commitFile(project, 'a.txt', 'one\ntwo\n', 'A')
+  await writeFile(join(project, 'a.txt'), 'one\n2\n')
+  await writeFile(join(project, 'new file.txt'), 'new\n')
+  await writeFile(join(project, 'README.md'), '# Changed\n')
+  await openGit(page, workspace)
+  expect(await findBarriers(page)).toEqual([])
+
+  await changes(page).getByRole('button', { name: 'a.txt', exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  await expect(dialog.getByRole('insertion')).toHaveText(/2/)
+  await dialog.getByRole('checkbox', { name: 'Stage a.txt' }).click()
+  await page.keyboard.press('ArrowRight')
+  await expect(dialog.getByRole('heading')).toHaveText(/new file.txt/)
+  await page.keyboard.press('Escape')
+
+  await changes(page).getByRole('button', { name: 'new file.txt', exact: true }).focus()
+  await page.keyboard.press('Space')
+  await message(page).fill('Say it in numbers')
+  await page.keyboard.press('Control+Enter')
+
+  await page.getByRole('textbox', { name: 'Name' }).fill('Mira')
+  await page.getByRole('textbox', { name: 'E-mail address' }).fill('mira@example.org')
+  await page.getByRole('button', { name: 'Save and commit' }).click()
+  await expect(message(page)).toHaveValue('')
+  expect(await git(project, 'show', '--name-only', '--format=%an: %s')).toBe('Mira: Say it in numbers\n\na.txt\nnew file.txt')
+  await expect(page.getByRole('list', { name: /commits/i }).getByText('Say it in numbers')).toBeVisible()
+
+  await changes(page).getByRole('button', { name: 'README.md', exact: true }).hover()
+  await changes(page).getByRole('button', { name: 'Revert README.md' }).click()
+  await page.getByRole('button', { name: 'Revert', exact: true }).click()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await expect.poll(() => gitStatus(project)).toBe('')
+})
+
+test('an answer of an earlier moment never shows, and quick clicks end in the true state', async ({ page, workspace }) => {
+  const { project } = workspace
+  await writeFile(join(project, 'a.txt'), 'a\n')
+  await writeFile(join(project, 'b.txt'), 'b\n')
+  await openGit(page, workspace)
+  await expect(box(page, 'Stage a.txt')).toBeVisible()
+
+  let release = () => {}
+  const held = new Promise<void>((resolve) => (release = resolve))
+  let isHolding = true
+  await page.route(/\/api\/git\/status/, async (route) => {
+    if (!isHolding) return route.continue()
+    isHolding = false
+    const answer = await route.fetch()
+    await held
+    await route.fulfill({ response: answer })
+  })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect.poll(() => isHolding).toBe(false)
+  await box(page, 'Stage a.txt').click()
+  await box(page, 'Stage b.txt').click()
+  await box(page, 'Unstage b.txt').click()
+  await expect(box(page, 'Unstage a.txt')).toBeChecked()
+  release()
+  await expect.poll(() => gitStatus(project)).toBe('A  a.txt\n?? b.txt')
+  await expect(box(page, 'Unstage a.txt')).toBeChecked()
+  await expect(box(page, 'Stage b.txt')).not.toBeChecked()
+
+  await git(project, 'commit', '--message=From a terminal')
+  await expect(box(page, 'Unstage a.txt')).toBeHidden()
+})
+
+test('what git refuses is taken back with its own words, and nothing typed is lost', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/api\/git\/(stage|commit)/)
+  const { project } = workspace
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  await writeFile(join(project, 'a.txt'), 'a\n')
+  await openGit(page, workspace)
+
+  const lock = join(project, '.git/index.lock')
+  await writeFile(lock, '')
+  await box(page, 'Stage a.txt').click()
+  await expect(page.getByText(/Another git process seems to be running/)).toBeVisible()
+  await expect(box(page, 'Stage a.txt')).not.toBeChecked()
+  await rm(lock)
+
+  const hook = join(project, '.git/hooks/pre-commit')
+  await writeFile(hook, '#!/bin/sh\necho "This line is too long"\nexit 1\n')
+  await chmod(hook, 0o755)
+  await box(page, 'Stage a.txt').click()
+  await message(page).fill('Begin again')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(page.getByRole('alert').getByText('This line is too long')).toBeVisible()
+
+  await writeFile(hook, '#!/bin/sh\nsleep 60\n')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect(page.getByRole('alert').getByText('It was stopped.')).toBeVisible()
+
+  await page.reload()
+  await expect(message(page)).toHaveValue('Begin again')
+  await rm(hook)
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  expect(await git(project, 'log', '-1', '--format=%s')).toBe('Begin again')
+})
+
+test('a merge with a conflict is finished by hand', async ({ page, workspace }) => {
+  const { project } = workspace
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  await git(project, 'switch', '--create', 'idea')
+  await commitFile(project, 'README.md', 'Theirs\n', 'Idea')
+  await git(project, 'switch', 'main')
+  await commitFile(project, 'README.md', 'Ours\n', 'Ours')
+  await openGit(page, workspace)
+  await git(project, 'merge', 'idea').catch(() => {})
+
+  await expect(changes(page).getByRole('button', { name: /Conflicts/ })).toBeVisible()
+  await box(page, 'Mark README.md as resolved').click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await writeFile(join(project, 'README.md'), 'Both\n')
+  await box(page, 'Mark README.md as resolved').click()
+  await page.getByRole('button', { name: 'Finish merge' }).click()
+  await expect.poll(() => git(project, 'log', '-1', '--format=%s %p')).toMatch(/^Merge branch 'idea' \w+ \w+$/)
+})

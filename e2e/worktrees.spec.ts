@@ -1,0 +1,90 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expectNoBarriers } from './barriers'
+import { openChat, readPromptTexts, shownSession } from './composer'
+import { expect, git, openWindow, test } from './workspace'
+
+test('a worktree from a branch: the draft goes there with its text, and the page of worktrees removes it', async ({ page, workspace }) => {
+  const { project } = workspace
+  await git(project, 'branch', 'release/2')
+  await git(project, 'branch', 'fix/login')
+  const chat = await openChat(page)
+  await page.getByRole('button', { name: 'Choose a project' }).click()
+  await page.getByRole('option', { name: 'harbor' }).click()
+  await chat.field.fill('Mend the login')
+
+  await page.getByRole('combobox', { name: 'Branch' }).click()
+  await page.getByRole('option', { name: 'New worktree from a branch' }).click()
+  const dialog = page.getByRole('dialog', { name: 'New worktree' })
+  const name = dialog.getByLabel('Branch name')
+  await expect(name).toBeFocused()
+  await name.press('Enter')
+  await expect(dialog.getByText('A worktree needs a branch.')).toBeVisible()
+  await name.fill('fix/login')
+  await expect(dialog.getByText('There is a branch "fix/login" already.')).toBeVisible()
+  await expectNoBarriers(dialog)
+  await name.fill('fix/login page')
+  await expect(dialog.getByText('The branch will be called fix/login-page')).toBeVisible()
+  await expect(dialog.getByLabel('Folder name')).toHaveValue('fix-login-page')
+  await dialog.getByRole('button', { name: 'Starts from: main' }).click()
+  await page.getByPlaceholder('Search branches').fill('rel')
+  await page.getByPlaceholder('Search branches').press('Enter')
+  await expect(dialog.getByRole('button', { name: 'Starts from: release/2' })).toBeVisible()
+  await name.press('Enter')
+  await expect(dialog).toBeHidden()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('fix/login-page')
+  await expect(chat.field).toHaveText('Mend the login')
+  await expect(chat.field).toBeFocused()
+
+  const list = page.getByRole('region', { name: 'Worktrees of harbor' })
+  await page.getByRole('navigation').getByText('harbor', { exact: true }).hover()
+  await page.getByRole('button', { name: 'Project menu' }).click()
+  await page.getByRole('menuitem', { name: 'Manage worktrees' }).click()
+  await expect(list.getByRole('listitem')).toHaveText(/fix\/login-page/)
+  await git(project, 'worktree', 'add', join(workspace.home, 'by-hand'), 'fix/login')
+  await writeFile(join(workspace.home, 'by-hand', 'notes.txt'), 'mine')
+  await expect(list.getByRole('listitem')).toHaveCount(2)
+  await expectNoBarriers(list)
+  await list.getByRole('button', { name: 'Remove the worktree fix/login-page' }).click()
+  const question = page.getByRole('dialog', { name: 'Remove worktree' })
+  await question.getByRole('button', { name: 'Remove worktree' }).click()
+  await expect(list.getByRole('listitem')).toHaveText([/by-hand/])
+  expect(await git(project, 'worktree', 'list')).not.toContain('login-page')
+})
+
+test('a draft goes on waiting for its worktree over a reload, and so does its first message', async ({ page, workspace }) => {
+  const chat = await openChat(page)
+  await page.getByRole('button', { name: 'Choose a project' }).click()
+  await page.getByRole('option', { name: 'harbor' }).click()
+  let answer!: () => void
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
+    if (route.request().method() !== 'POST') return route.continue()
+    const response = await route.fetch()
+    await held
+    // The page that asked first is gone.
+    await route.fulfill({ response }).catch(() => {})
+  })
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  const branch = page.getByRole('combobox', { name: 'Branch' })
+  await expect(branch).toContainText('Creating a worktree')
+  await chat.field.fill('Try something')
+  const worktrees = async () => (await git(workspace.project, 'worktree', 'list')).split('\n').length
+  await expect.poll(worktrees).toBe(2)
+
+  await openWindow(page)
+  await expect(branch).toContainText('Creating a worktree')
+  await expect(chat.field).toHaveText('Try something')
+  await chat.ready()
+  await chat.field.press('Enter')
+  await expect(page.getByText('Starting the session')).toBeVisible()
+
+  await openWindow(page)
+  await expect(page.getByText('Starting the session')).toBeVisible()
+  answer()
+  const sessionID = await shownSession(page)
+  await expect.poll(() => readPromptTexts(workspace.agent, sessionID)).toEqual(['Try something'])
+  const { directory } = (await workspace.agent.client.session.get({ sessionID })).location
+  expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
+  expect([directory, await worktrees()]).toEqual([expect.stringContaining('worktrees'), 2])
+})

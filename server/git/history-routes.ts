@@ -1,0 +1,116 @@
+import { join } from 'node:path'
+import type { Context, Hono } from 'hono'
+import {
+  commitRequestSchema, createStashRequestSchema, integrateRequestSchema, mergeRequestSchema, operationRequestSchema, rebaseRequestSchema,
+  resetRequestSchema, stashRequestSchema, waitingPickRequestSchema,
+} from '../../src/contract/git-history'
+import { findToChange } from '../files/access'
+import { answerJson } from '../files/calls'
+import { readPath, resolveLinks } from '../files/paths'
+import { readBody } from '../http/body'
+import { requestDirectory } from '../http/directory'
+import { HttpFailure } from '../http/failure'
+import type { Services } from '../services'
+import { changeCheckout, runChange, tryChange } from './change-checkout'
+import { readCount, type CheckoutFinders } from './changes-routes'
+import type { Checkout } from './checkout'
+import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from './history'
+import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
+import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, reset } from './merging'
+import { changeRepository } from './repository'
+import { applyStash, createStash, dropStash, readStashes } from './stashes'
+
+export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services: Pick<Services, 'environment' | 'workspace'>): void {
+  const { checkoutOf, ownCheckoutOf } = finders
+
+  http.post('/api/git/init', async ({ req }) => {
+    const folder = await findToChange(services.workspace, readPath(requestDirectory(req.raw)))
+    const hasWish = (await tryChange(folder, ['config', '--get', 'init.defaultBranch'])).isFine
+    await runChange(folder, ['init', ...(hasWish ? [] : ['--initial-branch=main'])])
+    return answerJson({ success: true })
+  })
+
+  http.get('/api/git/history', async (context) => {
+    const { all, skip, count, version } = context.req.query()
+    const page = { isAll: all === 'true', skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000), version }
+    return answerJson(await readHistoryPage(await checkoutOf(context), page))
+  })
+
+  http.get('/api/git/commit', async (context) => {
+    return answerJson(await readCommit(await checkoutOf(context), requireQuery(context, 'hash')))
+  })
+
+  http.get('/api/git/commit-diff', async (context) => {
+    const [hash, path] = [requireQuery(context, 'hash'), requireQuery(context, 'path')]
+    return answerJson(await readCommitDiff(await checkoutOf(context), hash, path, context.req.query('from')))
+  })
+
+  http.get('/api/git/loose-commits', async (context) => answerJson({ count: await countLooseCommits(await checkoutOf(context)) }))
+
+  http.get('/api/git/conflict-details', async (context) => answerJson(await readConflictDetails(await checkoutOf(context))))
+
+  /** For calls whose answer tells how it went. */
+  const enterChange = <Body, Answer>(path: string, read: (request: Request) => Promise<Body>, change: Change<Body, Answer>) => {
+    http.post(`/api/git/${path}`, async (context) => {
+      const body = await read(context.req.raw)
+      const checkout = await ownCheckoutOf(context)
+      return answerJson((await changeCheckout(checkout, (signal) => change(checkout, body, signal))) ?? { success: true })
+    })
+  }
+  enterChange('merge', (raw) => readBody(raw, mergeRequestSchema), (checkout, { branch }, signal) => merge(checkout, branch, signal))
+  enterChange('rebase', (raw) => readBody(raw, rebaseRequestSchema), (checkout, { onto }, signal) => rebase(checkout, onto, signal))
+  enterChange('cherry-pick', (raw) => readBody(raw, commitRequestSchema), (checkout, { hash }, signal) => {
+    return applyCommit(checkout, 'cherry-pick', hash, signal)
+  })
+  enterChange('revert-commit', (raw) => readBody(raw, commitRequestSchema), (checkout, { hash }, signal) => {
+    return applyCommit(checkout, 'revert', hash, signal)
+  })
+  enterChange('reset', (raw) => readBody(raw, resetRequestSchema), (checkout, { hash, mode }, signal) => reset(checkout, hash, mode, signal))
+  enterChange('operation/abort', (raw) => readBody(raw, operationRequestSchema), (checkout, { operation }) => abortOperation(checkout, operation))
+  enterChange('operation/continue', (raw) => readBody(raw, operationRequestSchema), (checkout, { operation }, signal) => {
+    if (operation === 'bisect') throw new HttpFailure(400, 'A search for a commit goes on in a terminal.')
+    return continueOperation(checkout, operation, signal)
+  })
+
+  http.get('/api/git/stashes', async (context) => answerJson({ stashes: await readStashes(await checkoutOf(context)) }))
+
+  // All checkouts of a repository share its stashes.
+  const enterStashChange = <Body, Answer>(path: string, read: (request: Request) => Promise<Body>, change: Change<Body, Answer>) => {
+    enterChange(path, read, (checkout, body, signal) => changeRepository(checkout, () => change(checkout, body, signal)))
+  }
+  const readStash = (raw: Request) => readBody(raw, stashRequestSchema)
+  enterStashChange('stashes', (raw) => readBody(raw, createStashRequestSchema), async (checkout, { message }, signal) => {
+    return { commit: await createStash(checkout, message, signal) }
+  })
+  enterStashChange('stashes/apply', readStash, (checkout, { commit }, signal) => applyStash(checkout, commit, false, signal))
+  enterStashChange('stashes/pop', readStash, (checkout, { commit }, signal) => applyStash(checkout, commit, true, signal))
+  enterStashChange('stashes/drop', readStash, (checkout, { commit }) => dropStash(checkout, commit))
+
+  const findHome = () => resolveLinks(join(services.environment.dataDirectory, picksFolder))
+
+  http.get('/api/git/integration', async (context) => {
+    const branches = { sourceBranch: requireQuery(context, 'sourceBranch'), targetBranch: requireQuery(context, 'targetBranch') }
+    return answerJson(await readIntegration(await checkoutOf(context), await findHome(), branches))
+  })
+  http.post('/api/git/integration', async (context) => {
+    const request = await readBody(context.req.raw, integrateRequestSchema)
+    return answerJson(await integrate(await ownCheckoutOf(context), await findHome(), request))
+  })
+  http.post('/api/git/integration/continue', async (context) => {
+    const { directory } = await readBody(context.req.raw, waitingPickRequestSchema)
+    return answerJson(await continuePick(await ownCheckoutOf(context), await findHome(), readPath(directory)))
+  })
+  http.post('/api/git/integration/abort', async (context) => {
+    const { directory } = await readBody(context.req.raw, waitingPickRequestSchema)
+    await abortPick(await ownCheckoutOf(context), await findHome(), readPath(directory))
+    return answerJson({ success: true })
+  })
+}
+
+type Change<Body, Answer> = (checkout: Checkout, body: Body, signal: AbortSignal) => Promise<Answer>
+
+function requireQuery({ req }: Context, name: string): string {
+  const value = req.query(name)
+  if (!value) throw new HttpFailure(400, `"${name}" is missing.`)
+  return value
+}

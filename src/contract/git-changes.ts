@@ -1,0 +1,75 @@
+import { z } from 'zod'
+
+// The calls below /api/git that change files, index, commits and branches of one checkout. Paths are relative to its top. All
+// of them fail with git's own words in `error`; `code` is there where the window has something better to offer than these.
+
+export const gitFailureCodes = [
+  /** 409: local changes would be lost. */
+  'uncommitted-changes',
+  /** 409: a merge, rebase, cherry-pick or revert has to be finished first. */
+  'operation-in-progress',
+  /** 409: the repository is another one by now than the window showed. */
+  'changed',
+  /** 409: another git holds the index, or one that ended early has left its lock behind. */
+  'locked',
+  /** 409: git knows no name and e-mail address for the commit. */
+  'no-identity',
+] as const
+export type GitFailureCode = (typeof gitFailureCodes)[number]
+
+/** GET /diff. Of a renamed file, `from` is the former path. */
+export const gitDiffSchema = z.object({
+  /** A patch; empty when nothing differs. */
+  diff: z.string(),
+  /** It was too long, and ends early. */
+  isCut: z.boolean(),
+})
+export type GitDiff = z.output<typeof gitDiffSchema>
+
+/** POST /stop ends the change of this checkout that is under way, with the hooks that it has started. */
+
+const pathsSchema = z.array(z.string().min(1)).min(1)
+
+/** POST /stage and /unstage. */
+export const stageRequestSchema = z.object({ paths: pathsSchema })
+
+/** POST /revert */
+export const revertRequestSchema = z.object({
+  paths: pathsSchema,
+  /** "all": as in the last commit. "working": as in the index. "staged": only the index goes back. */
+  scope: z.enum(['all', 'working', 'staged']),
+})
+export type RevertScope = z.output<typeof revertRequestSchema>['scope']
+
+/** POST /commit */
+export const commitRequestSchema = z.object({
+  /** May be empty only while a merge is in progress: git has written one. */
+  message: z.string(),
+  /** What the user saw that the commit will hold. Anything else in the index refuses it with the code "changed". */
+  files: z.array(z.string()),
+  /** Stages these files first, as they are now. */
+  stage: z.boolean(),
+})
+export type CommitRequest = z.output<typeof commitRequestSchema>
+
+export const createdCommitSchema = z.object({ commit: z.string(), branch: z.string() })
+export type CreatedCommit = z.output<typeof createdCommitSchema>
+
+/** PUT /author: who commits, for all repositories on the machine. */
+export const gitAuthorSchema = z.object({ name: z.string().trim().min(1), email: z.string().trim().min(1) })
+export type GitAuthor = z.output<typeof gitAuthorSchema>
+
+/** POST /trust lets git read this repository though it belongs to another user of the machine. */
+
+/** DELETE /lock removes what a git command that ended early left behind on the index. */
+
+/** POST /branches: makes one and does not check it out. `startPoint` is a branch, a commit or "HEAD". */
+export const createBranchRequestSchema = z.object({ name: z.string(), startPoint: z.string().optional() })
+/** PUT /branches */
+export const renameBranchRequestSchema = z.object({ oldName: z.string(), newName: z.string() })
+/** DELETE /branches. Without `force` git keeps a branch that isn't merged. */
+export const deleteBranchRequestSchema = z.object({ branch: z.string(), force: z.boolean().optional() })
+
+/** POST /checkout. A branch of a remote gets a local one that follows it; a commit detaches the head. */
+export const checkoutRequestSchema = z.union([z.object({ branch: z.string() }), z.object({ hash: z.string() })])
+export type CheckoutRequest = z.output<typeof checkoutRequestSchema>

@@ -1,0 +1,50 @@
+import { gitBranchesSchema, gitLogSchema, gitSuccessSchema, type GitBranches, type GitLog } from '../../contract/git'
+import type { CheckoutRequest } from '../../contract/git-changes'
+import { callServer } from '../../runtime/call-server'
+import { changeRepository } from './change-repository'
+
+// Branches and the log. Each call rejects with git's own words.
+
+/** `remote`: "local" leaves out those of remotes. */
+export function getGitBranches(directory: string, { remote }: { remote?: 'local' } = {}): Promise<GitBranches> {
+  return callServer('/api/git/branches', gitBranchesSchema, { directory, query: { remote }, failure: 'Failed to get git branches' })
+}
+
+export type LogOptions = {
+  maxCount?: number
+  /** Only the commits that this one lacks. */
+  from?: string
+  /** A branch or a commit. */
+  to?: string
+}
+
+export function getGitLog(directory: string, { maxCount, from, to }: LogOptions = {}): Promise<GitLog> {
+  const query = { maxCount: maxCount?.toString(), from, to }
+  return callServer('/api/git/log', gitLogSchema, { directory, query, failure: 'Failed to get git log' })
+}
+
+export async function createBranch(directory: string, name: string, startPoint?: string): Promise<void> {
+  await changeRepository('branches', gitSuccessSchema, { directory, body: { name, startPoint }, failure: 'Failed to create branch' })
+}
+
+export async function renameBranch(directory: string, oldName: string, newName: string): Promise<void> {
+  const call = { method: 'PUT', directory, body: { oldName, newName }, failure: 'Failed to rename branch' } as const
+  await changeRepository('branches', gitSuccessSchema, call)
+}
+
+export async function deleteGitBranch(directory: string, body: { branch: string; force?: boolean }): Promise<void> {
+  await changeRepository('branches', gitSuccessSchema, { method: 'DELETE', directory, body, failure: 'Failed to delete branch' })
+}
+
+export async function checkoutBranch(directory: string, branch: string): Promise<void> {
+  await checkOut(directory, { branch })
+}
+
+/** Leaves the branch: the head is detached. */
+export async function checkoutCommit(directory: string, hash: string): Promise<void> {
+  await checkOut(directory, { hash })
+}
+
+async function checkOut(directory: string, body: CheckoutRequest): Promise<void> {
+  await changeRepository('checkout', gitSuccessSchema, { directory, body, failure: 'Failed to check out' })
+}

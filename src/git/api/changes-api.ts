@@ -1,0 +1,64 @@
+import { changedLinesSchema, gitSuccessSchema, type ChangedLines } from '../../contract/git'
+import {
+  createdCommitSchema, gitDiffSchema, type CommitRequest, type CreatedCommit, type GitAuthor, type GitDiff, type RevertScope,
+} from '../../contract/git-changes'
+import { callServer } from '../../runtime/call-server'
+import { changeRepository } from './change-repository'
+
+// Files, index and commits. Each call rejects with git's own words.
+
+export function getChangedLines(directory: string): Promise<ChangedLines> {
+  return callServer('/api/git/line-counts', changedLinesSchema, { directory, failure: 'Failed to get git status' })
+}
+
+type DiffOptions = {
+  path: string
+  /** The former path of a renamed file. */
+  from?: string
+  /** From the last commit to the index, else from there to the file. */
+  staged?: boolean
+  /** How many unchanged lines stand around a change. */
+  contextLines?: number
+}
+
+export function getGitDiff(directory: string, { path, from, staged, contextLines }: DiffOptions): Promise<GitDiff> {
+  const query = { path, from, staged: staged ? 'true' : undefined, context: contextLines?.toString() }
+  return callServer('/api/git/diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
+}
+
+export async function stageGitPaths(directory: string, paths: readonly string[]): Promise<void> {
+  await changeRepository('stage', gitSuccessSchema, { directory, body: { paths }, failure: 'Failed to stage git changes' })
+}
+
+export async function unstageGitPaths(directory: string, paths: readonly string[]): Promise<void> {
+  await changeRepository('unstage', gitSuccessSchema, { directory, body: { paths }, failure: 'Failed to unstage git changes' })
+}
+
+/** Throws work away: callers ask first. */
+export async function revertGitChanges(directory: string, paths: readonly string[], scope: RevertScope): Promise<void> {
+  await changeRepository('revert', gitSuccessSchema, { directory, body: { paths, scope }, failure: 'Failed to revert git changes' })
+}
+
+export function createGitCommit(directory: string, body: CommitRequest): Promise<CreatedCommit> {
+  return changeRepository('commit', createdCommitSchema, { directory, body, failure: 'Failed to create commit' })
+}
+
+/** Ends what git is doing to this checkout, with the hooks that it has started. The call that began it then fails. */
+export async function stopGitChange(directory: string): Promise<void> {
+  await callServer('/api/git/stop', gitSuccessSchema, { method: 'POST', directory, failure: 'Failed to stop git' })
+}
+
+/** For all repositories on the server's machine. */
+export async function saveGitAuthor(directory: string, body: GitAuthor): Promise<void> {
+  await changeRepository('author', gitSuccessSchema, { method: 'PUT', directory, body, failure: 'Failed to save the author' })
+}
+
+/** Of a git command that ended early: callers ask first. */
+export async function removeGitLock(directory: string): Promise<void> {
+  await changeRepository('lock', gitSuccessSchema, { method: 'DELETE', directory, failure: 'Failed to remove the lock' })
+}
+
+/** Git will read this repository though it belongs to another user: callers ask first. */
+export async function trustGitDirectory(directory: string): Promise<void> {
+  await changeRepository('trust', gitSuccessSchema, { directory, failure: 'Failed to trust the repository' })
+}

@@ -1,0 +1,134 @@
+import { useState } from 'react'
+import type { GitBranches } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { Button } from '../../ui/button'
+import { fuzzyFilter } from '../../ui/fuzzy'
+import { Icon } from '../../ui/icons/icon'
+import { LateDialog } from '../../ui/late-view'
+import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
+import { Spinner } from '../../ui/spinner'
+import { fetchBranches } from '../git-state'
+import { useGitStore } from '../git-store'
+import { normalizeBranchName } from './branch-name'
+import { BranchRenameControl } from './branch-rename-control'
+import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
+import { noteRecentBranch, readRecentBranches } from './recent-branches'
+import { createAndSwitch, switchBranch } from './switch-branch'
+
+const loadDialog = () => import('./dirty-branch-switch-dialog').then((module) => module.DirtyBranchSwitchDialog)
+
+/** The current branch, and the way to any other one. A worktree that was made for a session keeps its branch: that is only renamed. */
+export function BranchPicker({ directory: path }: { directory: string }) {
+  const { t } = useI18n()
+  const directory = normalizePath(path)
+  const branch = useGitStore((state) => state.directories.get(directory)?.branch)
+  const isOfSession = useSessionUiStore(({ availableWorktrees }) => {
+    return availableWorktrees.some((worktree) => worktree.path === directory && worktree.worktreeSource === 'created-for-session')
+  })
+  const underWay = useBranchSwitchStore(({ switches }) => switches.get(directory))
+  const [isOpen, setOpen] = useState(false)
+  const open = (next: boolean) => {
+    if (next) void fetchBranches(directory)
+    if (next && branch && branch !== 'HEAD') noteRecentBranch(directory, branch)
+    setOpen(next)
+  }
+  if (isOfSession && branch && branch !== 'HEAD') return <BranchRenameControl directory={directory} branch={branch} />
+  const shown = underWay && !underWay.isBlocked ? underWay.target.replace(/^remotes\/[^/]+\//, '') : branch
+  const name = !shown || shown === 'HEAD' ? t('gitView.branch.detachedHead') : shown
+  const giveUp = () => changeBranchSwitch(directory, null)
+  return (
+    <>
+      <Popover open={isOpen} onOpenChange={open}>
+        <PopoverTrigger asChild>
+          <Button
+            variant="ghost"
+            size="sm"
+            disabled={underWay !== undefined}
+            aria-label={`${t('gitView.branch.currentBranchTooltip')}: ${name}`}
+            className="min-w-0 shrink px-2 text-foreground"
+          >
+            {underWay && !underWay.isBlocked ? <Spinner /> : <Icon name="git-branch" />}
+            <bdi className="truncate">{name}</bdi>
+            <Icon name="arrow-down-s" className="text-muted-foreground" />
+          </Button>
+        </PopoverTrigger>
+        <PopoverContent className="w-80 overflow-hidden p-0" aria-label={t('gitView.branch.currentBranchTooltip')}>
+          <BranchList directory={directory} current={branch} onDone={() => setOpen(false)} />
+        </PopoverContent>
+      </Popover>
+      {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, target: underWay.target }} onFailure={giveUp} />}
+    </>
+  )
+}
+
+type BranchListProps = { directory: string; current: string | undefined; onDone: () => void }
+
+function BranchList({ directory, current, onDone }: BranchListProps) {
+  const { t } = useI18n()
+  const branches = useGitStore((state) => state.directories.get(directory)?.branches)
+  const failure = useGitStore((state) => state.directories.get(directory)?.branchesError)
+  const [query, setQuery] = useState('')
+  const [recent] = useState(() => readRecentBranches(directory))
+  const all = branches?.all ?? []
+  const found = fuzzyFilter(all, query, (name) => [name.replace(/^remotes\//, '')])
+  const local = found.filter((name) => !name.startsWith('remotes/'))
+  const newName = normalizeBranchName(query)
+  const choose = (name: string) => {
+    onDone()
+    if (name !== current) void switchBranch(directory, name)
+  }
+  const create = () => {
+    onDone()
+    void createAndSwitch(directory, newName)
+  }
+  const groups = [
+    { id: 'recentBranches', names: query ? [] : recent.filter((name) => all.includes(name)) },
+    { id: 'localBranches', names: query ? local : local.filter((name) => !recent.includes(name)) },
+    { id: 'remoteBranches', names: found.filter((name) => name.startsWith('remotes/')) },
+  ] as const
+  return (
+    <Command shouldFilter={false} className="max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent">
+      <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.searchPlaceholder')} autoFocus />
+      <CommandList>
+        {!branches && (failure ? <p role="alert" className="p-3 text-error">{t('gitView.branch.failed')}: {failure}</p> : <Spinner className="m-4" />)}
+        {branches && !newName && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
+        {groups.map(({ id, names }) => names.length > 0 && (
+          <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
+            {names.map((name) => (
+              <CommandItem key={name} value={`${id} ${name}`} onSelect={() => choose(name)}>
+                <bdi className="min-w-0 flex-1 truncate" title={name}>{name.replace(/^remotes\//, '')}</bdi>
+                <Distance branch={branches!.branches[name]} />
+                {name === current && <Icon name="check" className="shrink-0" />}
+              </CommandItem>
+            ))}
+          </CommandGroup>
+        ))}
+        {newName && !all.includes(newName) && (
+          <CommandGroup>
+            <CommandItem value="create" onSelect={create}>
+              <Icon name="add" className="shrink-0" />
+              <span className="truncate">{t('gitView.branch.createNamed', { name: newName })}</span>
+            </CommandItem>
+          </CommandGroup>
+        )}
+      </CommandList>
+    </Command>
+  )
+}
+
+/** Against the branch that it follows. */
+function Distance({ branch }: { branch: GitBranches['branches'][string] | undefined }) {
+  const { t } = useI18n()
+  const { ahead = 0, behind = 0 } = branch ?? {}
+  if (!ahead && !behind) return null
+  const title = ahead ? t(ahead === 1 ? 'gitView.branch.unpushedSingle' : 'gitView.branch.unpushedPlural', { count: ahead }) : undefined
+  return (
+    <span dir="ltr" title={title} className="flex shrink-0 gap-1.5 text-meta text-muted-foreground tabular-nums">
+      {ahead > 0 && <span>↑{ahead}</span>}
+      {behind > 0 && <span>↓{behind}</span>}
+    </span>
+  )
+}

@@ -1,0 +1,118 @@
+import { useRef, useState } from 'react'
+import type { ChangedFile } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { IconButton } from '../../ui/icon-button'
+import { isImeComposing } from '../../ui/ime-composing'
+import { Input } from '../../ui/input'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { createGitCommit, revertGitChanges } from '../api/changes-api'
+import { generateCommitMessage } from '../changes/generate-message'
+import { useGitStore } from '../git-store'
+import { changeBranchSwitch } from './branch-switch-store'
+import { switchBranch } from './switch-branch'
+
+const mostShownFiles = 100
+
+/** The way to another branch when git refuses it because of changes: commit them, or take them back. */
+export function DirtyBranchSwitchDialog({ directory, target }: { directory: string; target: string }) {
+  const { t } = useI18n()
+  const status = useGitStore((state) => state.directories.get(directory)?.status)
+  const [message, setMessage] = useState('')
+  const typed = useRef('')
+  const [running, setRunning] = useState<'generate' | 'commit' | 'revert' | null>(null)
+  // A repository inside this one has its own commits.
+  const files = (status?.files ?? []).filter(({ nested }) => nested !== 'repository')
+  const close = () => changeBranchSwitch(directory, null)
+  const type = (text: string) => {
+    typed.current = text
+    setMessage(text)
+  }
+  const run = async (action: typeof running, work: () => Promise<boolean | void>) => {
+    setRunning(action)
+    try {
+      if (await work()) {
+        close()
+        await switchBranch(directory, target)
+      }
+    } catch (error) {
+      toast.error(t('gitView.dirtySwitch.actionFailed'), { description: error instanceof Error ? error.message : undefined })
+    }
+    setRunning(null)
+  }
+  /** Who went on typing meanwhile keeps their text. */
+  const generate = async () => {
+    const before = typed.current
+    const { subject } = await generateCommitMessage(directory, files, false)
+    if (typed.current === before) type(subject)
+  }
+  const commit = async () => {
+    if (!typed.current.trim()) await generate()
+    await createGitCommit(directory, { message: typed.current.trim(), files: files.map(({ path }) => path), stage: true })
+    return true
+  }
+  const revert = async () => {
+    const isMeant = await confirmQuestion.ask({
+      title: t('gitView.dirtySwitch.revertTitle'),
+      message: t('gitView.dirtySwitch.revertMessage', { count: files.length }),
+      action: t('gitView.dirtySwitch.revertAndSwitch'),
+      destructive: true,
+    })
+    if (isMeant) await revertGitChanges(directory, files.map(({ path }) => path), 'all')
+    return isMeant
+  }
+  const isBusy = running !== null
+  return (
+    <Dialog open onOpenChange={(open) => !open && !isBusy && close()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{t('gitView.dirtySwitch.title')}</DialogTitle>
+          <DialogDescription>{t('gitView.dirtySwitch.description', { branch: target, current: status?.current ?? '' })}</DialogDescription>
+        </DialogHeader>
+        <FileList files={files} />
+        <div className="flex gap-2">
+          <Input
+            value={message}
+            disabled={isBusy}
+            placeholder={t('gitView.commit.messagePlaceholder')}
+            aria-label={t('gitView.commit.messageAria')}
+            onChange={(event) => type(event.target.value)}
+            onKeyDown={(event) => event.key === 'Enter' && !isImeComposing(event) && void run('commit', commit)}
+          />
+          {running === 'generate'
+            ? <Spinner className="m-2 shrink-0" />
+            : <IconButton icon="sparkling" label={t('gitView.commit.generate')} disabled={isBusy} onClick={() => void run('generate', generate)} />}
+        </div>
+        <DialogFooter>
+          <Button size="sm" variant="destructive" disabled={isBusy} onClick={() => void run('revert', revert)}>
+            {running === 'revert' && <Spinner />}
+            {t('gitView.dirtySwitch.revertAndSwitch')}
+          </Button>
+          <Button size="sm" disabled={isBusy} onClick={() => void run('commit', commit)}>
+            {running === 'commit' && <Spinner />}
+            {t('gitView.dirtySwitch.commitAndSwitch')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** All of them are committed, also those that git didn't know yet. */
+function FileList({ files }: { files: readonly ChangedFile[] }) {
+  const { t } = useI18n()
+  return (
+    <ul className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 text-meta">
+      {files.slice(0, mostShownFiles).map(({ path, index }) => (
+        <li key={path} className="flex gap-2">
+          <bdi className="min-w-0 flex-1 truncate font-mono" title={path}>{path}</bdi>
+          {index === '?' && <span className="text-warning">{t('gitView.dirtySwitch.newFile')}</span>}
+        </li>
+      ))}
+      {files.length > mostShownFiles && <li>{t('gitView.dirtySwitch.moreFiles', { count: files.length - mostShownFiles })}</li>}
+    </ul>
+  )
+}

@@ -1,0 +1,72 @@
+import { looseCommitsSchema } from '../../contract/git-history'
+import { translateNow } from '../../i18n/translate-now'
+import { callServer, ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { checkoutBranch, checkoutCommit, createBranch, renameBranch } from '../api/branches-api'
+import { askBesideSessions } from '../ask-beside-sessions'
+import { refreshRepository } from '../git-state'
+import { useGitStore } from '../git-store'
+import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
+import { noteRecentBranch } from './recent-branches'
+
+/**
+ * Checks out a branch, one of a remote (`remotes/...`) or the commit of a hash. Shows it at once, and takes it back with git's own
+ * words if that fails. `directory` is a normalised path. Answers whether it is checked out.
+ */
+export async function switchBranch(directory: string, target: string, { isCommit = false } = {}): Promise<boolean> {
+  const runtime = captureRuntime()
+  if (useBranchSwitchStore.getState().switches.has(directory)) return false
+  changeBranchSwitch(directory, { target, isBlocked: false })
+  const leave = () => runtime.isCurrent() && changeBranchSwitch(directory, null)
+  try {
+    if (!(await mayLeave(directory)) || !runtime.isCurrent()) return false
+    await (isCommit ? checkoutCommit(directory, target) : checkoutBranch(directory, target))
+    if (!isCommit) noteRecentBranch(directory, target.replace(/^remotes\/[^/]+\//, ''))
+    await refreshRepository(directory)
+    return true
+  } catch (error) {
+    if (error instanceof ServerCallError && error.code === 'uncommitted-changes' && runtime.isCurrent()) {
+      changeBranchSwitch(directory, { target, isBlocked: true })
+      return false
+    }
+    toast.error(translateNow('gitView.branch.switchFailed', { branch: target }), { description: error instanceof Error ? error.message : undefined })
+    return false
+  } finally {
+    if (!useBranchSwitchStore.getState().switches.get(directory)?.isBlocked) leave()
+  }
+}
+
+async function mayLeave(directory: string): Promise<boolean> {
+  if (!(await askBesideSessions(directory))) return false
+  const { count } = await callServer('/api/git/loose-commits', looseCommitsSchema, { directory, failure: 'Failed to look for commits' })
+  return count === 0 || confirmQuestion.ask({
+    title: translateNow('gitView.branch.looseTitle'),
+    message: translateNow(count === 1 ? 'gitView.branch.looseMessageSingle' : 'gitView.branch.looseMessage', { count }),
+    action: translateNow('gitView.branch.looseConfirm'),
+    destructive: true,
+  })
+}
+
+/** Begins at the commit that is checked out, so no file changes. */
+export async function createAndSwitch(directory: string, name: string): Promise<boolean> {
+  changeBranchSwitch(directory, { target: name, isBlocked: false })
+  try {
+    const { branch, status } = useGitStore.getState().directories.get(directory) ?? {}
+    // Before the first commit there is nothing that a second branch could begin at.
+    if (branch && status?.commit === null) await renameBranch(directory, branch, name)
+    else {
+      await createBranch(directory, name)
+      await checkoutBranch(directory, name)
+    }
+    noteRecentBranch(directory, name)
+    await refreshRepository(directory)
+    return true
+  } catch (error) {
+    toast.error(translateNow('gitView.branch.createFailed'), { description: error instanceof Error ? error.message : undefined })
+    return false
+  } finally {
+    changeBranchSwitch(directory, null)
+  }
+}

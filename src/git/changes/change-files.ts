@@ -1,0 +1,51 @@
+import type { ChangedFile } from '../../contract/git'
+import { translateNow } from '../../i18n/translate-now'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { getGitDiff } from '../api/changes-api'
+import { askBesideSessions } from '../ask-beside-sessions'
+import { inBulk } from './changes-rows'
+import { moveIndexPaths } from './index-queue'
+
+/** Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. */
+export async function markResolved(directory: string, { path }: ChangedFile): Promise<void> {
+  const runtime = captureRuntime()
+  const { diff } = await getGitDiff(directory, { path }).catch(() => ({ diff: '' }))
+  const isMarked = /^\+(<{7}|>{7}) /m.test(diff)
+  const isMeant = !isMarked || await confirmQuestion.ask({
+    title: translateNow('gitView.changes.solvedTitle'),
+    message: translateNow('gitView.changes.solvedMessage', { path }),
+    action: translateNow('gitView.changes.solvedConfirm'),
+  })
+  if (isMeant && runtime.isCurrent()) moveIndexPaths(directory, [path], 'stage')
+}
+
+/** Takes back what isn't staged, once the user knows what is lost. `folder` names where they are, when it is a folder's. */
+export async function revertFiles(directory: string, files: readonly ChangedFile[], folder?: string): Promise<void> {
+  const runtime = captureRuntime()
+  const paths = new Set(inBulk(files))
+  const reverted = files.filter(({ path, nested }) => paths.has(path) && !nested)
+  const [file] = reverted
+  if (!file) return
+  const newCount = reverted.filter(({ index }) => index === '?').length
+  const isSingle = reverted.length === 1
+  const isMeant = await confirmQuestion.ask({
+    title: folder
+      ? translateNow('gitView.changes.revertDirectoryDialogTitle', { path: folder })
+      : translateNow(isSingle ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
+    message: isSingle
+      ? translateNow(newCount ? 'gitView.changes.deleteFileDescription' : 'gitView.changes.revertFileDescription', { path: file.path })
+      : describeLoss(reverted.length, newCount),
+    action: translateNow('gitView.changes.revertFileConfirm'),
+    destructive: true,
+  })
+  if (!isMeant || !runtime.isCurrent()) return
+  if (!isSingle && !(await askBesideSessions(directory))) return
+  if (runtime.isCurrent()) moveIndexPaths(directory, reverted.map(({ path }) => path), 'revert')
+}
+
+function describeLoss(count: number, newCount: number): string {
+  if (newCount === count) return translateNow('gitView.changes.deleteManyDescription', { count })
+  const changed = translateNow('gitView.changes.revertManyDescription', { count })
+  return newCount ? `${changed} ${translateNow('gitView.changes.revertManyNew', { count: newCount })}` : changed
+}

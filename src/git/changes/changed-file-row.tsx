@@ -1,0 +1,84 @@
+import { memo, type KeyboardEvent } from 'react'
+import type { ChangedFile } from '../../contract/git'
+import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { useI18n } from '../../i18n/i18n-provider'
+import { changedFileBasename } from '../../lib/paths'
+import { Checkbox } from '../../ui/checkbox'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import { markResolved, revertFiles } from './change-files'
+import type { ChangesGroupId, ViewedFile } from './changes-rows'
+import { describeFileStatus } from './file-status'
+import { moveIndexPaths } from './index-queue'
+
+type ChangedFileRowProps = {
+  directory: string
+  isActive: boolean
+  file: ChangedFile
+  group: ChangesGroupId
+  depth: number
+  isTree: boolean
+  /** Changed lines, once they are counted. */
+  added: number | undefined
+  removed: number | undefined
+  onView: (viewed: ViewedFile) => void
+}
+
+/** Enter shows the change, Space stages or unstages the file, Delete reverts it. */
+export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRowProps) {
+  const { directory, isActive, file, group, depth, isTree, added, removed, onView } = props
+  const { t } = useI18n()
+  const { path, from, nested } = file
+  const isStaged = group === 'staged'
+  const status = describeFileStatus(file, isStaged)
+  const name = changedFileBasename(path)
+  const tabIndex = isActive ? 0 : -1
+  const canRevert = group === 'working' && !nested
+
+  const toggle = () => {
+    if (group === 'conflicts') void markResolved(directory, file)
+    else if (nested !== 'repository') moveIndexPaths(directory, [path], isStaged ? 'unstage' : 'stage')
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === ' ') toggle()
+    else if ((event.key === 'Delete' || event.key === 'Backspace') && canRevert) void revertFiles(directory, [file])
+    else return
+    event.preventDefault()
+  }
+  const actionLabel = group === 'conflicts' ? 'solvedAria' : isStaged ? 'unstageFileAria' : 'stageFileAria'
+  const described = nested === 'repository' ? t('gitView.changes.repository') : from ? t('gitView.changes.renamed', { path, from }) : path
+  return (
+    <div className="group/row flex h-full items-center gap-2 rounded-md pe-1.5 hover:bg-hover" style={{ paddingInlineStart: 8 + depth * 14 }}>
+      {nested === 'repository' ? <Icon name="git-repository" className="size-3.5 shrink-0 text-muted-foreground" /> : (
+        <Checkbox checked={isStaged} onChange={toggle} ariaLabel={t(`gitView.changes.${actionLabel}`, { path })} tabIndex={tabIndex} />
+      )}
+      <button
+        type="button"
+        data-row-main
+        tabIndex={tabIndex}
+        title={described}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-sm text-start"
+        onClick={() => onView({ path, group })}
+        onKeyDown={onKeyDown}
+      >
+        <bdi className={`max-w-full shrink-0 truncate ${status.letter === 'D' ? 'text-muted-foreground line-through' : ''}`}>{name}</bdi>
+        {!isTree && path !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{path.slice(0, -name.length - 1)}</bdi>}
+      </button>
+      {canRevert && (
+        <IconButton
+          icon="arrow-go-back"
+          label={t('gitView.changes.revertFileAria', { path })}
+          hasTooltip={false}
+          title={t('gitView.changes.revertFileConfirm')}
+          tabIndex={tabIndex}
+          className="hidden size-6 group-focus-within/row:inline-flex group-hover/row:inline-flex pointer-coarse:inline-flex"
+          onClick={() => void revertFiles(directory, [file])}
+        />
+      )}
+      {added !== undefined && removed !== undefined && <span className="group-focus-within/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
+      <span role="img" aria-label={t(status.label)} title={t(status.label)} className={`w-3 shrink-0 text-center font-mono text-meta ${status.color}`}>
+        {status.letter}
+      </span>
+    </div>
+  )
+})

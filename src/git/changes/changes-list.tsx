@@ -1,0 +1,91 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from 'react'
+import type { ChangedFile, ChangedLines } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { toggleSetMember } from '../../lib/collections'
+import { useDeviceInfo } from '../../runtime/platform'
+import { useUIStore } from '../../shell/ui-store'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { ChangedFileRow } from './changed-file-row'
+import { buildChangesRows, groupChanges, type ViewedFile } from './changes-rows'
+import { DirectoryRow, GroupHeaderRow } from './folder-rows'
+
+type ChangesListProps = {
+  directory: string
+  files: readonly ChangedFile[]
+  changedLines: ChangedLines | undefined
+  onView: (viewed: ViewedFile) => void
+}
+
+/** More rows than these are only drawn where they can be seen. */
+const mostPlainRows = 150
+
+/** What differs from the last commit, with all that can be done to it. One row at a time has its controls in the tab order. */
+export function ChangesList({ directory, files, changedLines, onView }: ChangesListProps) {
+  const { t } = useI18n()
+  const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
+  const rowHeight = useDeviceInfo().hasTouchInput ? 40 : 28
+  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
+  const [chosenKey, setChosenKey] = useState<string | null>(null)
+  const groups = useMemo(() => groupChanges(files), [files])
+  const rows = useMemo(() => buildChangesRows(groups, isTree, closed), [groups, isTree, closed])
+  const activeKey = rows.some(({ key }) => key === chosenKey) ? chosenKey : rows[0]?.key
+  const toggle = useCallback((key: string) => setClosed((keys) => toggleSetMember(keys, key)), [])
+
+  const scroller = useRef<HTMLDivElement>(null)
+  const isVirtual = rows.length > mostPlainRows
+  // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
+  const list = useVirtualizer({
+    count: isVirtual ? rows.length : 0,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    getItemKey: (index) => rows[index]!.key,
+    overscan: 12,
+  })
+
+  const drawRow = (index: number) => {
+    const row = rows[index]!
+    const shared = { directory, isActive: row.key === activeKey, rowKey: row.key }
+    if (row.kind === 'header') return <GroupHeaderRow {...shared} group={row.group} isOpen={row.isOpen} onToggle={toggle} />
+    if (row.kind === 'directory') return <DirectoryRow {...shared} row={row} onToggle={toggle} />
+    const { file, group, depth } = row
+    const lines = changedLines?.[group.id === 'staged' ? 'staged' : 'working'][file.path]
+    return <ChangedFileRow {...shared} file={file} group={group.id} depth={depth} isTree={isTree} added={lines?.insertions} removed={lines?.deletions} onView={onView} />
+  }
+  const visible = isVirtual ? list.getVirtualItems() : rows.map((row, index) => ({ key: row.key, index, start: 0 }))
+  return (
+    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="min-h-24 shrink grow-0" className="px-1.5 pb-1.5">
+      <div
+        role="list"
+        aria-label={t('gitView.changes.changedFilesAria')}
+        className="relative"
+        style={isVirtual ? { height: list.getTotalSize() } : undefined}
+        onKeyDown={moveFocus}
+        onFocus={(event) => setChosenKey(event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null)}
+      >
+        {visible.map(({ key, index, start }) => (
+          <div
+            key={key}
+            role="listitem"
+            aria-setsize={isVirtual ? rows.length : undefined}
+            aria-posinset={isVirtual ? index + 1 : undefined}
+            data-row={key}
+            className={isVirtual ? 'absolute inset-x-0' : undefined}
+            style={{ height: rowHeight, top: isVirtual ? start : undefined }}
+          >
+            {drawRow(index)}
+          </div>
+        ))}
+      </div>
+    </ScrollableOverlay>
+  )
+}
+
+/** The arrow keys go from row to row. Rows just outside the picture are drawn too, so there is always a next one. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = event.key === 'ArrowDown' ? 'nextElementSibling' : event.key === 'ArrowUp' ? 'previousElementSibling' : null
+  const target = step && (event.target as HTMLElement).closest('[data-row]')?.[step]?.querySelector<HTMLElement>('[data-row-main]')
+  if (!target) return
+  event.preventDefault()
+  target.focus()
+}

@@ -1,0 +1,46 @@
+import type { ChangedFile } from '../../contract/git'
+import { flattenChangesTree } from './changes-tree'
+
+export type ChangesGroupId = 'conflicts' | 'staged' | 'working'
+/** A change that is looked at. */
+export type ViewedFile = { path: string; group: ChangesGroupId }
+export type ChangesGroup = { id: ChangesGroupId; files: readonly ChangedFile[] }
+
+/** A file of which only a part is staged is in two groups. */
+export function groupChanges(files: readonly ChangedFile[]): ChangesGroup[] {
+  const isConflict = ({ index }: ChangedFile) => index === 'U'
+  const groups: ChangesGroup[] = [
+    { id: 'conflicts', files: files.filter(isConflict) },
+    { id: 'staged', files: files.filter(isStaged) },
+    { id: 'working', files: files.filter((file) => file.working_dir !== ' ' && !isConflict(file)) },
+  ]
+  return groups.filter((group) => group.files.length > 0)
+}
+
+export function isStaged({ index }: ChangedFile): boolean {
+  return index !== ' ' && index !== '?' && index !== 'U'
+}
+
+/** Those that can be staged and reverted with many others: neither another repository nor a conflict, which is solved by hand. */
+export function inBulk(files: readonly ChangedFile[]): string[] {
+  return files.flatMap(({ path, index, nested }) => (nested === 'repository' || index === 'U' ? [] : path))
+}
+
+export type ChangesRow =
+  | { kind: 'header'; key: string; group: ChangesGroup; isOpen: boolean }
+  | { kind: 'directory'; key: string; group: ChangesGroup; path: string; label: string; depth: number; files: readonly ChangedFile[]; isOpen: boolean }
+  | { kind: 'file'; key: string; group: ChangesGroup; file: ChangedFile; depth: number }
+
+/** `closed` holds the keys of groups and folders. */
+export function buildChangesRows(groups: readonly ChangesGroup[], isTree: boolean, closed: ReadonlySet<string>): ChangesRow[] {
+  return groups.flatMap((group): ChangesRow[] => {
+    const isOpen = !closed.has(group.id)
+    const header: ChangesRow = { kind: 'header', key: group.id, group, isOpen }
+    if (!isOpen) return [header]
+    if (!isTree) return [header, ...group.files.map((file): ChangesRow => ({ kind: 'file', key: `${group.id} ${file.path}`, group, file, depth: 0 }))]
+    const closedFolders = new Set([...closed].flatMap((key) => (key.startsWith(`${group.id} `) ? key.slice(group.id.length + 1) : [])))
+    return [header, ...flattenChangesTree(group.files, closedFolders).map((row): ChangesRow => {
+      return row.kind === 'file' ? { ...row, key: `${group.id} ${row.file.path}`, group } : { ...row, key: `${group.id} ${row.path}`, group }
+    })]
+  })
+}

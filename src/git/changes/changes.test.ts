@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { ChangedFile, GitStatus } from '../../contract/git'
+import { buildChangesRows, groupChanges } from './changes-rows'
+import { moveFiles } from './moved-files'
+
+const file = (letters: string, path = 'a'): ChangedFile => ({ path, index: letters[0]!, working_dir: letters[1]! })
+const status = (...files: ChangedFile[]): GitStatus => ({ current: 'main', commit: null, tracking: null, ahead: 0, behind: 0, isClean: false, files })
+
+test.each([
+  ['stage', '??', 'A '], ['stage', ' M', 'M '], ['stage', 'MM', 'M '], ['stage', 'AD', ''], ['stage', 'UU', 'M '], ['stage', 'R ', 'R '],
+  ['unstage', 'A ', '??'], ['unstage', 'M ', ' M'], ['unstage', 'MD', ' D'], ['unstage', ' M', ' M'], ['unstage', 'UU', 'UU'],
+  ['revert', '??', ''], ['revert', 'MM', 'M '], ['revert', 'UU', 'UU'],
+] as const)('%s turns "%s" into "%s", and a second time changes nothing', (direction, before, after) => {
+  const once = moveFiles(status(file(before), file(' M', 'other')), new Set(['a']), direction)
+  const letters = once.files.filter(({ path }) => path === 'a').map(({ index, working_dir }) => index + working_dir)
+  expect(letters.join()).toBe(after)
+  expect(moveFiles(once, new Set(['a']), direction).files).toEqual(once.files)
+})
+
+test('the tree joins folders that hold nothing else, keeps closed ones closed, and shows what is new', () => {
+  const files = ['z.txt', 'src/app/ui/b.ts', 'src/app/ui/a.ts', 'docs/x/1', 'docs/y/2'].map((path) => file(' M', path))
+  const show = (closed: string[], more: ChangedFile[] = []) => {
+    return buildChangesRows(groupChanges([...files, ...more]), true, new Set(closed)).map((row) => {
+      return row.kind === 'header' ? row.group.id : `${row.depth} ${row.kind === 'file' ? row.file.path : row.label}`
+    })
+  }
+  expect(show(['working docs/'])).toEqual(['working', '0 docs', '0 src/app/ui', '1 src/app/ui/a.ts', '1 src/app/ui/b.ts', '0 z.txt'])
+  expect(show(['working docs/', 'working src/app/ui/'], [file('??', 'new/n')])).toEqual([
+    'working', '0 docs', '0 new', '1 new/n', '0 src/app/ui', '0 z.txt',
+  ])
+})

@@ -1,0 +1,111 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useConfigStore } from '../../config/config-store'
+import type { GitStatus } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { lateView } from '../../ui/late-view'
+import { Spinner } from '../../ui/spinner'
+import { Textarea } from '../../ui/textarea'
+import { stopGitChange } from '../api/changes-api'
+import { isStaged } from './changes-rows'
+import { CommitFailure } from './commit-failure'
+import { commitStaged } from './commit-staged'
+import { changeCommitWork, commitKey, useCommitWork } from './commit-store'
+import { writeCommitMessage } from './write-message'
+
+const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) => module.GitmojiPicker))
+
+/** A hook that takes longer than this may hang. */
+const usualCommitTime = 2_000
+
+export function CommitComposer({ directory, status }: { directory: string; status: GitStatus }) {
+  const { t } = useI18n()
+  const { message, highlights, running, failure } = useCommitWork(directory)
+  const hasGitmojis = useConfigStore((state) => state.settingsGitmojiEnabled)
+  const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled)
+  const [isPicking, setIsPicking] = useState(false)
+  const key = commitKey(directory)
+  const stagedFiles = status.files.filter(isStaged)
+  const count = stagedFiles.length
+  const isMerge = status.attentionReason === 'merge'
+  const hasConflicts = status.files.some(({ index }) => index === 'U')
+  const canCommit = running === null && !hasConflicts && (isMerge || (count > 0 && message.trim() !== ''))
+  const write = (text: string) => changeCommitWork(key, { message: text })
+
+  return (
+    <section aria-label={t('gitView.commit.commit')} className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong">
+      {failure && <CommitFailure directory={directory} failure={failure} onDismiss={() => changeCommitWork(key, { failure: null })} />}
+      <Textarea
+        simple
+        value={message}
+        onChange={(event) => write(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return
+          event.preventDefault()
+          if (canCommit) void commitStaged(directory)
+        }}
+        rows={1}
+        spellCheck={isSpellChecked}
+        aria-label={t('gitView.commit.messageAria')}
+        placeholder={t(isMerge ? 'gitView.commit.mergePlaceholder' : 'gitView.commit.messagePlaceholder')}
+        className="max-h-50 min-h-6 px-1"
+      />
+      {highlights.length > 0 && (
+        <div className="flex items-start gap-2 rounded-md bg-muted px-2 py-1.5 text-muted-foreground">
+          <div className="min-w-0 flex-1">
+            <h3 className="font-medium">{t('gitView.commit.highlights.title')}</h3>
+            <ul className="list-disc ps-4">
+              {highlights.map((highlight) => <li key={highlight}>{highlight}</li>)}
+            </ul>
+          </div>
+          <IconButton
+            icon="add"
+            label={t('gitView.commit.highlights.insert')}
+            onClick={() => changeCommitWork(key, { highlights: [], message: `${message.trimEnd()}\n\n${highlights.map((one) => `- ${one}`).join('\n')}` })}
+          />
+          <IconButton icon="close" label={t('gitView.commit.dismiss')} onClick={() => changeCommitWork(key, { highlights: [] })} />
+        </div>
+      )}
+      <div className="flex items-center gap-1">
+        <IconButton
+          icon={running === 'generate' ? 'loader-4' : 'sparkling'}
+          iconClassName={running === 'generate' ? 'animate-spin' : undefined}
+          label={t(running === 'generate' ? 'gitView.commit.generating' : 'gitView.commit.generate')}
+          disabled={running !== null || count === 0}
+          onClick={() => void writeCommitMessage(directory, stagedFiles)}
+        />
+        {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
+        <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">{count === 0 && !isMerge && t('gitView.commit.stageFilesHint')}</span>
+        {running === 'commit' && <StopButton directory={directory} />}
+        <Button size="sm" disabled={!canCommit} onClick={() => void commitStaged(directory)}>
+          {running === 'commit' && <Spinner />}
+          {running === 'commit'
+            ? t('gitView.commit.committing')
+            : isMerge
+              ? t('gitView.commit.finishMerge')
+              : count === 0 ? t('gitView.commit.commit') : count === 1 ? t('gitView.commit.commitFile') : t('gitView.commit.commitFiles', { count })}
+        </Button>
+      </div>
+      {isPicking && (
+        <GitmojiPicker
+          onClose={() => setIsPicking(false)}
+          onPick={(gitmoji) => write(message ? `${gitmoji} ${message}` : `${gitmoji} `)}
+        />
+      )}
+    </section>
+  )
+}
+
+/** Comes only when it takes long. */
+function StopButton({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  const [isLong, setIsLong] = useState(false)
+  const show = useEffectEvent(() => setIsLong(true))
+  useEffect(() => {
+    const timer = setTimeout(show, usualCommitTime)
+    return () => clearTimeout(timer)
+  }, [])
+  return isLong && <Button size="sm" variant="ghost" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
+}

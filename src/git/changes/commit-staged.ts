@@ -1,0 +1,37 @@
+import { gitFailureCodes } from '../../contract/git-changes'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { toast } from '../../ui/toast'
+import { createGitCommit } from '../api/changes-api'
+import { useGitStore } from '../git-store'
+import { isStaged } from './changes-rows'
+import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
+import { settleIndexMoves } from './index-queue'
+
+/** Commits what the user sees staged. What they type meanwhile is for the next commit. */
+export async function commitStaged(directory: string): Promise<void> {
+  const runtime = captureRuntime()
+  const key = commitKey(directory)
+  const { message, running } = getCommitWork(key)
+  const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
+  const files = (status?.files ?? []).filter(isStaged).map(({ path }) => path)
+  if (running || !status) return
+  changeCommitWork(key, { running: 'commit', failure: null })
+  try {
+    await settleIndexMoves(directory)
+    runtime.assertCurrent()
+    const { branch } = await createGitCommit(directory, { message: message.trim(), files, stage: false })
+    const isUntouched = getCommitWork(key).message === message
+    changeCommitWork(key, { running: null, highlights: [], ...(isUntouched && { message: '' }) })
+    toast.success(branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch }))
+  } catch (error) {
+    const code = error instanceof ServerCallError ? gitFailureCodes.find((known) => known === error.code) : undefined
+    changeCommitWork(key, { running: null, failure: { text: describe(error), code } })
+  }
+}
+
+function describe(error: unknown): string {
+  return error instanceof Error ? error.message : translateNow('gitView.commit.failed')
+}

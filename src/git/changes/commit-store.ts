@@ -1,0 +1,53 @@
+import { create } from 'zustand'
+import type { GitFailureCode } from '../../contract/git-changes'
+import { isRecord } from '../../lib/is-record'
+import { normalizePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { readJson, writeText } from '../../sessions/browser-storage'
+
+// What is typed and what runs belongs to the repository, not to the view: it goes on when another one is shown.
+
+export type CommitWork = {
+  message: string
+  /** What a model found worth mentioning beside the message. */
+  highlights: readonly string[]
+  running: 'commit' | 'generate' | null
+  /** Why the last attempt failed, in git's own words. */
+  failure: { text: string; code?: GitFailureCode } | null
+}
+
+const nothing: CommitWork = { message: '', highlights: [], running: null, failure: null }
+
+const storageKey = 'mv.gitCommitMessages.v1'
+const mostMessages = 50
+
+/** By `commitKey`. */
+const useCommitStore = create<{ works: Readonly<Record<string, CommitWork>> }>()(() => {
+  const stored = readJson(storageKey)
+  const messages = Object.entries(isRecord(stored) ? stored : {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string')
+  return { works: Object.fromEntries(messages.map(([key, message]) => [key, { ...nothing, message }])) }
+})
+
+/** Stands for the repository's folder on the server of this moment. */
+export function commitKey(directory: string): string {
+  return `${getRuntimeKey()} ${normalizePath(directory)}`
+}
+
+export function useCommitWork(directory: string): CommitWork {
+  return useCommitStore(({ works }) => works[commitKey(directory)] ?? nothing)
+}
+
+export function getCommitWork(key: string): CommitWork {
+  return useCommitStore.getState().works[key] ?? nothing
+}
+
+export function changeCommitWork(key: string, change: Partial<CommitWork>): void {
+  const former = getCommitWork(key)
+  // The one that was changed last comes last.
+  const { [key]: _former, ...others } = useCommitStore.getState().works
+  const works = { ...others, [key]: { ...former, ...change } }
+  useCommitStore.setState({ works })
+  if (change.message === undefined || change.message === former.message) return
+  const messages = Object.entries(works).flatMap(([place, { message }]) => (message ? [[place, message] as const] : []))
+  writeText(storageKey, JSON.stringify(Object.fromEntries(messages.slice(-mostMessages))))
+}

@@ -1,0 +1,82 @@
+import { requestSmallModelGeneration } from '../../config/models/small-model'
+import { useConfigStore } from '../../config/config-store'
+import { renderMagicPrompt } from '../../config/magic-prompts'
+import type { ChangedFile } from '../../contract/git'
+import { translateNow } from '../../i18n/translate-now'
+import { isRecord } from '../../lib/is-record'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { getGitLog } from '../api/branches-api'
+import { getGitDiff } from '../api/changes-api'
+
+export type GeneratedMessage = { subject: string; highlights: string[] }
+
+const mostFiles = 40
+const mostCharacters = 60_000
+const longestFile = 12_000
+const exampleCommits = 12
+
+/**
+ * Has the small model write a message for these files. `staged`: for what of them is staged. New files go to it by name only: nobody
+ * may have looked yet whether they hold secrets.
+ */
+export async function generateCommitMessage(directory: string, files: readonly ChangedFile[], staged: boolean): Promise<GeneratedMessage> {
+  const runtime = captureRuntime()
+  const [subjects, digest] = await Promise.all([readSubjects(directory), buildDigest(directory, files, staged)])
+  const [system, instructions] = await Promise.all([
+    renderMagicPrompt('git.commit.generate.visible'),
+    renderMagicPrompt('git.commit.generate.instructions', {
+      selected_files: files.map(({ path }) => `- ${path}`).join('\n'), recent_commits: subjects,
+    }),
+  ])
+  runtime.assertCurrent()
+  const { currentProviderId, currentModelId } = useConfigStore.getState()
+  const request = {
+    system, prompt: `${instructions}\n\nDiffs of the selected files:\n${digest}`, directory,
+    preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined,
+  }
+  const response = await requestSmallModelGeneration(request, { notifyOnError: false })
+  const answer: unknown = await response.json().catch(() => null)
+  if (response.status === 404) throw new Error(translateNow('gitView.commit.noSmallModel'))
+  if (!response.ok || !isRecord(answer) || typeof answer.text !== 'string') {
+    throw new Error(isRecord(answer) && typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
+  }
+  return readMessage(answer.text)
+}
+
+async function readSubjects(directory: string): Promise<string> {
+  const log = await getGitLog(directory, { maxCount: exampleCommits }).catch(() => null)
+  if (!log) return '(recent commits unavailable)'
+  return log.all.map(({ message }) => `- ${message.slice(0, 120)}`).join('\n') || '(no commits yet)'
+}
+
+async function buildDigest(directory: string, files: readonly ChangedFile[], staged: boolean): Promise<string> {
+  const texts = await Promise.all(files.slice(0, mostFiles).map(async ({ path, from, index }) => {
+    if (index === '?' || index === 'A') return `--- ${path} (a new file)`
+    const diff = await getGitDiff(directory, { path, from, staged }).then((answer) => answer.diff, () => '')
+    return diff.trim() ? diff.slice(0, longestFile) : `--- ${path} (no textual diff available)`
+  }))
+  let digest = ''
+  for (const text of texts) {
+    if (digest.length + text.length > mostCharacters) return `${digest}\n[remaining diffs truncated]`
+    digest += `${text}\n\n`
+  }
+  return files.length > mostFiles ? `${digest}[${files.length - mostFiles} more selected files omitted]` : digest
+}
+
+/** Models put words and fences around what they were asked for. */
+export function readMessage(text: string): GeneratedMessage {
+  const object = parseObject(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
+  const subject = typeof object?.subject === 'string' ? object.subject.trim() : ''
+  if (!subject) throw new Error(translateNow('gitView.commit.generateFailed'))
+  const highlights = Array.isArray(object?.highlights) ? object.highlights : []
+  return { subject, highlights: highlights.filter((one): one is string => typeof one === 'string').map((one) => one.trim()).filter(Boolean) }
+}
+
+function parseObject(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,62 @@
+import type { TranslationKey } from '../../i18n/translate'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { toast } from '../../ui/toast'
+import { revertGitChanges, stageGitPaths, unstageGitPaths } from '../api/changes-api'
+import { showMovedFiles } from '../git-state'
+import type { MoveDirection } from './moved-files'
+
+// Clicks show at once; git follows one batch after the other, in the order of the clicks. What is clicked while it is at work
+// joins the batch that waits.
+
+type Batch = { direction: MoveDirection; paths: Set<string>; ends: (() => void)[] }
+type Queue = { waiting: Batch[]; run: Promise<void> | null }
+
+const queues = new Map<string, Queue>()
+
+export function moveIndexPaths(directory: string, paths: readonly string[], direction: MoveDirection): void {
+  if (paths.length === 0) return
+  const key = queueKey(directory)
+  const queue = queues.get(key) ?? { waiting: [], run: null }
+  queues.set(key, queue)
+  let batch = queue.waiting.at(-1)
+  if (batch?.direction !== direction) queue.waiting.push((batch = { direction, paths: new Set(), ends: [] }))
+  for (const path of paths) batch.paths.add(path)
+  batch.ends.push(showMovedFiles(directory, paths, direction))
+  queue.run ??= work(directory, queue).finally(() => queues.delete(key))
+}
+
+/** Settles when git has done all that was clicked. */
+export async function settleIndexMoves(directory: string): Promise<void> {
+  await queues.get(queueKey(directory))?.run
+}
+
+function queueKey(directory: string): string {
+  return `${getRuntimeKey()}\n${normalizePath(directory)}`
+}
+
+type Work = { run(directory: string, paths: string[]): Promise<void>; failure: TranslationKey }
+
+const works: Record<MoveDirection, Work> = {
+  stage: { run: stageGitPaths, failure: 'gitView.changes.stageFailed' },
+  unstage: { run: unstageGitPaths, failure: 'gitView.changes.unstageFailed' },
+  revert: { run: (directory, paths) => revertGitChanges(directory, paths, 'working'), failure: 'gitView.changes.revertFailed' },
+}
+
+async function work(directory: string, { waiting }: Queue): Promise<void> {
+  const runtimeKey = getRuntimeKey()
+  // One click may bring several calls of this in a row.
+  await Promise.resolve()
+  for (let batch = waiting.shift(); batch; batch = waiting.shift()) {
+    const { direction, paths, ends } = batch
+    // What was clicked on another server stays there.
+    if (getRuntimeKey() !== runtimeKey) return
+    try {
+      await works[direction].run(directory, [...paths])
+    } catch (error) {
+      toast.error(translateNow(works[direction].failure), { description: error instanceof Error ? error.message : undefined })
+    }
+    for (const end of ends) end()
+  }
+}

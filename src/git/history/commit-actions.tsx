@@ -1,0 +1,113 @@
+import { useState } from 'react'
+import type { HistoryCommit, MergeResult } from '../../contract/git-history'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { isImeComposing } from '../../ui/ime-composing'
+import { Input } from '../../ui/input'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { createBranch } from '../api/branches-api'
+import { askBesideSessions } from '../ask-beside-sessions'
+import { normalizeBranchName } from '../branches/branch-name'
+import { switchBranch } from '../branches/switch-branch'
+import { useGitStore } from '../git-store'
+import { cherryPick, mergeBranch, rebaseOnto, resetTo, revertCommit } from '../merging/merging-api'
+import { runOperation } from '../merging/run-operation'
+
+type Action = 'checkout' | 'cherryPick' | 'revert' | 'merge' | 'rebase' | 'resetSoft' | 'resetMixed' | 'resetHard'
+
+const operations: Partial<Record<Action, (directory: string, hash: string) => Promise<MergeResult>>> = {
+  cherryPick, revert: revertCommit, merge: mergeBranch, rebase: rebaseOnto,
+}
+const modes = { resetSoft: 'soft', resetMixed: 'mixed', resetHard: 'hard' } as const
+
+/** What can be done with a commit. Each asks first. */
+export function CommitActions({ directory, commit: { hash, subject } }: { directory: string; commit: HistoryCommit }) {
+  const { t } = useI18n()
+  const current = useGitStore((state) => state.directories.get(directory)?.branch) ?? 'HEAD'
+  const branch = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
+  const [running, setRunning] = useState<Action | 'createBranch' | null>(null)
+  /** Null: nobody is naming a branch. */
+  const [name, setName] = useState<string | null>(null)
+  const shortHash = hash.slice(0, 8)
+
+  const act = async (action: Action) => {
+    const isMeant = await confirmQuestion.ask({
+      title: t(`gitView.history.actions.${action === 'checkout' || action in operations ? action as 'checkout' : 'reset'}`),
+      message: `${shortHash} ${subject}\n\n${t(`gitView.history.actions.${action}Confirm`, { hash: shortHash, branch })}`,
+      action: t(`gitView.history.actions.${action in modes ? 'reset' : action as 'checkout'}`),
+      destructive: action === 'resetHard',
+    })
+    if (!isMeant) return
+    setRunning(action)
+    await perform(action)
+    setRunning(null)
+  }
+  const perform = async (action: Action) => {
+    const begin = operations[action]
+    if (begin) {
+      await runOperation(directory, `${t(`gitView.history.actions.${action as 'merge'}`)} ${shortHash}`, () => begin(directory, hash))
+    } else if (action === 'checkout') {
+      if (await switchBranch(directory, hash, { isCommit: true })) toast.success(t('gitView.history.actions.detachedHead', { hash: shortHash }))
+    } else if (await askBesideSessions(directory)) {
+      await resetTo(directory, hash, modes[action as keyof typeof modes]).catch(tell)
+    }
+  }
+  const tell = (error: Error) => void toast.error(t('gitView.branch.updateFailed'), { description: error.message })
+  const usable = normalizeBranchName(name ?? '')
+  const create = async () => {
+    if (!usable || running) return
+    setRunning('createBranch')
+    await createBranch(directory, usable, hash).then(() => setName(null), tell)
+    setRunning(null)
+  }
+  const button = (action: Action) => (
+    <Button key={action} size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => void act(action)}>
+      {running === action && <Spinner />}
+      {t(`gitView.history.actions.${action as 'checkout'}`)}
+    </Button>
+  )
+  if (name !== null) {
+    return (
+      <div className="flex max-w-100 gap-1.5 py-1.5">
+        <Input
+          autoFocus
+          inputSize="compact"
+          value={name}
+          placeholder={t('gitView.branch.newBranchPlaceholder')}
+          aria-label={t('gitView.branch.newBranchPlaceholder')}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => {
+            if (isImeComposing(event)) return
+            if (event.key === 'Enter') void create()
+            if (event.key !== 'Escape') return
+            // The dialog around it stays.
+            event.stopPropagation()
+            setName(null)
+          }}
+        />
+        <Button size="sm" disabled={!usable || running !== null} onClick={() => void create()}>{t('gitView.branch.create')}</Button>
+        <Button size="sm" variant="ghost" onClick={() => setName(null)}>{t('gitView.common.cancel')}</Button>
+      </div>
+    )
+  }
+  return (
+    <div role="group" aria-label={t('gitView.history.actionsAria')} className="flex flex-wrap gap-1.5 py-1.5">
+      {button('checkout')}
+      <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => setName('')}>{t('gitView.history.actions.createBranch')}</Button>
+      {(['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null}>{t('gitView.history.actions.reset')}</Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent>
+          {(['resetSoft', 'resetMixed', 'resetHard'] as const).map((action) => (
+            <DropdownMenuItem key={action} onClick={() => void act(action)}>{t(`gitView.history.actions.${action}`)}</DropdownMenuItem>
+          ))}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  )
+}

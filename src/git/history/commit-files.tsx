@@ -1,0 +1,119 @@
+import { useEffect, useState } from 'react'
+import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
+import type { GitDiff } from '../../contract/git-changes'
+import type { CommitDetails, CommitFile } from '../../contract/git-history'
+import { useI18n } from '../../i18n/i18n-provider'
+import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icons/icon'
+import { Spinner } from '../../ui/spinner'
+import { getCommitDetails, getCommitDiff } from './history-api'
+
+const colors: Record<string, string> = { A: 'text-success', D: 'text-error', R: 'text-info', C: 'text-info' }
+/** A commit can hold a hundred thousand. */
+const shownAtOnce = 200
+const longestDiff = 2_000
+
+/** The rest of the message, and the files that a commit changed. */
+export function CommitFiles({ directory, hash }: { directory: string; hash: string }) {
+  const { t } = useI18n()
+  const [details, setDetails] = useState<CommitDetails | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [attempt, setAttempt] = useState(0)
+  const [count, setCount] = useState(shownAtOnce)
+  useEffect(() => {
+    let isCurrent = true
+    getCommitDetails(directory, hash).then((next) => isCurrent && setDetails(next), (error: Error) => isCurrent && setFailure(error.message))
+    return () => {
+      isCurrent = false
+    }
+  }, [directory, hash, attempt])
+  const retry = () => {
+    setFailure(null)
+    setAttempt(attempt + 1)
+  }
+  if (failure !== null) {
+    return <button type="button" className="py-1 text-start text-error" onClick={retry}>{failure} {t('gitView.history.retry')}</button>
+  }
+  if (!details) {
+    return <p role="status" className="flex items-center gap-2 py-1 text-muted-foreground"><Spinner />{t('gitView.history.loadingFiles')}</p>
+  }
+  const { message, files } = details
+  const body = message.slice(message.indexOf('\n')).trim()
+  return (
+    <>
+      {message.includes('\n') && (
+        <p className="max-h-60 overflow-y-auto py-1 wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">{body}</p>
+      )}
+      {files.length === 0 && <p className="py-1 text-muted-foreground">{t('gitView.history.noFiles')}</p>}
+      <ul>{files.slice(0, count).map((file) => <FileRow key={file.path} directory={directory} hash={hash} file={file} />)}</ul>
+      {files.length > count && (
+        <button type="button" className="py-1 text-primary hover:underline" onClick={() => setCount(count + shownAtOnce)}>
+          {t('gitView.history.moreFiles', { count: Math.min(shownAtOnce, files.length - count) })}
+        </button>
+      )}
+    </>
+  )
+}
+
+type FileProps = { directory: string; hash: string; file: CommitFile }
+
+function FileRow({ directory, hash, file }: FileProps) {
+  const { t } = useI18n()
+  const [isOpen, setOpen] = useState(false)
+  const { path, from, change, insertions, deletions, isBinary } = file
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        title={from ? `${from} → ${path}` : path}
+        className="flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover pointer-coarse:h-touch"
+        onClick={() => setOpen(!isOpen)}
+      >
+        <span className={mergeClassNames('w-3 shrink-0 text-center font-mono text-meta', colors[change] ?? 'text-warning')}>{change}</span>
+        <bdi className="min-w-0 flex-1 truncate">{path}</bdi>
+        {isBinary && <span className="text-meta text-muted-foreground">{t('gitView.history.binary')}</span>}
+        {insertions + deletions > 0 && <DiffCountsText added={insertions} removed={deletions} />}
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
+      </button>
+      {isOpen && <div className="mb-2 max-h-100 overflow-y-auto rounded-md border"><FileDiff {...{ directory, hash, file }} /></div>}
+    </li>
+  )
+}
+
+function FileDiff({ directory, hash, file }: FileProps) {
+  const { t } = useI18n()
+  const { path, from, insertions, deletions, isBinary } = file
+  const lines = insertions + deletions
+  const [isForced, setForced] = useState(false)
+  const [diff, setDiff] = useState<GitDiff | 'failed' | null>(null)
+  const isShown = !isBinary && lines > 0 && (lines <= longestDiff || isForced)
+  useEffect(() => {
+    if (!isShown || diff) return
+    let isCurrent = true
+    getCommitDiff(directory, hash, file).then((next) => isCurrent && setDiff(next), () => isCurrent && setDiff('failed'))
+    return () => {
+      isCurrent = false
+    }
+  }, [directory, hash, file, isShown, diff])
+  const note = 'block w-full p-3 text-center text-muted-foreground'
+  if (isBinary) return <p className={note}>{t('gitView.history.binaryNoDiff')}</p>
+  if (lines === 0) return <p className={note}>{from ? t('gitView.history.renamedNoDiff', { path: from }) : t('gitView.diff.empty')}</p>
+  if (!isShown) {
+    return (
+      <p className={note}>
+        {t('gitView.history.largeDiffTitle', { count: lines })}{' '}
+        <button type="button" className="text-primary hover:underline" onClick={() => setForced(true)}>{t('gitView.history.renderDiffAnyway')}</button>
+      </p>
+    )
+  }
+  if (diff === 'failed') return <button type="button" className={note} onClick={() => setDiff(null)}>{t('gitView.history.diffError')}</button>
+  if (!diff) return <Spinner className="m-3" />
+  return (
+    <>
+      <ToolDiffBlock diff={diff.diff} filePath={path} />
+      {diff.isCut && <p className={note}>{t('gitView.diff.cut')}</p>}
+    </>
+  )
+}

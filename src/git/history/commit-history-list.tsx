@@ -1,0 +1,107 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { toggleSetMember } from '../../lib/collections'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { Spinner } from '../../ui/spinner'
+import { CommitRow } from './commit-row'
+import type { ForkPoint } from './use-fork-point'
+import type { History } from './use-history'
+
+/** Rows beyond what is seen, in steps: nobody scrolls into rows that aren't there yet. */
+const readAhead = 1_000
+
+type CommitHistoryListProps = {
+  directory: string
+  history: History
+  hasGraph: boolean
+  forkPoint?: ForkPoint | null
+  onNeed: (count: number) => void
+}
+
+/** The whole history as one list: any place of it can be scrolled to. */
+export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onNeed }: CommitHistoryListProps) {
+  const { t } = useI18n()
+  const { rows, total, failure, refresh } = history
+  const height = useUIStore((state) => state.isMobile) ? 44 : 30
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const scroller = useRef<HTMLDivElement>(null)
+  // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
+  const list = useVirtualizer({
+    count: total,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => height,
+    getItemKey: (index) => rows?.[index]?.commit.hash ?? index,
+    overscan: 12,
+    onChange: ({ range }) => range && onNeed((Math.floor(range.endIndex / readAhead) + 2) * readAhead),
+  })
+  const toggle = useCallback((hash: string) => setExpanded((hashes) => toggleSetMember(hashes, hash)), [])
+  const items = list.getVirtualItems()
+  // Only open rows are measured: the others are all alike.
+  useLayoutEffect(() => {
+    for (const { index, size } of items) {
+      if (size !== height && !expanded.has(rows?.[index]?.commit.hash ?? '')) list.resizeItem(index, height)
+    }
+  }, [list, items, rows, expanded, height])
+  const move = (event: KeyboardEvent) => {
+    const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+    const index = event.target instanceof HTMLElement ? event.target.dataset.commit : undefined
+    const next = step && index && scroller.current?.querySelector<HTMLElement>(`[data-commit="${Number(index) + step}"]`)
+    if (!next) return
+    event.preventDefault()
+    next.focus()
+  }
+  if (!rows) {
+    if (failure === null) return <Spinner className="m-auto" />
+    return (
+      <div role="alert" className="m-auto flex flex-col items-center gap-2 p-6 text-center text-muted-foreground">
+        <h3 className="font-medium text-foreground">{t('gitView.history.failed')}</h3>
+        <p className="wrap-anywhere">{failure}</p>
+        <Button size="sm" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>
+      </div>
+    )
+  }
+  if (total === 0) return <p className="m-auto p-6 text-center text-muted-foreground">{t('gitView.history.noCommits')}</p>
+  return (
+    <ScrollableOverlay
+      ref={scroller}
+      outerClassName="min-h-0 flex-1"
+      className="@container px-2"
+      preventOverscroll
+      disableHorizontal
+      observeMutations={false}
+      onKeyDown={move}
+    >
+      <ol aria-label={t('gitView.history.listAria')} className="relative" style={{ height: list.getTotalSize() }}>
+        {items.map(({ key, index, start }) => {
+          const row = rows[index]
+          const isExpanded = row !== undefined && expanded.has(row.commit.hash)
+          return (
+            <li
+              key={key}
+              ref={isExpanded ? list.measureElement : undefined}
+              data-index={index}
+              aria-posinset={index + 1}
+              aria-setsize={total}
+              className="absolute inset-x-0 top-0"
+              style={{ transform: `translateY(${start}px)` }}
+            >
+              {index === forkPoint?.index && (
+                <div className="absolute inset-x-0 -top-px z-1 flex items-center justify-center border-t border-primary">
+                  <span className="absolute rounded-sm bg-elevated px-1.5 text-meta text-primary">
+                    {t('gitView.history.fork', { branch: forkPoint.branch })}
+                  </span>
+                </div>
+              )}
+              {row && (
+                <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded }} onToggle={toggle} />
+              )}
+            </li>
+          )
+        })}
+      </ol>
+    </ScrollableOverlay>
+  )
+}

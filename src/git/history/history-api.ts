@@ -1,0 +1,18 @@
+import { gitDiffSchema, type GitDiff } from '../../contract/git-changes'
+import { commitDetailsSchema, historyPageSchema, type CommitDetails, type CommitFile, type HistoryPage } from '../../contract/git-history'
+import { callServer } from '../../runtime/call-server'
+
+type PageOptions = { isAll: boolean; skip: number; count: number; version?: string }
+
+export function getHistoryPage(directory: string, { isAll, skip, count, version }: PageOptions): Promise<HistoryPage> {
+  const query = { all: String(isAll), skip: String(skip), count: String(count), version }
+  return callServer('/api/git/history', historyPageSchema, { directory, query, failure: 'Failed to read the history' })
+}
+
+export function getCommitDetails(directory: string, hash: string): Promise<CommitDetails> {
+  return callServer('/api/git/commit', commitDetailsSchema, { directory, query: { hash }, failure: 'Failed to read the commit' })
+}
+
+export function getCommitDiff(directory: string, hash: string, { path, from }: CommitFile): Promise<GitDiff> {
+  return callServer('/api/git/commit-diff', gitDiffSchema, { directory, query: { hash, path, from }, failure: 'Failed to read the change' })
+}

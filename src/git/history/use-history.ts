@@ -1,0 +1,87 @@
+import { useEffect, useRef, useState } from 'react'
+import { normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
+import { onGitMutation } from '../api/change-repository'
+import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
+import { getHistoryPage } from './history-api'
+
+type Loaded = { rows: readonly LanedCommit[]; slots: LaneSlots; total: number; version: string }
+
+const firstPage = 200
+/** What can be laid out between two frames. */
+const nextPage = 1_000
+/** For who has jumped ahead, and waits anyway. */
+const mostAtOnce = 5_000
+
+export type History = {
+  /** The newest ones, as far as they have been read. Null: nothing has been read yet. */
+  rows: readonly LanedCommit[] | null
+  /** How many there are in all. */
+  total: number
+  failure: string | null
+  isLoading: boolean
+  refresh: () => void
+}
+
+/** The commits of the current branch, or of all of them. `needed`: how many rows, from the top, the view wants to show. */
+export function useHistory(directory: string, isAll: boolean, needed: number): History {
+  const [loaded, setLoaded] = useState<Loaded | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [revision, setRevision] = useState(0)
+  const [doneRevision, setDoneRevision] = useState(-1)
+  const known = useRef<Loaded | null>(null)
+  const show = (next: Loaded) => {
+    known.current = next
+    setLoaded(next)
+    setFailure(null)
+  }
+  const refresh = () => setRevision((count) => count + 1)
+
+  useEffect(() => {
+    let isCurrent = true
+    const count = Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
+    getHistoryPage(directory, { isAll, skip: 0, count }).then(
+      ({ commits, total, version }) => {
+        if (isCurrent && version !== known.current?.version) show({ ...assignCommitLanes(commits), total, version })
+      },
+      (error: Error) => isCurrent && setFailure(error.message),
+    ).finally(() => isCurrent && setDoneRevision(revision))
+    return () => {
+      isCurrent = false
+    }
+  }, [directory, isAll, revision])
+
+  useEffect(() => {
+    const stop = onGitMutation((changed) => normalizePath(changed) === directory && refresh())
+    // A terminal or another window may have committed.
+    window.addEventListener('focus', refresh)
+    return () => {
+      stop()
+      window.removeEventListener('focus', refresh)
+    }
+  }, [directory])
+
+  const missing = loaded ? Math.min(needed, loaded.total) - loaded.rows.length : 0
+  const count = missing > mostAtOnce ? mostAtOnce : missing > 0 ? nextPage : 0
+  useEffect(() => {
+    if (!loaded || count === 0) return
+    let isCurrent = true
+    getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version }).then(
+      ({ commits }) => {
+        if (!isCurrent) return
+        const { rows, slots } = assignCommitLanes(commits, loaded.slots)
+        show({ ...loaded, rows: [...loaded.rows, ...rows], slots })
+      },
+      (error: Error) => {
+        if (!isCurrent) return
+        if (error instanceof ServerCallError && error.code === 'changed') refresh()
+        else setFailure(error.message)
+      },
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [directory, isAll, loaded, count])
+
+  return { rows: loaded?.rows ?? null, total: loaded?.total ?? 0, failure, isLoading: doneRevision !== revision, refresh }
+}

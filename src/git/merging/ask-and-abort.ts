@@ -1,0 +1,15 @@
+import type { GitStatus } from '../../contract/git'
+import { translateNow } from '../../i18n/translate-now'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { abortOperation } from './merging-api'
+
+/** What was resolved is kept nowhere else. */
+export async function askAndAbort(directory: string, operation: NonNullable<GitStatus['attentionReason']>): Promise<void> {
+  const isMeant = await confirmQuestion.ask({
+    title: translateNow('gitView.operation.abortTitle'),
+    message: translateNow('gitView.operation.abortMessage'),
+    action: translateNow('gitView.operation.abort'),
+    destructive: true,
+  })
+  if (isMeant) await abortOperation(directory, operation)
+}

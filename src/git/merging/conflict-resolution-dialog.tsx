@@ -1,0 +1,99 @@
+import { useEffect, useState } from 'react'
+import type { ConflictDetails } from '../../contract/git-history'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { askAndAbort } from './ask-and-abort'
+import { buildConflictHandoff } from './conflict-handoff'
+import { handToCurrentSession, handToNewSession, type Handoff } from './hand-to-agent'
+import { getConflictDetails } from './merging-api'
+
+/** Hands the conflicts of a folder to the agent. */
+export function ConflictResolutionDialog({ directory, onClose }: { directory: string; onClose: () => void }) {
+  const { t } = useI18n()
+  const hasSession = useSessionUiStore((state) => state.currentSessionId !== null)
+  const [details, setDetails] = useState<ConflictDetails | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    getConflictDetails(directory).then(
+      (next) => isCurrent && setDetails(next),
+      (error: Error) => isCurrent && setFailure(error.message),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [directory])
+
+  const handOver = async (hand: (handoff: Handoff) => void) => {
+    if (!details) return
+    try {
+      hand(await buildConflictHandoff(directory, details))
+      onClose()
+    } catch (error) {
+      toast.error(t('gitView.conflict.errorLoadingDetails'), { description: error instanceof Error ? error.message : undefined })
+    }
+  }
+  const abort = (operation: ConflictDetails['operation']) => {
+    onClose()
+    askAndAbort(directory, operation).catch((error: Error) => toast.error(t('gitView.operation.abortFailed'), { description: error.message }))
+  }
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>
+            {details
+              ? t('gitView.conflict.detectedTitle', { operation: t(`gitView.operation.${details.operation}`) })
+              : t('gitView.operation.conflictsLeft')}
+          </DialogTitle>
+          <DialogDescription>{t('gitView.conflict.detectedDescription')}</DialogDescription>
+        </DialogHeader>
+        {failure !== null && <p role="alert" className="wrap-anywhere text-error">{t('gitView.conflict.errorLoadingDetails')}: {failure}</p>}
+        {!details && failure === null && (
+          <p role="status" className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('gitView.conflict.loading')}</p>
+        )}
+        {details && <Details details={details} />}
+        <DialogFooter className="sm:flex-wrap">
+          {details && (
+            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={() => abort(details.operation)}>{t('gitView.operation.abort')}</Button>
+          )}
+          <Button size="sm" variant="outline" onClick={onClose}>{t('gitView.conflict.continueLater')}</Button>
+          {hasSession && (
+            <Button size="sm" variant="outline" disabled={!details} onClick={() => void handOver(handToCurrentSession)}>
+              {t('gitView.conflict.resolveCurrentSession')}
+            </Button>
+          )}
+          <Button size="sm" disabled={!details} onClick={() => void handOver((handoff) => handToNewSession(directory, handoff))}>
+            {t('gitView.conflict.resolveNewSession')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function Details({ details: { unmergedFiles, headInfo } }: { details: ConflictDetails }) {
+  const { t } = useI18n()
+  return (
+    <dl className="grid gap-3">
+      {unmergedFiles.length > 0 && (
+        <div>
+          <dt className="mb-1 text-meta font-medium text-muted-foreground">{t('gitView.conflict.conflictedFiles')} · {unmergedFiles.length}</dt>
+          <dd className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 font-mono text-meta">
+            {unmergedFiles.slice(0, 200).map((path) => <bdi key={path} className="block truncate" title={path}>{path}</bdi>)}
+          </dd>
+        </div>
+      )}
+      {headInfo && (
+        <div>
+          <dt className="mb-1 text-meta font-medium text-muted-foreground">{t('gitView.conflict.headInfo')}</dt>
+          <dd className="font-mono text-meta wrap-anywhere">{headInfo}</dd>
+        </div>
+      )}
+    </dl>
+  )
+}

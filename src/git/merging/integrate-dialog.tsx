@@ -1,0 +1,189 @@
+import { useEffect, useState } from 'react'
+import { renderMagicPrompt } from '../../config/magic-prompts'
+import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { askBesideSessions } from '../ask-beside-sessions'
+import { useBaseBranch } from '../branches/use-base-branch'
+import { fetchBranches } from '../git-state'
+import { useGitStore } from '../git-store'
+import { BranchSelect } from './branch-select'
+import { handToNewSession } from './hand-to-agent'
+import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
+import { leavePickFolder } from './leave-pick-folder'
+
+type IntegrateDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
+
+/** Copies the commits of a worktree's branch to another branch. */
+export function IntegrateDialog({ directory, open, onOpenChange }: IntegrateDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent>
+        <IntegrateCommits directory={normalizePath(directory)} onDone={() => onOpenChange(false)} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function IntegrateCommits({ directory, onDone }: { directory: string; onDone: () => void }) {
+  const { t } = useI18n()
+  const known = useGitStore((state) => state.directories.get(directory))
+  const sourceBranch = known?.branch ?? ''
+  const base = useBaseBranch(directory)
+  const [chosen, setChosen] = useState<string | null>(null)
+  const targetBranch = chosen ?? base.name
+  const [plan, setPlan] = useState<Integration | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const [revision, setRevision] = useState(0)
+  useEffect(() => void fetchBranches(directory), [directory])
+  useEffect(() => {
+    if (!sourceBranch || !targetBranch) return
+    let isCurrent = true
+    getIntegration(directory, { sourceBranch, targetBranch }).then(
+      (next) => {
+        if (!isCurrent) return
+        setPlan(next)
+        setFailure(null)
+        if (next.waiting) setChosen(next.waiting.targetBranch)
+      },
+      (error: Error) => isCurrent && setFailure(error.message),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [directory, sourceBranch, targetBranch, revision])
+
+  const run = async (work: () => Promise<IntegrationResult | void>) => {
+    setBusy(true)
+    try {
+      const { moved, waiting } = (await work()) ?? {}
+      const branch = plan?.waiting?.targetBranch ?? targetBranch
+      if (moved !== undefined) {
+        toast.success(t(moved === 1 ? 'gitView.integrate.commitsMovedSingle' : 'gitView.integrate.commitsMovedPlural', { count: moved, branch }))
+        onDone()
+      } else if (waiting) {
+        toast.info(t('gitView.integrate.conflict'))
+      }
+    } catch (error) {
+      toast.error(t('gitView.integrate.failedToMoveToast'), { description: error instanceof Error ? error.message : undefined })
+    }
+    setBusy(false)
+    setRevision((count) => count + 1)
+  }
+  const commits = plan?.commits ?? []
+  const move = () => run(async () => {
+    if (plan?.targetDirectory && !(await askBesideSessions(plan.targetDirectory))) return
+    return integrateCommits(directory, { sourceBranch, targetBranch, commits: commits.map(({ hash }) => hash) })
+  })
+  const branches = (known?.branches?.all ?? []).filter((name) => !name.startsWith('remotes/') && name !== sourceBranch)
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>{t('gitView.integrate.title')}</DialogTitle>
+        <DialogDescription>{t('gitView.integrate.description', { branch: sourceBranch })}</DialogDescription>
+      </DialogHeader>
+      {plan?.waiting ? (
+        <WaitingConflict waiting={plan.waiting} targetDirectory={plan.targetDirectory} {...{ directory, isBusy, run, onDone }} />
+      ) : (
+        <>
+          <div className="grid gap-1.5">
+            <span className="text-meta font-medium text-muted-foreground">{t('gitView.integrate.target')}</span>
+            <BranchSelect branches={branches} value={targetBranch} onChange={setChosen} label={t('gitView.integrate.target')} disabled={isBusy} />
+          </div>
+          {failure !== null && <p role="alert" className="text-error wrap-anywhere">{t('gitView.integrate.failed')}: {failure}</p>}
+          {!plan && failure === null && targetBranch && <Spinner />}
+          {plan && commits.length === 0 && <p className="text-muted-foreground">{t('gitView.integrate.noCommitsToMove', { branch: targetBranch })}</p>}
+          {commits.length > 0 && (
+            <ol className="max-h-60 overflow-y-auto rounded-md border px-2.5 py-1.5">
+              {commits.slice(-200).toReversed().map(({ hash, subject }) => (
+                <li key={hash} className="flex gap-2 py-0.5">
+                  <span className="font-mono text-meta leading-5 text-muted-foreground">{hash.slice(0, 8)}</span>
+                  <span className="truncate" title={subject}>{subject}</span>
+                </li>
+              ))}
+            </ol>
+          )}
+          <DialogFooter>
+            <Button size="sm" variant="outline" onClick={onDone}>{t('gitView.common.cancel')}</Button>
+            <Button size="sm" disabled={commits.length === 0 || isBusy} onClick={() => void move()}>
+              {isBusy && <Spinner />}
+              {isBusy && t('gitView.integrate.moving')}
+              {!isBusy && (commits.length === 1 ? t('gitView.integrate.moveSingle') : t('gitView.integrate.move', { count: commits.length }))}
+            </Button>
+          </DialogFooter>
+        </>
+      )}
+    </>
+  )
+}
+
+type WaitingConflictProps = {
+  directory: string
+  waiting: WaitingPick
+  /** Where the files change when all commits have moved. */
+  targetDirectory: string | undefined
+  isBusy: boolean
+  run: (work: () => Promise<IntegrationResult | void>) => Promise<void>
+  onDone: () => void
+}
+
+function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onDone }: WaitingConflictProps) {
+  const { t } = useI18n()
+  const { directory: pickDirectory, sourceBranch, targetBranch, currentCommit, unmergedFiles } = waiting
+  const hasConflicts = unmergedFiles.length > 0
+  const resolve = () => run(async () => {
+    const commit = currentCommit?.slice(0, 8) ?? ''
+    const [text, instructions] = await Promise.all([
+      renderMagicPrompt('git.integrate.cherrypick.resolve.visible', { current_commit: commit, target_branch: targetBranch }),
+      renderMagicPrompt('git.integrate.cherrypick.resolve.instructions', {
+        repo_root: directory, temp_worktree_path: pickDirectory, source_branch: sourceBranch, target_branch: targetBranch, current_commit: commit,
+      }),
+    ])
+    handToNewSession(pickDirectory, { text, hidden: [instructions, `Cherry-pick conflict context (JSON)\n${JSON.stringify(waiting, null, 2)}`] })
+    onDone()
+  })
+  const goOn = () => run(async () => {
+    for (const place of [pickDirectory, targetDirectory]) if (place && !(await askBesideSessions(place))) return
+    if (!hasConflicts) await leavePickFolder(pickDirectory, directory)
+    return continueIntegration(directory, pickDirectory)
+  })
+  const abort = () => run(async () => {
+    const isMeant = await confirmQuestion.ask({
+      title: t('gitView.integrate.abortTitle'),
+      message: t('gitView.integrate.abortMessage', { branch: targetBranch }),
+      action: t('gitView.operation.abort'),
+      destructive: true,
+    })
+    if (!isMeant || !(await askBesideSessions(pickDirectory))) return
+    await leavePickFolder(pickDirectory, directory)
+    await abortIntegration(directory, pickDirectory)
+  })
+  return (
+    <>
+      <section className="grid gap-2 rounded-md border border-warning-border bg-warning-background p-3">
+        <h3 className="font-medium text-warning">{t(hasConflicts ? 'gitView.integrate.conflict' : 'gitView.operation.readyToContinueHint')}</h3>
+        <p>{t(hasConflicts ? 'gitView.integrate.conflictDescription' : 'gitView.integrate.readyDescription', { branch: targetBranch })}</p>
+        {currentCommit && <p className="text-meta">{t('gitView.integrate.currentCommit')} <span className="font-mono">{currentCommit.slice(0, 8)}</span></p>}
+        {hasConflicts && (
+          <ul className="max-h-40 overflow-y-auto font-mono text-meta">
+            {unmergedFiles.slice(0, 200).map((path) => <li key={path} className="truncate" title={path}><bdi>{path}</bdi></li>)}
+          </ul>
+        )}
+      </section>
+      <DialogFooter>
+        <Button size="sm" variant="ghost" className="sm:me-auto" disabled={isBusy} onClick={() => void abort()}>{t('gitView.operation.abort')}</Button>
+        <Button size="sm" variant={hasConflicts ? 'outline' : 'default'} disabled={isBusy} onClick={() => void goOn()}>
+          {isBusy && <Spinner />}
+          {t('gitView.operation.continue')}
+        </Button>
+        {hasConflicts && <Button size="sm" disabled={isBusy} onClick={() => void resolve()}>{t('gitView.integrate.newSession')}</Button>}
+      </DialogFooter>
+    </>
+  )
+}

@@ -1,0 +1,30 @@
+import { gitSuccessSchema } from '../../contract/git'
+import {
+  conflictDetailsSchema, mergeResultSchema, type ConflictDetails, type GitOperation, type MergeResult, type ResetMode,
+} from '../../contract/git-history'
+import { callServer } from '../../runtime/call-server'
+import { changeRepository } from '../api/change-repository'
+
+// Calls that bring lines of the history together. Each rejects with git's own words; a conflict is an answer.
+
+function begin(path: string, directory: string, body: object): Promise<MergeResult> {
+  return changeRepository(path, mergeResultSchema, { directory, body, failure: 'Git failed' })
+}
+
+export const mergeBranch = (directory: string, branch: string) => begin('merge', directory, { branch })
+export const rebaseOnto = (directory: string, onto: string) => begin('rebase', directory, { onto })
+export const cherryPick = (directory: string, hash: string) => begin('cherry-pick', directory, { hash })
+export const revertCommit = (directory: string, hash: string) => begin('revert-commit', directory, { hash })
+export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })
+
+export async function abortOperation(directory: string, operation: GitOperation | 'bisect'): Promise<void> {
+  await changeRepository('operation/abort', gitSuccessSchema, { directory, body: { operation }, failure: 'Failed to abort' })
+}
+
+export async function resetTo(directory: string, hash: string, mode: ResetMode): Promise<void> {
+  await changeRepository('reset', gitSuccessSchema, { directory, body: { hash, mode }, failure: 'Failed to reset' })
+}
+
+export function getConflictDetails(directory: string): Promise<ConflictDetails> {
+  return callServer('/api/git/conflict-details', conflictDetailsSchema, { directory, failure: 'Failed to read the conflicts' })
+}

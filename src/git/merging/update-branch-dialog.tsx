@@ -1,0 +1,109 @@
+import { useEffect, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { stopGitChange } from '../api/changes-api'
+import { useBaseBranch } from '../branches/use-base-branch'
+import { fetchBranches } from '../git-state'
+import { useGitStore } from '../git-store'
+import { branchLabel, BranchSelect } from './branch-select'
+import { useConflictsStore } from './conflicts-store'
+import { mergeBranch, rebaseOnto } from './merging-api'
+import { runOperation } from './run-operation'
+
+type UpdateBranchDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
+
+/** Brings the current branch up to date with another one. */
+export function UpdateBranchDialog({ directory, open, onOpenChange }: UpdateBranchDialogProps) {
+  const [isRunning, setRunning] = useState(false)
+  return (
+    <Dialog open={open} onOpenChange={(next) => !isRunning && onOpenChange(next)}>
+      <DialogContent>
+        <UpdateBranchPanel {...{ isRunning, setRunning }} directory={normalizePath(directory)} onDone={() => onOpenChange(false)} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const kinds = [{ kind: 'merge', icon: 'git-merge' }, { kind: 'rebase', icon: 'git-branch' }] as const
+
+type PanelProps = { directory: string; isRunning: boolean; setRunning: (isRunning: boolean) => void; onDone: () => void }
+
+function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelProps) {
+  const { t } = useI18n()
+  const branches = useGitStore((state) => state.directories.get(directory)?.branches)
+  const current = useGitStore((state) => state.directories.get(directory)?.branch) ?? ''
+  const [kind, setKind] = useState<'merge' | 'rebase'>('merge')
+  const [chosen, setChosen] = useState<string | null>(null)
+  const base = useBaseBranch(directory)
+  // The main branch has no base. It follows a branch of the remote.
+  const tracking = branches?.branches[current]?.tracking
+  const target = chosen ?? (base.ref || (tracking ? `remotes/${tracking}` : ''))
+  useEffect(() => void fetchBranches(directory), [directory])
+
+  const shownCurrent = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
+  const label = branchLabel(target)
+  const run = async () => {
+    setRunning(true)
+    const begin = () => (kind === 'merge' ? mergeBranch(directory, target) : rebaseOnto(directory, target))
+    const hasHappened = await runOperation(directory, `${t(`gitView.operation.${kind}`)} ${label}`, begin)
+    setRunning(false)
+    if (!hasHappened) return
+    onDone()
+    if (useConflictsStore.getState().directory !== directory) {
+      toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))
+    }
+  }
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>{t('gitView.branch.updateTitle')}</DialogTitle>
+        <DialogDescription>{t('gitView.branch.updateDescription', { branch: shownCurrent })}</DialogDescription>
+      </DialogHeader>
+      <div role="radiogroup" aria-label={t('gitView.branch.operation')} className="grid gap-2 sm:grid-cols-2">
+        {kinds.map(({ kind: option, icon }) => (
+          <label
+            key={option}
+            className={mergeClassNames(
+              'relative flex cursor-pointer flex-col gap-1 rounded-lg border p-3 hover:bg-hover has-focus-visible:outline-2 has-focus-visible:outline-focus',
+              option === kind && 'border-primary bg-selection hover:bg-selection',
+            )}
+          >
+            <span className="flex items-center gap-1.5 font-medium">
+              <input type="radio" name="kind" className="sr-only" checked={option === kind} disabled={isRunning} onChange={() => setKind(option)} />
+              <Icon name={icon} />
+              {t(`gitView.operation.${option}`)}
+            </span>
+            <span className="text-meta text-muted-foreground">{t(`gitView.branch.${option}Description`)}</span>
+          </label>
+        ))}
+      </div>
+      <div className="grid gap-1.5">
+        <span className="text-meta font-medium text-muted-foreground">
+          {kind === 'merge' ? t('gitView.branch.branchToMergeInto', { branch: shownCurrent }) : t('gitView.branch.branchToRebaseOnto')}
+        </span>
+        <BranchSelect
+          branches={(branches?.all ?? []).filter((name) => name !== current)}
+          value={target}
+          onChange={setChosen}
+          label={t('gitView.branch.selectBranch')}
+          disabled={isRunning}
+        />
+      </div>
+      <DialogFooter>
+        <Button size="sm" variant="outline" onClick={isRunning ? () => void stopGitChange(directory) : onDone}>
+          {t(isRunning ? 'gitView.commit.stop' : 'gitView.common.cancel')}
+        </Button>
+        <Button size="sm" disabled={!target || isRunning} onClick={() => void run()}>
+          {isRunning && <Spinner />}
+          {t(`gitView.operation.${kind}`)}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}

@@ -1,0 +1,63 @@
+import { useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { IconButton } from '../../ui/icon-button'
+import { Icon } from '../../ui/icons/icon'
+import { LateDialog, type LoadView } from '../../ui/late-view'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { BranchPicker } from '../branches/branch-picker'
+import { useCanIntegrate } from '../merging/can-integrate'
+
+type DialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
+
+const loadHistory = () => import('../history/history-dialog').then((module) => module.HistoryDialog)
+const loadStashes = () => import('../stashes/stashes-dialog').then((module) => module.StashesDialog)
+const loadUpdate = () => import('../merging/update-branch-dialog').then((module) => module.UpdateBranchDialog)
+const loadIntegrate = () => import('../merging/integrate-dialog').then((module) => module.IntegrateDialog)
+
+export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'integrate'
+
+/** The branch, and what can be done beside committing. */
+export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (name: GitDialogName) => void }) {
+  const { t } = useI18n()
+  const canIntegrate = useCanIntegrate(directory)
+  return (
+    <header className="flex h-11 shrink-0 items-center gap-1 border-b px-2">
+      <BranchPicker directory={directory} />
+      <span className="flex-1" />
+      <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />
+      <IconButton icon="git-merge" label={t('gitView.graph.title')} onClick={() => onOpen('graph')} />
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <IconButton icon="more-2" label={t('gitView.header.more')} />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onClick={() => onOpen('update')}><Icon name="git-merge" />{t('gitView.branch.updateTitle')}…</DropdownMenuItem>
+          <DropdownMenuItem onClick={() => onOpen('stashes')}><Icon name="archive-stack" />{t('gitView.stashes.title')}…</DropdownMenuItem>
+          {canIntegrate && (
+            <DropdownMenuItem onClick={() => onOpen('integrate')}><Icon name="git-commit" />{t('gitView.integrate.title')}…</DropdownMenuItem>
+          )}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </header>
+  )
+}
+
+/** The dialog that was opened last. It stays on the page while it closes. */
+export function GitDialogs({ directory, name, onClose }: { directory: string; name: GitDialogName | null; onClose: () => void }) {
+  const [shown, setShown] = useState(name)
+  if (name && name !== shown) setShown(name)
+  if (!shown) return null
+  const dialog = (load: LoadView<DialogProps>) => (
+    <LateDialog
+      load={load}
+      props={{ directory, open: name !== null, onOpenChange: (open) => !open && onClose() }}
+      isOpen={name !== null}
+      onFailure={onClose}
+    />
+  )
+  if (shown === 'stashes') return dialog(loadStashes)
+  if (shown === 'update') return dialog(loadUpdate)
+  if (shown === 'integrate') return dialog(loadIntegrate)
+  const props = { directory, mode: shown, open: name !== null, onOpenChange: (open: boolean) => !open && onClose() }
+  return <LateDialog load={loadHistory} props={props} isOpen={name !== null} onFailure={onClose} />
+}

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import type { GitStatus } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isPathWithin } from '../../lib/paths'
+import { useChatsRoot } from '../../sessions/chat-scope'
+import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
+import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { lateView } from '../../ui/late-view'
+import { RepositoryDiscoveryEmptyState } from '../branches/repository-discovery-empty-state'
+import { ChangesList } from '../changes/changes-list'
+import type { ViewedFile } from '../changes/changes-rows'
+import { CommitComposer } from '../changes/commit-composer'
+import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
+import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
+import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
+import { Notice } from './notice'
+import { RetryButton, UnreadableRepository } from './unreadable-repository'
+import { useRepository } from './use-repository'
+
+const RecentHistory = lateView(() => import('./recent-history').then((module) => module.RecentHistory))
+const FileDiffDialog = lateView(() => import('./file-diff-dialog').then((module) => module.FileDiffDialog))
+
+type GitViewProps = Pick<SurfacePlace, 'directory' | 'visible'>
+
+/** The repository that a folder lies in. Nothing that was begun in one folder goes on in another. */
+export function GitView({ directory, visible }: GitViewProps) {
+  return <Repository key={directory} directory={directory} visible={visible} />
+}
+
+function Repository({ directory, visible }: GitViewProps) {
+  const { t } = useI18n()
+  const chatsRoot = useChatsRoot()
+  // A chat without a project has a folder of its own, which nobody sees.
+  const isElsewhere = !directory || isPathWithin(directory, chatsRoot)
+  const isBeingMade = useWorktreeBootstrapStore(({ entries }) => entries.get(directory)?.status === 'pending')
+  const { isGitRepo, status, statusError, changedLines } = useRepository(directory, visible && !isBeingMade && !isElsewhere)
+  const [dialog, setDialog] = useState<GitDialogName | null>(null)
+  const [viewed, setViewed] = useState<ViewedFile | null>(null)
+
+  if (isElsewhere) return <Notice>{t('gitView.empty.selectSessionOrDirectory')}</Notice>
+  if (isBeingMade) return <Notice title={t('gitView.empty.worktreeSetupInProgress')} isBusy>{t('gitView.empty.worktreeSetupDescription')}</Notice>
+  if (isGitRepo === false) return <RepositoryDiscoveryEmptyState directory={directory} />
+  if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
+  if (!status) return <Notice isBusy>{t('gitView.loading.checkingRepository')}</Notice>
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <GitHeader directory={directory} onOpen={setDialog} />
+      <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
+      <InProgressOperationBanner directory={directory} />
+      {statusError && (
+        <p role="alert" className="flex items-center gap-2 border-b bg-warning-background px-3 py-1.5 text-warning">
+          <span className="min-w-0 flex-1 truncate" title={statusError}>{t('gitView.failed.outdated')} {statusError}</span>
+          <RetryButton directory={directory} />
+        </p>
+      )}
+      {status.isClean
+        ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState onOpenStashes={() => setDialog('stashes')} /></div>
+        : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={setViewed} />}
+      {canCommit(status) && <CommitComposer directory={directory} status={status} />}
+      <RecentHistory directory={directory} commit={status.commit} />
+      {viewed && (
+        <FileDiffDialog
+          directory={directory}
+          status={status}
+          changedLines={changedLines}
+          viewed={viewed}
+          onView={setViewed}
+          onClose={() => setViewed(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+/** Steps of a rebase, cherry-pick or revert are committed by going on with it. */
+function canCommit({ isClean, attentionReason }: GitStatus): boolean {
+  return attentionReason === 'merge' || (!isClean && (attentionReason === undefined || attentionReason === 'bisect'))
+}

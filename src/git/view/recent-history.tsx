@@ -1,0 +1,20 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { CommitHistoryList } from '../history/commit-history-list'
+import { useHistory } from '../history/use-history'
+
+/** The commits of all branches, in the room that the changes leave. `commit` is the last one of this branch. */
+export function RecentHistory({ directory, commit }: { directory: string; commit: string | null }) {
+  const { t } = useI18n()
+  const [needed, setNeeded] = useState(0)
+  const history = useHistory(directory, true, needed)
+  const refresh = useEffectEvent(history.refresh)
+  // Somebody has committed in a terminal.
+  useEffect(() => refresh(), [commit])
+  return (
+    <section className="flex min-h-0 flex-[1_1_8rem] flex-col overflow-hidden border-t">
+      <h2 className="shrink-0 px-3 py-1.5 font-medium text-muted-foreground">{t('gitView.history.title')}</h2>
+      <CommitHistoryList directory={directory} history={history} hasGraph onNeed={(count) => setNeeded((known) => Math.max(known, count))} />
+    </section>
+  )
+}

@@ -1,0 +1,33 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { trustGitDirectory } from '../api/changes-api'
+import { fetchStatus } from '../git-state'
+import { Notice } from './notice'
+
+/** Why git can't read it, in git's own words, and the way out. */
+export function UnreadableRepository({ directory, failure }: { directory: string; failure: string }) {
+  const { t } = useI18n()
+  // Git reads no repository of another user: its settings could name programs.
+  const isForeign = failure.includes('dubious ownership')
+  const trust = async () => {
+    const isMeant = await confirmQuestion.ask({
+      title: t('gitView.foreign.title'), message: t('gitView.foreign.message', { directory }), action: t('gitView.foreign.confirm'),
+    })
+    if (isMeant) await trustGitDirectory(directory).catch((error: Error) => toast.error(error.message))
+  }
+  const action = isForeign
+    ? <Button size="sm" variant="outline" onClick={() => void trust()}>{t('gitView.foreign.trust')}</Button>
+    : <RetryButton directory={directory} />
+  return (
+    <Notice title={t('gitView.failed.title')} action={action}>
+      <span className="block font-mono text-meta wrap-anywhere whitespace-pre-wrap select-text">{failure}</span>
+    </Notice>
+  )
+}
+
+export function RetryButton({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  return <Button size="sm" variant="outline" onClick={() => void fetchStatus(directory)}>{t('gitView.failed.retry')}</Button>
+}

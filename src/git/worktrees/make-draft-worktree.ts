@@ -1,0 +1,42 @@
+import { translateNow } from '../../i18n/translate-now'
+import { ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import type { AwaitedWorktree } from '../../sessions/worktrees/awaited-worktree'
+import { useUIStore } from '../../shell/ui-store'
+import { toast } from '../../ui/toast'
+import { createProjectWorktree } from '../create-worktree'
+import { checkIsGitRepository } from '../git-api'
+import { generateWorktreeName } from '../worktree-names'
+import { setWishToMend } from './wish-to-mend'
+
+/** Answers the worktree's folder. */
+export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedWorktree): Promise<string> {
+  const runtime = captureRuntime()
+  const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
+  // The server would say it too, but only after the question whether the project's commands may run.
+  if (!project || !(await checkIsGitRepository(project.path))) {
+    throw new ServerCallError(translateNow('worktree.quick.notRepositoryDescription'), 400, 'NOT_A_REPOSITORY')
+  }
+  runtime.assertCurrent()
+  const setupCommands = await projectSetupCommandsFor(project)
+  runtime.assertCurrent()
+  // Who wished for nothing gets two plain words.
+  const names = wish.mode ? wish : { preferredName: generateWorktreeName() }
+  return (await createProjectWorktree(project, { ...names, setupCommands, requestId })).path
+}
+
+/** What the user has filled in can be taken up again. */
+export function reportFailedWorktree({ projectId, wish }: AwaitedWorktree, error: unknown): void {
+  const isNoRepository = error instanceof ServerCallError && error.code === 'NOT_A_REPOSITORY'
+  const changeAndRetry = () => {
+    setWishToMend(wish)
+    useProjectsStore.getState().setActiveProjectIdOnly(projectId)
+    useUIStore.getState().setNewWorktreeDialogOpen(true)
+  }
+  toast.error(translateNow(isNoRepository ? 'worktree.quick.notRepository' : 'worktree.quick.failed'), {
+    description: error instanceof Error ? error.message : undefined,
+    action: wish.mode && { label: translateNow('session.newWorktree.actions.change'), onClick: changeAndRetry },
+  })
+}

@@ -1,0 +1,172 @@
+import { useEffect, useId, useState, type FormEvent, type ReactNode } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { useDeviceInfo } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { focusChatInput } from '../../sessions/chat-scope'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Input } from '../../ui/input'
+import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { fetchBranches } from '../git-state'
+import { useGitStore } from '../git-store'
+import { startDraftWorktree } from '../quick-worktree'
+import { useWorktreeForm } from './use-worktree-form'
+import { setWishToMend } from './wish-to-mend'
+import { WorktreeBranchPicker } from './worktree-branch-picker'
+
+/** Makes a worktree of the active project, and points the draft of a new session at it. */
+export function NewWorktreeDialog() {
+  const { t } = useI18n()
+  const isOpen = useUIStore((state) => state.isNewWorktreeDialogOpen)
+  const setOpen = useUIStore((state) => state.setNewWorktreeDialogOpen)
+  // The one that was active when the dialog opened: another window may choose another.
+  const [project] = useState(() => useProjectsStore.getState().getActiveProject())
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  useEffect(() => () => setWishToMend(null), [])
+  return (
+    <Dialog open={isOpen} onOpenChange={setOpen}>
+      <DialogContent className="max-w-md">
+        <DialogHeader>
+          <DialogTitle>{t('session.newWorktree.title')}</DialogTitle>
+          <DialogDescription className="text-ui">
+            {project
+              ? t('session.newWorktree.description', { project: project.label ?? projectDisplayName(project.path, home) })
+              : t('session.newWorktree.error.noActiveProject')}
+          </DialogDescription>
+        </DialogHeader>
+        {project && <WorktreeForm project={project} onDone={() => setOpen(false)} />}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): void }) {
+  const { t } = useI18n()
+  const { isMobile } = useDeviceInfo()
+  const { branches, isLoading, failure, retry } = useBranches(project.path)
+  const { form, change, branch, folderAfterBranch, problemOf, check, toWish } = useWorktreeForm(project.path)
+  const [isTouched, setTouched] = useState(false)
+  const [isChecking, setChecking] = useState(false)
+  const [checkFailure, setCheckFailure] = useState<string | null>(null)
+  const all = branches?.all ?? []
+  const lists = {
+    localBranches: all.filter((name) => !name.startsWith('remotes/')),
+    remoteBranches: all.flatMap((name) => (name.startsWith('remotes/') ? name.slice('remotes/'.length) : [])),
+    isLoading, isMobile,
+  }
+  const isNew = form.source === 'new'
+  const current = branches?.current === 'HEAD' ? t('session.newWorktree.currentCommit') : (branches?.current ?? '')
+  const renaming = branch && branch !== form.newBranch.trim() ? t('session.newWorktree.becomes', { name: branch }) : undefined
+  const missing = isTouched && !branch && t('session.newWorktree.error.branchNameRequired')
+
+  async function submit(event: FormEvent): Promise<void> {
+    event.preventDefault()
+    setTouched(true)
+    if (!branch || isChecking) return
+    setChecking(true)
+    setCheckFailure(null)
+    const runtime = captureRuntime()
+    try {
+      const isFine = await check()
+      const { isNewWorktreeDialogOpen: isWanted, closeMainSurfaces, setSessionSwitcherOpen } = useUIStore.getState()
+      if (!isFine || !isWanted || !runtime.isCurrent()) return
+      onDone()
+      closeMainSurfaces()
+      setSessionSwitcherOpen(false)
+      void startDraftWorktree(project, toWish())
+      focusChatInput()
+    } catch (error) {
+      setCheckFailure(error instanceof Error ? error.message : String(error))
+    } finally {
+      setChecking(false)
+    }
+  }
+
+  const base = { title: t('session.newWorktree.baseBranch'), placeholder: current, value: form.baseBranch ?? current }
+  return (
+    <form className="flex min-w-0 flex-col gap-4" onSubmit={(event) => void submit(event)}>
+      <SettingsSegmentedControl
+        aria-label={t('session.newWorktree.source')}
+        value={form.source}
+        options={(['new', 'existing'] as const).map((value) => ({ value, label: t(`session.newWorktree.source.${value}`) }))}
+        onChange={(source) => change({ source })}
+      />
+      {isNew ? (
+        <>
+          <Field label={t('session.newWorktree.branchName')} problem={missing || problemOf('branch')} note={renaming}>
+            {(field) => (
+              <Input {...field} autoFocus dir="ltr" value={form.newBranch} onChange={(event) => change({ newBranch: event.target.value })} />
+            )}
+          </Field>
+          <Field label={base.title}>
+            {({ id }) => <WorktreeBranchPicker id={id} {...lists} {...base} onSelect={({ value }) => change({ baseBranch: value })} />}
+          </Field>
+        </>
+      ) : (
+        <Field label={t('session.newWorktree.branch')} problem={missing || problemOf('branch')}>
+          {(field) => (
+            <WorktreeBranchPicker
+              {...lists}
+              id={field.id}
+              invalid={field['aria-invalid']}
+              describedBy={field['aria-describedby']}
+              title={t('session.newWorktree.branch')}
+              placeholder={t('session.newWorktree.chooseBranch')}
+              value={form.existingBranch}
+              onSelect={({ value }) => change({ existingBranch: value })}
+            />
+          )}
+        </Field>
+      )}
+      <Field label={t('session.newWorktree.folderName')} problem={problemOf('folder')}>
+        {(field) => (
+          <Input
+            {...field}
+            dir="ltr"
+            value={form.folderName ?? folderAfterBranch}
+            placeholder={folderAfterBranch}
+            onChange={(event) => change({ folderName: event.target.value })}
+          />
+        )}
+      </Field>
+      {(failure ?? checkFailure) && (
+        <div role="alert" className="flex items-center gap-2 text-error">
+          <p className="min-w-0 flex-1 wrap-anywhere">{failure ?? checkFailure}</p>
+          {failure && <Button variant="outline" size="sm" onClick={retry}>{t('session.newWorktree.actions.retry')}</Button>}
+        </div>
+      )}
+      <DialogFooter>
+        <Button type="button" variant="ghost" onClick={onDone}>{t('session.newWorktree.actions.cancel')}</Button>
+        <Button type="submit" aria-disabled={isChecking || undefined}>{t('session.newWorktree.actions.create')}</Button>
+      </DialogFooter>
+    </form>
+  )
+}
+
+type FieldAttributes = { id: string; 'aria-invalid': true | undefined; 'aria-describedby': string | undefined }
+type FieldProps = { label: string; problem?: string | false; note?: string; children(attributes: FieldAttributes): ReactNode }
+
+function Field({ label, problem, note, children }: FieldProps) {
+  const id = useId()
+  const text = problem || note
+  return (
+    <div className="flex min-w-0 flex-col gap-1.5">
+      <label htmlFor={id} className="text-muted-foreground">{label}</label>
+      {children({ id, 'aria-invalid': problem ? true : undefined, 'aria-describedby': text ? `${id}-text` : undefined })}
+      <p id={`${id}-text`} role="status" className={`text-meta wrap-anywhere empty:hidden ${problem ? 'text-error' : 'text-muted-foreground'}`}>{text}</p>
+    </div>
+  )
+}
+
+function useBranches(path: string) {
+  const directory = normalizePath(path)
+  const known = useGitStore((state) => state.directories.get(directory))
+  useEffect(() => void fetchBranches(directory), [directory])
+  const { branches, branchesError: failure } = known ?? {}
+  return { branches, failure, isLoading: !branches && !failure, retry: () => void fetchBranches(directory) }
+}

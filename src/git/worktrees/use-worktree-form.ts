@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react'
+import type { ValidateWorktreeRequest, WorktreeProblem } from '../../contract/git-worktrees'
+import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
+import { useDebouncedValue } from '../../ui/use-debounced-value'
+import { sanitizeBranchName } from '../worktree-names'
+import { validateWorktreeCreate } from './worktrees-api'
+import { getWishToMend } from './wish-to-mend'
+
+export type WorktreeForm = {
+  source: 'new' | 'existing'
+  /** As it is typed. */
+  newBranch: string
+  existingBranch: string
+  /** Null: where the main checkout is. */
+  baseBranch: string | null
+  /** Null until the user touches it. */
+  folderName: string | null
+}
+
+const fieldOf = ({ code }: WorktreeProblem) => (code === 'worktree_exists' ? 'folder' : 'branch')
+
+/** What is filled in for a new worktree, and what the server says of it meanwhile. */
+export function useWorktreeForm(directory: string) {
+  const [form, setForm] = useState(() => beginForm(getWishToMend()))
+  const [checked, setChecked] = useState<{ request: string; problems: WorktreeProblem[] }>({ request: '', problems: [] })
+  const branch = form.source === 'new' ? sanitizeBranchName(form.newBranch) : form.existingBranch
+  const folder = form.folderName === null ? '' : sanitizeBranchName(form.folderName)
+  const request: ValidateWorktreeRequest = { mode: form.source, branchName: branch || undefined, worktreeName: folder || undefined }
+  const text = JSON.stringify(request)
+  const settled = useDebouncedValue(text, 200)
+
+  useEffect(() => {
+    const asked = JSON.parse(settled) as ValidateWorktreeRequest
+    if (!asked.branchName && !asked.worktreeName) return undefined
+    const leaving = new AbortController()
+    // What can't be checked now is checked again when the worktree is made.
+    validateWorktreeCreate(directory, asked, leaving.signal)
+      .then((problems) => !leaving.signal.aborted && setChecked({ request: settled, problems }), () => {})
+    return () => leaving.abort()
+  }, [directory, settled])
+
+  const problems = checked.request === text ? checked.problems : []
+  const problemOf = (field: 'branch' | 'folder') => problems.find((problem) => fieldOf(problem) === field)?.message
+  return {
+    form,
+    change: (fields: Partial<WorktreeForm>) => setForm((held) => ({ ...held, ...fields })),
+    branch,
+    /** The folder's name unless the user gives it one. */
+    folderAfterBranch: branch.replace(/^remotes\/[^/]+\//, '').replaceAll('/', '-'),
+    problemOf,
+    /** Answers whether nothing stands in the way. */
+    async check(): Promise<boolean> {
+      const found = await validateWorktreeCreate(directory, request)
+      setChecked({ request: text, problems: found })
+      return found.length === 0
+    },
+    toWish: (): WorktreeWish => ({
+      mode: form.source,
+      ...(form.source === 'new' ? { branchName: branch, startRef: form.baseBranch ?? undefined } : { existingBranch: branch }),
+      worktreeName: folder || undefined,
+    }),
+  }
+}
+
+function beginForm(wish: WorktreeWish | null): WorktreeForm {
+  const { mode = 'new', branchName = '', existingBranch = '', startRef = null, worktreeName = null } = wish ?? {}
+  return { source: mode, newBranch: branchName, existingBranch, baseBranch: startRef, folderName: worktreeName }
+}

@@ -1,0 +1,20 @@
+import { useConfigStore } from '../../config/config-store'
+import { useI18n } from '../../i18n/i18n-provider'
+import { updateDesktopSettings } from '../../runtime/settings/settings-record'
+import { ToggleSwitch } from '../../ui/toggle-switch'
+import { SettingsCardRow } from '../preferences/preference-section'
+
+export function GitmojiRow() {
+  const { t } = useI18n()
+  const isOn = useConfigStore((state) => state.settingsGitmojiEnabled)
+  const label = t('settings.layout.general.git.gitmoji')
+  function change(gitmojiEnabled: boolean): void {
+    useConfigStore.setState({ settingsGitmojiEnabled: gitmojiEnabled })
+    void updateDesktopSettings({ gitmojiEnabled })
+  }
+  return (
+    <SettingsCardRow label={label} description={t('settings.layout.general.git.gitmojiInfo')} settingsItem="git.gitmoji">
+      <ToggleSwitch aria-label={label} checked={isOn} onCheckedChange={change} />
+    </SettingsCardRow>
+  )
+}
