@@ -1,16 +1,8 @@
 import { clsx, type ClassValue } from 'clsx'
-import { extendTailwindMerge } from 'tailwind-merge'
+import { createTailwindMerge } from 'tailwind-merge'
+import { utilities } from './class-groups'
 
-// Utilities whose names come from our own theme: without them "text-meta" would count as a colour, like "text-muted-foreground".
-const merge = extendTailwindMerge({
-  extend: {
-    theme: {
-      text: ['title', 'ui-header', 'ui', 'ui-label', 'meta', 'micro', 'code', 'markdown'],
-      shadow: ['thumb', 'popup', 'dialog'],
-      spacing: ['touch'],
-    },
-  },
-})
+const merge = createTailwindMerge(() => utilities)
 
 /** Joins class names. Of two utilities for the same thing the later one wins, so a caller's classes come last. */
 export function mergeClassNames(...classes: ClassValue[]): string {
