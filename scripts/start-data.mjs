@@ -23,9 +23,12 @@ export function splitStartData() {
     applyToEnvironment: (environment) => environment.name === 'client',
     async buildStart() {
       startFiles = readWithImports(firstScreenRoots)
-      const names = namesIn([...startFiles.values()].join('\n'))
+      const sources = [...startFiles.values()]
+      const names = namesIn(sources.join('\n'))
+      // Many icons are called like other things: "command", "target".
+      const iconNames = namesIn(sources.filter((source) => /icon/i.test(source)).join('\n'))
       texts = split((await runnerImport(textsId, { configFile: false })).module.english, names)
-      icons = split(readIconMarkup(), names)
+      icons = split(readIconMarkup(), iconNames)
     },
     load(id) {
       if (id === textsId) return `export const english = ${JSON.stringify(texts.first)}`

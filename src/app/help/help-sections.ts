@@ -1,5 +1,6 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { isDesktopShell } from '../../runtime/platform'
+import { getActionNameKey } from '../../shell/shortcuts/action-names'
 import {
   findShortcutAction, getPrefixShortcutBinding, getShortcutBinding, type PrefixShortcutActionId, type ShortcutActionId,
   type ShortcutOverrides,
@@ -116,7 +117,9 @@ function describeRow(row: ActionRow | FixedRow, usable: ReadonlySet<string>, ove
     const keys = readFixedKeys(row, usable, overrides)
     return keys ? { icon: row.icon, textKey: row.textKey, keys, isKeptByBrowser: false } : null
   }
-  const { action, icon, textKey = findShortcutAction(action)?.settingsLabelKey } = row
+  const { action, icon } = row
+  const known = findShortcutAction(action)
+  const textKey = row.textKey ?? (known && getActionNameKey(known))
   const binding = getShortcutBinding(action, overrides)
   if (!usable.has(action) || !textKey || binding === '') return null
   const keys = isUnassignedShortcut(binding) ? null : formatShortcutBinding(binding)

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
-import { getShortcutBinding, listUsableShortcutActions, shortcutActionTable } from '../../shell/shortcuts/actions'
+import { getActionNameKey } from '../../shell/shortcuts/action-names'
+import { getShortcutBinding, listUsableShortcutActions, type ShortcutAction, shortcutActionTable } from '../../shell/shortcuts/actions'
 import { findShortcutConflicts, isBrowserReservedBinding } from '../../shell/shortcuts/conflicts'
 import { ShortcutDispatcher } from '../../shell/shortcuts/dispatcher'
 import { KeyCap } from '../../shell/shortcuts/key-cap'
@@ -72,15 +74,20 @@ function TryShortcuts() {
   )
 }
 
+function nameOf(action: ShortcutAction, t: Translate): string {
+  const nameKey = getActionNameKey(action)
+  return nameKey ? t(nameKey) : action.id
+}
+
 function UsableActions() {
   const { t } = useI18n()
   const overrides = useUIStore((state) => state.shortcutOverrides)
   return (
     <ul className="flex flex-col gap-1.5">
-      {listUsableShortcutActions().map(({ id, settingsLabelKey }) => (
-        <li key={id} className="flex items-center justify-between">
-          {settingsLabelKey && t(settingsLabelKey)}
-          <KeyCap>{formatShortcutBinding(getShortcutBinding(id, overrides))}</KeyCap>
+      {listUsableShortcutActions().map((action) => (
+        <li key={action.id} className="flex items-center justify-between">
+          {nameOf(action, t)}
+          <KeyCap>{formatShortcutBinding(getShortcutBinding(action.id, overrides))}</KeyCap>
         </li>
       ))}
     </ul>
@@ -94,10 +101,10 @@ function AllActions() {
       {shortcutActionTable.map(({ category, actions }) => (
         <section key={category} className="mb-5 break-inside-avoid">
           <h3 className="mb-1 font-medium">{t(`settings.morvalen.keyboardShortcuts.category.${category}`)}</h3>
-          {actions.map(({ id, defaultBinding, settingsLabelKey }) => (
-            <div key={id} className="flex min-h-7 items-center justify-between gap-3 text-muted-foreground">
-              {settingsLabelKey ? t(settingsLabelKey) : id}
-              <KeyCap>{formatShortcutBinding(defaultBinding, t('settings.morvalen.keyboardShortcuts.unassigned'))}</KeyCap>
+          {actions.map((action) => (
+            <div key={action.id} className="flex min-h-7 items-center justify-between gap-3 text-muted-foreground">
+              {nameOf(action, t)}
+              <KeyCap>{formatShortcutBinding(action.defaultBinding, t('settings.morvalen.keyboardShortcuts.unassigned'))}</KeyCap>
             </div>
           ))}
         </section>

@@ -1,4 +1,3 @@
-import type { TranslationKey } from '../../i18n/translate'
 import { shortcutActionRegistry } from './action-registry'
 import { unassignedShortcutBinding } from './binding'
 
@@ -74,7 +73,7 @@ export type ShortcutActionId = { [Category in ShortcutCategory]: keyof Categorie
 const fixedActions = ['abort_run', 'cycle_thinking_variant', 'save_file', 'find_in_file'] as const
 const prefixStyleActions = ['switch_session_tab', 'switch_context_surface'] as const
 
-type FixedActionId = (typeof fixedActions)[number]
+export type FixedActionId = (typeof fixedActions)[number]
 export type PrefixShortcutActionId = (typeof prefixStyleActions)[number]
 
 export type ShortcutAction = {
@@ -83,8 +82,6 @@ export type ShortcutAction = {
   defaultBinding: string
   /** Whether the user may choose other keys. */
   customizable: boolean
-  /** The action's name. Fixed actions have none. */
-  settingsLabelKey?: TranslationKey
   /** The binding has only modifiers, and takes a digit with them. */
   prefixStyle?: true
 }
@@ -98,19 +95,13 @@ export const shortcutActionTable: readonly { category: ShortcutCategory; actions
 }))
 
 function createAction(id: ShortcutActionId, category: ShortcutCategory, defaultBinding: string): ShortcutAction {
-  const isFixed = isOneOf(fixedActions, id)
   return {
     id,
     category,
     defaultBinding,
-    customizable: !isFixed,
-    ...(!isFixed && { settingsLabelKey: labelKeyOf(id) }),
+    customizable: !isOneOf(fixedActions, id),
     ...(isOneOf(prefixStyleActions, id) && { prefixStyle: true }),
   }
-}
-
-function labelKeyOf(id: Exclude<ShortcutActionId, FixedActionId>): TranslationKey {
-  return `settings.morvalen.keyboardShortcuts.action.${id}.label`
 }
 
 function isOneOf<Id extends string>(ids: readonly Id[], id: string): id is Id {

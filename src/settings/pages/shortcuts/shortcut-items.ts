@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { SettingsItem } from '../../../shell/settings-pages'
+import { getActionNameKey } from '../../../shell/shortcuts/action-names'
 import { listCustomizableShortcutActions } from '../../../shell/shortcuts/actions'
 
 /** What the page's own search narrows it down to. */
@@ -12,8 +13,9 @@ export const shortcutItem = (actionId: string) => `shortcuts.${actionId}`
 
 export function listShortcutItems(): SettingsItem[] {
   const keywords = 'keyboard shortcuts hotkeys key bindings'
-  const ofActions = listCustomizableShortcutActions().flatMap(({ id, settingsLabelKey }) => {
-    return settingsLabelKey ? [{ id: shortcutItem(id), titleKey: settingsLabelKey, keywords, prepare: showAll }] : []
+  const ofActions = listCustomizableShortcutActions().flatMap((action) => {
+    const titleKey = getActionNameKey(action)
+    return titleKey ? [{ id: shortcutItem(action.id), titleKey, keywords, prepare: showAll }] : []
   })
   return [{ id: allShortcutsItem, titleKey: 'settings.morvalen.keyboardShortcuts.all', keywords }, ...ofActions]
 }

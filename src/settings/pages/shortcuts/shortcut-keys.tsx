@@ -1,5 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { Translate } from '../../../i18n/translate'
+import { getActionNameKey } from '../../../shell/shortcuts/action-names'
 import { getShortcutBinding, type ShortcutAction, type ShortcutOverrides } from '../../../shell/shortcuts/actions'
 import { isUnassignedShortcut } from '../../../shell/shortcuts/binding'
 import { KeyCap } from '../../../shell/shortcuts/key-cap'
@@ -7,7 +8,8 @@ import { formatShortcutBinding, spellShortcutBinding } from '../../../shell/shor
 
 /** Fixed actions have no name of their own; there the keys say enough. */
 export function nameOf(action: ShortcutAction, t: Translate): string {
-  return action.settingsLabelKey ? t(action.settingsLabelKey) : formatShortcutBinding(action.defaultBinding)
+  const nameKey = getActionNameKey(action)
+  return nameKey ? t(nameKey) : formatShortcutBinding(action.defaultBinding)
 }
 
 /** Some actions take a digit together with their keys. */
