@@ -26,6 +26,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     allowedOrigins: [...shellOrigins, ...readOrigins(variables.MORVALEN_ALLOWED_ORIGINS)],
     themeRegistryUrl: readWebAddress(variables, 'MORVALEN_THEME_REGISTRY'),
     pushServiceUrl: readWebAddress(variables, 'MORVALEN_PUSH_SERVICE'),
+    limitServiceUrl: readWebAddress(variables, 'MORVALEN_LIMIT_SERVICE'),
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,

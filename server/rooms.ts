@@ -17,12 +17,15 @@ import { sessionsRoom } from './sessions/routes'
 import { settingsRoom } from './settings/routes'
 import { themesRoom } from './themes/routes'
 import { updatesRoom } from './updates/routes'
+import { limitsRoom } from './usage/limit-routes'
+import { statisticsRoom } from './usage/statistics-routes'
 
 export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
-    updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, openCodeRoom,
+    updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
+    openCodeRoom,
   ],
 }

@@ -49,6 +49,8 @@ export type Environment = {
   themeRegistryUrl: string | null
   /** A push service that may lie in the own network; null: only those on the internet. */
   pushServiceUrl: string | null
+  /** What is asked in place of the providers whose limits people want to see; null: they themselves. */
+  limitServiceUrl: string | null
   /** Where the newest release is described; null: nobody is asked. */
   updateFeedUrl: string | null
   /** The command line that installs it; null: people do that by hand. */

@@ -18,6 +18,7 @@ import '../sidebar/projects/register'
 import '../sidebar/register'
 import { AppFontProvider } from '../theme/app-fonts'
 import { ThemeSystemProvider } from '../theme/theme-system'
+import '../usage/register'
 
 /** The main application. What the stores remember shows at once. */
 export async function mountApplication(apis: RuntimeApis): Promise<void> {

@@ -3,6 +3,7 @@ import { commandPalette } from './en/command-palette'
 import { common } from './en/common'
 import { contextPanel } from './en/context-panel'
 import { contextRail } from './en/context-rail'
+import { contextSidebar } from './en/context-sidebar'
 import { contextUsage } from './en/context-usage'
 import { desktopHostSwitcher } from './en/desktop-host-switcher'
 import { dialog } from './en/dialog'
@@ -41,6 +42,7 @@ import { startup } from './en/startup'
 import { terminalView } from './en/terminal-view'
 import { textarea } from './en/textarea'
 import { updateDialog } from './en/update-dialog'
+import { usageStats } from './en/usage-stats'
 import { worktree } from './en/worktree'
 
 /** Every text of the application in English, by key. A new area of keys joins here. */
@@ -50,6 +52,7 @@ export const english = {
   ...common,
   ...contextPanel,
   ...contextRail,
+  ...contextSidebar,
   ...contextUsage,
   ...desktopHostSwitcher,
   ...dialog,
@@ -88,5 +91,6 @@ export const english = {
   ...terminalView,
   ...textarea,
   ...updateDialog,
+  ...usageStats,
   ...worktree,
 }

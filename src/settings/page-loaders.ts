@@ -89,4 +89,8 @@ export const pageLoaders = {
     loadList: () => import('./agent/snippets/snippets-list').then((module) => module.SnippetsList),
     loadItems: async () => (await import('./agent/snippets/snippet-items')).listSnippetItems(),
   },
+  usage: {
+    load: () => import('../usage/limits/limits-page').then((module) => module.LimitsPage),
+    loadItems: async () => (await import('../usage/limits/items')).limitItems,
+  },
 } satisfies { [Slug in SettingsPageSlug]?: SettingsPage }

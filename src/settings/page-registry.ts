@@ -59,6 +59,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   }),
   page('shortcuts', 'Shortcuts', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
     { isAvailable: (context) => !context.isVSCode && !context.isMobile }),
+  page('usage', 'Usage', 'general', 'bar-chart-2', 'quota, billing, tokens, usage, limits'),
   page('about', 'About', 'general', 'information', 'about, version, updates, release, changelog',
     { isAvailable: outsideEditor }),
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',

@@ -60,6 +60,7 @@ const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
   commands: 'settings.page.commands.title',
   'skills.installed': 'settings.page.skills.title',
   snippets: 'settings.page.snippets.title',
+  usage: 'settings.page.usage.title',
 }
 
 export function getPageTitle(slug: SettingsPageSlug, t: Translate): string {

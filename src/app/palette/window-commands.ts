@@ -112,6 +112,17 @@ const windowCommands: readonly WindowCommand[] = [
     },
   },
   {
+    id: 'open-usage',
+    titleKey: 'commandPalette.item.openUsage',
+    icon: 'bar-chart-2',
+    isSecondary: true,
+    isOffered: (views) => views.hasPage('isUsageStatsPageOpen'),
+    run: () => {
+      ui().setSessionSwitcherOpen(false)
+      ui().setUsageStatsPageOpen(true)
+    },
+  },
+  {
     id: 'restart-opencode',
     titleKey: 'commandPalette.item.restartOpenCode',
     icon: 'restart',

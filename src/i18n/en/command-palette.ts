@@ -50,6 +50,7 @@ export const commandPalette = {
   'commandPalette.item.pinSession': 'Pin or unpin this session',
   'commandPalette.item.copySessionId': 'Copy session ID',
   'commandPalette.item.openArchive': 'Show archived sessions',
+  'commandPalette.item.openUsage': 'Show usage: tokens, cost, tools',
   'commandPalette.item.restartOpenCode': 'Restart OpenCode',
   'commandPalette.item.openProjectActions': 'Project actions…',
 } as const

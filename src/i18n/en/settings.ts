@@ -24,6 +24,7 @@ import { skillsCatalog } from './settings/skills-catalog'
 import { skills } from './settings/skills'
 import { snippets } from './settings/snippets'
 import { themeImport } from './settings/theme-import'
+import { usage } from './settings/usage'
 import { variablesCommand } from './settings/variables-command'
 import { webSearch } from './settings/web-search'
 
@@ -54,6 +55,7 @@ export const settings = {
   ...skills,
   ...snippets,
   ...themeImport,
+  ...usage,
   ...variablesCommand,
   ...webSearch,
   'settings.common.infoAria': 'More information',

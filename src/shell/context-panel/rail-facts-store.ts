@@ -5,14 +5,6 @@ import type { ContextSurfaceMode } from './context-surfaces'
 // What the context rail tells about its surfaces beyond their names. The features that know write it here; until they do,
 // the rail says nothing about it.
 
-export type ContextUsageFacts = {
-  /** Null after a compaction, until the next answer. */
-  usedTokens: number | null
-  limit: number
-  /** In US dollars; 0: not known. */
-  cost: number
-}
-
 export type RailFacts = {
   /** Pull requests are offered once an account of a source host is connected. Null: nobody has looked yet. */
   hasSourceControl: boolean | null
@@ -22,8 +14,6 @@ export type RailFacts = {
   changedFiles: Readonly<Record<string, number>>
   /** How much an extension's surface has to tell. Looking at it takes that away. */
   notices: { readonly [Mode in ContextSurfaceMode]?: number }
-  /** Of the session on screen. */
-  contextUsage: ContextUsageFacts | null
 }
 
 export const useRailFacts = create<RailFacts>()(() => ({
@@ -31,7 +21,6 @@ export const useRailFacts = create<RailFacts>()(() => ({
   looks: {},
   changedFiles: {},
   notices: {},
-  contextUsage: null,
 }))
 
 export function setChangedFiles(directoryKey: string, count: number): void {

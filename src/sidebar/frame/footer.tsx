@@ -33,6 +33,13 @@ const buttons: readonly FooterButton[] = [
     press: (state) => state.setArchivePageOpen(!state.isArchivePageOpen),
   },
   {
+    icon: 'bar-chart-2',
+    labelKey: 'usageStats.openAction',
+    isOffered: ({ pages }) => pages.isUsageStatsPageOpen !== undefined,
+    isPressed: (state) => state.isUsageStatsPageOpen,
+    press: (state) => state.setUsageStatsPageOpen(!state.isUsageStatsPageOpen),
+  },
+  {
     icon: 'command',
     labelKey: 'sessions.sidebar.footer.actions.shortcuts',
     isOffered: () => true,

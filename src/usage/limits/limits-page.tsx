@@ -1,0 +1,54 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { SettingsPageFrame } from '../../settings/kit/page-frame'
+import { useStoredSetting } from '../../settings/pages/use-stored-setting'
+import { SettingsCard } from '../../settings/preferences/preference-section'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { Spinner } from '../../ui/spinner'
+import { refreshLimits, useFreshLimits, useLimitsStore } from './limits-store'
+import { ProviderRow } from './provider-row'
+
+/** How much of their limits the providers leave. */
+export function LimitsPage() {
+  const { t } = useI18n()
+  useFreshLimits()
+  const providers = useLimitsStore((state) => state.providers)
+  const hasFailed = useLimitsStore((state) => state.hasFailed)
+  const isLoading = useLimitsStore((state) => Object.values(state.entries).some((entry) => entry.isLoading))
+  const [display = 'usage', setDisplay] = useStoredSetting('usageDisplayMode')
+  const refresh = () => void refreshLimits(true)
+  const controls = (
+    <>
+      <SettingsSegmentedControl
+        aria-label={t('settings.usage.display.label')}
+        value={display}
+        options={(['usage', 'remaining'] as const).map((value) => ({ value, label: t(`settings.usage.display.${value}`) }))}
+        onChange={setDisplay}
+      />
+      <IconButton
+        icon="refresh"
+        label={t('settings.usage.refresh')}
+        iconClassName={isLoading ? 'animate-spin' : undefined}
+        aria-disabled={isLoading}
+        onClick={refresh}
+      />
+    </>
+  )
+  return (
+    <SettingsPageFrame title={t('settings.page.usage.title')} description={t('settings.page.usage.description')} headerEnd={providers && controls}>
+      {providers && (
+        <SettingsCard settingsItem="usage.limits">
+          {providers.map((provider) => <ProviderRow key={provider.id} provider={provider} showsRest={display === 'remaining'} />)}
+        </SettingsCard>
+      )}
+      {!providers && hasFailed && (
+        <div role="alert" className="flex items-center gap-4 text-muted-foreground">
+          {t('settings.usage.loadFailed')}
+          <Button variant="outline" size="sm" onClick={refresh}>{t('settings.usage.retry')}</Button>
+        </div>
+      )}
+      {!providers && !hasFailed && <Spinner className="size-4 text-muted-foreground" />}
+    </SettingsPageFrame>
+  )
+}

@@ -1,0 +1,109 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { type LimitProvider, limitProviders, type ProviderLimits, providerLimits } from '../../contract/usage'
+import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+
+type ReadLimits = Extract<ProviderLimits, { state: 'read' }>
+
+export type LimitsEntry = {
+  isLoading: boolean
+  /** The last figures. They stay beside a failure. */
+  limits: ReadLimits | null
+  failure: Extract<ProviderLimits, { state: 'failed' }>['reason'] | 'server' | null
+}
+
+type LimitsState = {
+  /** Null until they are listed. */
+  providers: readonly LimitProvider[] | null
+  hasFailed: boolean
+  entries: Readonly<Record<string, LimitsEntry>>
+}
+
+const initial: LimitsState = { providers: null, hasFailed: false, entries: {} }
+
+export const useLimitsStore = create<LimitsState>()(() => initial)
+
+const nothingYet: LimitsEntry = { isLoading: false, limits: null, failure: null }
+
+function change(id: string, entry: Partial<LimitsEntry>): void {
+  useLimitsStore.setState(({ entries }) => ({ entries: { ...entries, [id]: { ...nothingYet, ...entries[id], ...entry } } }))
+}
+
+/** Those that can be asked come first. Later on none moves while somebody works on it. */
+function arrange(listed: readonly LimitProvider[]): readonly LimitProvider[] {
+  const held = useLimitsStore.getState().providers
+  if (held) return held.flatMap(({ id }) => listed.find((provider) => provider.id === id) ?? [])
+  return listed.toSorted((one, other) => Number(other.source !== null) - Number(one.source !== null))
+}
+
+/** A browser has few connections to a server, and the chat needs them, too. */
+const sideBySide = 2
+const refreshTime = 180_000
+
+/** By provider. What an earlier one brings is that of another key. */
+const lastReadings = new Map<string, object>()
+
+async function readLimits(id: string, isFresh: boolean): Promise<void> {
+  if (useLimitsStore.getState().entries[id]?.isLoading) return
+  const runtime = captureRuntime()
+  const reading = {}
+  lastReadings.set(id, reading)
+  change(id, { isLoading: true })
+  const query = isFresh ? { fresh: 'true' } : undefined
+  const result = await callServer(`/api/quota/${encodeURIComponent(id)}`, providerLimits, { query, failure: '' }).catch(() => null)
+  if (!runtime.isCurrent() || lastReadings.get(id) !== reading) return
+  if (result?.state === 'read') change(id, { isLoading: false, limits: result, failure: null })
+  else if (result?.state === 'missing') change(id, nothingYet)
+  else change(id, { isLoading: false, failure: result?.reason ?? 'server' })
+}
+
+/** Asks only the server: which providers there are, and which it has a key for. */
+export async function listLimitProviders(): Promise<readonly LimitProvider[]> {
+  const runtime = captureRuntime()
+  const listed = await callServer('/api/quota', limitProviders, { failure: '' }).catch(() => null)
+  if (!runtime.isCurrent()) return []
+  useLimitsStore.setState(listed ? { providers: arrange(listed.providers), hasFailed: false } : { hasFailed: true })
+  return listed?.providers ?? []
+}
+
+/** Asks those providers that can be asked. `isFresh`: not what the server still remembers. */
+export async function refreshLimits(isFresh: boolean): Promise<void> {
+  const runtime = captureRuntime()
+  const ids = (await listLimitProviders()).flatMap(({ id, source }) => (source ? id : [])).values()
+  await Promise.all(Array.from({ length: sideBySide }, async () => {
+    for (const id of ids) if (runtime.isCurrent()) await readLimits(id, isFresh)
+  }))
+}
+
+/** Null: what was given before is forgotten. Rejects when the server doesn't have the change. */
+export async function changeAccess(id: string, access: { key: string } | { signIn: true } | null): Promise<void> {
+  const runtime = captureRuntime()
+  const call = { method: access ? 'PUT' : 'DELETE', body: access ?? undefined, failure: '' }
+  const { providers } = await callServer(`/api/quota/${encodeURIComponent(id)}/access`, limitProviders, call)
+  if (!runtime.isCurrent()) return
+  useLimitsStore.setState({ providers: arrange(providers) })
+  // Figures of another account would be wrong from here on.
+  lastReadings.delete(id)
+  change(id, nothingYet)
+  if (providers.some((provider) => provider.id === id && provider.source)) await readLimits(id, true)
+}
+
+/** Keeps the limits as they are while somebody looks at them. */
+export function useFreshLimits(): void {
+  useEffect(() => {
+    const refresh = () => {
+      if (document.visibilityState === 'visible') void refreshLimits(false)
+    }
+    refresh()
+    const timer = setInterval(refresh, refreshTime)
+    document.addEventListener('visibilitychange', refresh)
+    return () => {
+      clearInterval(timer)
+      document.removeEventListener('visibilitychange', refresh)
+    }
+  }, [])
+}
+
+registerRuntimeReset('quota', () => useLimitsStore.setState(initial))

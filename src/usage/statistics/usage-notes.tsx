@@ -1,0 +1,21 @@
+import type { UsageStats } from '../../contract/usage'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { TranslationKey } from '../../i18n/translate'
+import { useFormats } from './use-formats'
+
+/** Where the figures come from, and what they lack. */
+export function UsageNotes({ stats: { total, unread } }: { stats: UsageStats }) {
+  const { t } = useI18n()
+  const { integer } = useFormats()
+  const note = (count: number, single: TranslationKey, plural: TranslationKey) => {
+    return count > 0 && ` ${t(count === 1 ? single : plural, { count: integer(count) })}`
+  }
+  return (
+    <p className="text-meta text-muted-foreground">
+      {t('usageStats.note.source')}
+      {note(total.withoutCost, 'usageStats.note.withoutCostSingle', 'usageStats.note.withoutCostPlural')}
+      {note(total.withoutTokens, 'usageStats.note.withoutTokensSingle', 'usageStats.note.withoutTokensPlural')}
+      {unread > 0 && <span className="text-warning">{note(unread, 'usageStats.note.unreadSingle', 'usageStats.note.unreadPlural')}</span>}
+    </p>
+  )
+}
