@@ -28,7 +28,8 @@ export const Checkbox = memo(function Checkbox(props: CheckboxProps) {
         disabled={disabled}
         indeterminate={indeterminate}
         aria-label={ariaLabel}
-        tabIndex={tabIndex}
+        // One that isn't defined would take its own away.
+        {...(tabIndex !== undefined && { tabIndex })}
         className={mergeClassNames(
           'mv-touch-target grid size-3.5 shrink-0 place-items-center rounded-sm border',
           isActive
