@@ -14,7 +14,7 @@ test('two windows keep their different unsaved texts of one file, over a reload 
   await openWindow(page)
   await page.getByRole('button', { name: 'Choose a project' }).click()
   await page.getByRole('option', { name: 'harbor' }).click()
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).click()
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
   await page.getByRole('treeitem', { name: 'shared.txt' }).dblclick()
   await expect(editor(page)).toHaveText('base')
   const other = await context.newPage()

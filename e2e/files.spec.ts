@@ -13,7 +13,7 @@ const row = (page: Page, name: string) => page.getByRole('treeitem', { name })
 async function openFiles(page: Page, { agent }: Workspace): Promise<string> {
   const session = await agent.createSession()
   await openWindow(page, session)
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).click()
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
   return session
 }
 
@@ -133,4 +133,20 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await page.keyboard.press('Enter')
   await expect(editorOf(page, 'boats.ts')).toBeFocused()
   expect(requests.filter((host) => host !== 'localhost')).toEqual([])
+})
+
+test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\nconst two = 2\nconst three = 3\n')
+  await openFiles(page, workspace)
+  await page.getByRole('tree').focus()
+  await page.keyboard.type('boats')
+  await page.keyboard.press('Enter')
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Shift+End')
+  await page.keyboard.press('ControlOrMeta+l')
+  await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeFocused()
+  await page.keyboard.type('What is it?')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('boats.ts, line 2')).toBeVisible()
 })

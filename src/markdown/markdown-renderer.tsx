@@ -146,6 +146,8 @@ export type SimpleMarkdownRendererProps = {
   enableFileReferences?: boolean
   /** HTML in the text takes effect, as far as that is safe. */
   allowRawHtml?: boolean
+  /** More of the text is about to come. */
+  isGrowing?: boolean
 }
 
 const FrontmatterProperties = lazy(async () => ({ default: (await import('./parsing/frontmatter')).FrontmatterProperties }))
@@ -161,6 +163,7 @@ export function SimpleMarkdownRenderer({
   allowMermaidWheelEvents = false,
   enableFileReferences = true,
   allowRawHtml = false,
+  isGrowing = false,
 }: SimpleMarkdownRendererProps) {
   const containerRef = useRef<HTMLDivElement>(null)
   const contentRef = useRef<HTMLDivElement>(null)
@@ -184,12 +187,12 @@ export function SimpleMarkdownRenderer({
   useVideoRetry(containerRef)
   useRenderedMarkdownBlocks(contentRef, {
     text: body,
-    streaming: false,
+    streaming: isGrowing,
     imageMode: 'local',
     rawHtml: allowRawHtml ? 'sanitize' : 'escape',
     context: useMarkdownDecorationContext(theme, undefined, mermaidControls),
     domCacheKey: null,
-    tableLayoutSettled: true,
+    tableLayoutSettled: !isGrowing,
   })
 
   return (

@@ -1,4 +1,5 @@
 import { completePartialText } from './parsing/complete-partial-text'
+import { joinOpenHtml } from './parsing/join-open-html'
 import type { RawHtmlMode } from './parsing/markdown-parser'
 import {
   addUsedLinks, extendSegmentation, linksOf, type MarkdownSegment, type MarkdownSegmentation, segmentMarkdown,
@@ -22,14 +23,13 @@ export type MarkdownBlockPlan = {
 export const longestHighlightedOpenFence = 5_000
 
 export function planMarkdownBlocks(text: string, live: boolean, rawHtml: RawHtmlMode = 'escape'): MarkdownBlockPlan[] {
-  if (!live && rawHtml === 'sanitize') return [planWhole(text)]
   const segmentation = live ? segmentGrowingText(text) : segmentMarkdown(text)
   if (segmentation?.kind !== 'blocks') {
     if (segmentation?.plainText) return [{ ...planWhole(text, live), plainText: true }]
     return [live ? { ...planWhole(text, live), src: completePartialText(text) } : planWhole(text)]
   }
-  const { segments } = segmentation
-  const links = linksOf(segments)
+  const links = linksOf(segmentation.segments)
+  const segments = rawHtml === 'sanitize' ? joinOpenHtml(text, segmentation.segments) : segmentation.segments
   return segments.map((segment, index) => {
     const raw = text.slice(segment.start, segment.end)
     if (live && index === segments.length - 1) return planLiveBlock(raw, segment, links)

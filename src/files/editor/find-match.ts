@@ -1,5 +1,5 @@
 import { findNext, findPrevious, getSearchQuery, SearchQuery } from '@codemirror/search'
-import type { Command, EditorView } from '@codemirror/view'
+import { type Command, EditorView } from '@codemirror/view'
 import { longestColoredText } from './file-language'
 
 // The library compares texts letter by letter, which takes seconds in a long file; a regular expression finds the same at once.
@@ -25,6 +25,19 @@ export const findPreviousMatch: Command = (view) => {
   if (end === null) return false
   view.dispatch({ selection: { anchor: end } })
   return findPrevious(view)
+}
+
+/** While a query is typed: a longer one may still fit the match that the shorter one has found. */
+export function showFirstMatch(view: EditorView): void {
+  const { from } = view.state.selection.main
+  const query = getSearchQuery(view.state)
+  if (!query.search || !query.valid) return
+  const quickest = quickQueryFor(view) ?? query
+  const next = quickest.getCursor(view.state, from).next()
+  const match = next.done ? quickest.getCursor(view.state).next() : next
+  if (match.done) return
+  const { from: anchor, to: head } = match.value
+  view.dispatch({ selection: { anchor, head }, effects: EditorView.scrollIntoView(anchor, { y: 'nearest', yMargin: 48 }) })
 }
 
 function findLastEnd({ state }: EditorView, query: SearchQuery, from: number, to: number): number | null {

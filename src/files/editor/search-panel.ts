@@ -1,7 +1,7 @@
 import { closeSearchPanel, getSearchQuery, replaceAll, replaceNext, SearchQuery, selectMatches, setSearchQuery } from '@codemirror/search'
 import { type Command, type EditorView, type Panel, runScopeHandlers, type ViewUpdate } from '@codemirror/view'
 import { isImeComposing } from '../../ui/ime-composing'
-import { findNextMatch, findPreviousMatch } from './find-match'
+import { findNextMatch, findPreviousMatch, showFirstMatch } from './find-match'
 import { countMatches } from './match-counter'
 import { createElement, createField, createIconButton, createTextButton, createToggle } from './panel-elements'
 
@@ -72,7 +72,10 @@ export function createSearchPanel(view: EditorView): Panel {
     }, countingDelay)
   }
 
-  searchField.addEventListener('input', () => commit())
+  searchField.addEventListener('input', () => {
+    commit()
+    showFirstMatch(view)
+  })
   replaceField.addEventListener('input', () => commit())
   for (const [name, toggle] of Object.entries(options)) {
     toggle.addEventListener('click', () => commit({ [name]: !query[name as keyof typeof options] }))

@@ -60,7 +60,12 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
     root,
     files,
     toggle: (path) => useFilesViewTabsStore.getState().toggleExpandedPath(root, path),
-    select: ({ path }, { pin = false } = {}) => useUIStore.getState().openContextFile(root, path, { preview: !pin }),
+    select({ path }, { pin = false } = {}) {
+      const { openContextFile, setPendingFileNavigation } = useUIStore.getState()
+      openContextFile(root, path, { preview: !pin })
+      // Whoever opens it for good wants to write or scroll in it.
+      if (pin) setPendingFileNavigation({ path })
+    },
     refresh,
     refreshAll() {
       refreshMarks()

@@ -25,6 +25,8 @@ type FileToolbarProps = {
   /** Null while the user has something else to decide. */
   onSave: (() => void) | null
   isSaving: boolean
+  /** Null while nothing is selected. */
+  onQuote: (() => void) | null
 }
 
 const aidButtons = {
@@ -35,7 +37,7 @@ const aidButtons = {
 
 /** The row above a file: where it lies, and what can be done with it. */
 export function FileToolbar(props: FileToolbarProps) {
-  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave } = props
+  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote } = props
   const { t } = useI18n()
   return (
     <div className="flex min-h-9 shrink-0 items-center gap-1 border-b ps-3 pe-2">
@@ -43,6 +45,9 @@ export function FileToolbar(props: FileToolbarProps) {
       {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground">{t('filesView.state.unsaved')}</span>}
       {isUnsaved && onSave && (
         <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
+      )}
+      {onQuote && (
+        <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} className="size-6" iconClassName="size-3.5" onClick={onQuote} />
       )}
       {aids.map((name) => (
         <IconButton

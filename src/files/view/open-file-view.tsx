@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, useEffect, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -22,6 +22,7 @@ import { TextPreview } from './text-preview'
 import { useFileMode } from './use-file-mode'
 import { useFollowedDisk } from './use-followed-disk'
 import { useIsUnsaved } from './use-is-unsaved'
+import { useRequestedFocus } from './use-requested-focus'
 import './view.css'
 
 /** One file, from its first look to its last. Behind another one it keeps its editor and rests. */
@@ -38,11 +39,15 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const [mode, setMode] = useFileMode(path, file)
   const [aid, setAid] = useState<FileAid | null>(null)
   const [findRequests, setFindRequests] = useState(0)
+  const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
+  const noteQuotable = useCallback((quote: (() => void) | null) => setQuotable(quote && { quote }), [])
   const [preview, setPreview] = useState<HTMLElement | null>(null)
   const isText = status === 'text'
   const isEditing = isText && mode === 'edit'
   // A page shows itself in a frame, and the others are no text to be read.
   const isReadable = isText && mode === 'preview' && form === 'markdown'
+  const sectionRef = useRef<HTMLElement>(null)
+  useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
   useFollowedDisk(file, visible)
   useEffect(() => {
     return visible ? registerCloseTabHandler(() => useUIStore.getState().closeContextFile(directory, path)) : undefined
@@ -65,15 +70,18 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       ? { save_file: () => void file.save(), open_go_to_line: () => openAid('line'), open_document_symbols: () => openAid('symbols') }
       : {},
   )
-  const takeKey = (event: KeyboardEvent) => {
+  /** Elsewhere in the window these keys search the chat. */
+  const findInFile = (event: globalThis.KeyboardEvent) => {
     const binding = getShortcutBinding('find_in_file', useUIStore.getState().shortcutOverrides)
-    // Elsewhere in the window these keys search the chat.
-    if (!event.defaultPrevented && (isEditing || isReadable) && matchesShortcut(event.nativeEvent, binding)) {
-      event.preventDefault()
-      changeAid('find')
-    }
+    if (event.defaultPrevented || !(isEditing || isReadable) || !matchesShortcut(event, binding)) return
+    event.preventDefault()
+    changeAid('find')
+  }
+  useTreeKey(visible, findInFile)
+  const takeKey = (event: KeyboardEvent) => {
+    findInFile(event.nativeEvent)
     // A key that the editor has used is no shortcut as well.
-    if (event.defaultPrevented) event.stopPropagation()
+    if (event.nativeEvent.defaultPrevented) event.stopPropagation()
   }
   const saveWhenLeft = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (!currentTarget.contains(relatedTarget)) void file.saveUnasked()
@@ -83,6 +91,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const aids = isEditing ? editorAids : isReadable ? (['find'] as const) : []
   return (
     <section
+      ref={sectionRef}
       aria-label={pathBaseName(path)}
       hidden={!visible}
       className="relative flex min-h-0 min-w-0 grow flex-col"
@@ -96,6 +105,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         onModeChange={changeMode}
         onAidChange={changeAid}
         onSave={obstacle ? null : () => void file.save()}
+        onQuote={quotable?.quote ?? null}
         {...{ aids, aid, isUnsaved, isSaving }}
       />
       {isText && obstacle && isUnsaved && <SaveObstacleNotice file={file} obstacle={obstacle} />}
@@ -109,7 +119,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
       {status === 'bytes' && <BytesPreview {...{ path, directory, version }} />}
       {isEditing && (
-        <TextEditor readOnly={!isUtf8} onAidChange={changeAid} {...{ path, file, visible, aid }} />
+        <TextEditor readOnly={!isUtf8} onAidChange={changeAid} onQuotable={noteQuotable} {...{ path, directory, file, visible, aid }} />
       )}
       {isText && mode === 'preview' && form && (
         <div className="relative flex min-h-0 grow flex-col">
@@ -123,4 +133,19 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       )}
     </section>
   )
+}
+
+/** Whoever has chosen the file in the tree looks at the file: some keys are meant for it. */
+function useTreeKey(isListening: boolean, take: (event: globalThis.KeyboardEvent) => void): void {
+  const takeLatest = useEffectEvent(take)
+  useEffect(() => {
+    if (!isListening) return
+    const listener = (event: globalThis.KeyboardEvent) => {
+      if (!(event.target instanceof Element) || !event.target.closest('[data-file-tree]')) return
+      takeLatest(event)
+      if (event.defaultPrevented) event.stopPropagation()
+    }
+    document.addEventListener('keydown', listener, { capture: true })
+    return () => document.removeEventListener('keydown', listener, { capture: true })
+  }, [isListening])
 }

@@ -1,45 +1,57 @@
-import { Prec } from '@codemirror/state'
-import { EditorView, keymap } from '@codemirror/view'
+import { type Extension, Prec } from '@codemirror/state'
+import { EditorView, highlightActiveLineGutter, keymap, type ViewUpdate } from '@codemirror/view'
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { fileExtension } from '../../lib/file-kinds'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
-import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { getShortcutBinding, type ShortcutActionId } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useUIStore } from '../../shell/ui-store'
+import { isTyping } from '../../ui/typing'
 import { CodeEditor } from '../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../editor/file-language'
 import { DocumentSymbolPicker } from './document-symbol-picker'
 import { noteEditorPlace, restoreEditorPlace } from './editor-places'
 import { folding } from './folding'
+import { gitGutter } from './git-gutter'
 import { GoToLineBox } from './go-to-line-box'
 import type { OpenFile } from './open-file'
+import { quoteSelectedLines } from './quote-lines'
 import { offsetOfPlace, showPlace } from './show-place'
+import { useGitGutter } from './use-git-gutter'
 
-/** The way back to the chat. The editor would have another use for its keys. */
-const leaving = Prec.highest(
-  keymap.of([{
-    any: (_view, event) =>
-      matchesShortcut(event, getShortcutBinding('focus_input', useUIStore.getState().shortcutOverrides)) &&
-      shortcutActionRegistry.invoke('focus_input'),
-  }]),
-)
+const isShortcut = (event: KeyboardEvent, name: ShortcutActionId) =>
+  matchesShortcut(event, getShortcutBinding(name, useUIStore.getState().shortcutOverrides))
+
+/** The ways back to the chat. The editor would have another use for their keys. */
+function leaving(quote: (view: EditorView) => boolean): Extension {
+  return Prec.highest(
+    keymap.of([{
+      any: (view, event) =>
+        (isShortcut(event, 'add_selection_to_chat') && quote(view)) ||
+        (isShortcut(event, 'focus_input') && shortcutActionRegistry.invoke('focus_input')),
+    }]),
+  )
+}
 
 /** What helps to find a place, one at a time. */
 export type FileAid = 'find' | 'line' | 'symbols'
 
 type TextEditorProps = {
   path: string
+  directory: string
   file: OpenFile
   readOnly: boolean
   visible: boolean
   aid: FileAid | null
   onAidChange: (aid: FileAid | null) => void
+  /** Gets what takes the selected text into the next message; null while nothing is selected. */
+  onQuotable: (quote: (() => void) | null) => void
 }
 
-export function TextEditor({ path, file, readOnly, visible, aid, onAidChange }: TextEditorProps) {
+export function TextEditor({ path, directory, file, readOnly, visible, aid, onAidChange, onQuotable }: TextEditorProps) {
   const text = useStore(file.store, (state) => state.text)
   const [view, setView] = useState<EditorView | null>(null)
   const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
@@ -47,16 +59,26 @@ export function TextEditor({ path, file, readOnly, visible, aid, onAidChange }: 
   const isSmall = text.length <= longestColoredText
   // Prose has a line for each paragraph.
   const isProse = isSmall && ['md', 'markdown', 'txt'].includes(fileExtension(path))
+  const quoting = useMemo(() => {
+    const quote = (quoted: EditorView) => quoteSelectedLines(quoted, path, directory)
+    const tell = ({ startState, state, view: changed }: ViewUpdate) => {
+      const { empty } = state.selection.main
+      if (empty !== startState.selection.main.empty) onQuotable(empty ? null : () => void quote(changed))
+    }
+    return [leaving(quote), EditorView.updateListener.of(tell)]
+  }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [leaving, language, isSmall ? folding : [], isProse ? EditorView.lineWrapping : []],
-    [language, isSmall, isProse],
+    () => [quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding] : [], isProse ? EditorView.lineWrapping : []],
+    [quoting, language, isSmall, isProse],
   )
+  useEffect(() => () => onQuotable(null), [onQuotable])
 
   // Noted while the editor still has its size.
   useLayoutEffect(() => {
     return view && visible ? () => noteEditorPlace(path, view) : undefined
   }, [path, view, visible])
   useRequestedPlace({ path, file, view, visible })
+  useGitGutter(isSmall && visible ? view : null, { path, directory, file })
 
   return (
     <div className="relative min-h-0 grow">
@@ -103,8 +125,9 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
   }, [isWanted, place, file])
   useEffect(() => {
     if (!isWanted || checkedPlace !== place) return
-    showPlace(view, offsetOfPlace(view, place.line ?? 1, place.column ?? 1))
-    view.focus()
+    if (place.line) showPlace(view, offsetOfPlace(view, place.line, place.column ?? 1))
+    // Whoever has begun to write somewhere else meanwhile goes on doing so.
+    if (!isTyping()) view.focus()
     useUIStore.getState().setPendingFileNavigation(null)
   }, [isWanted, checkedPlace, place, view])
 }

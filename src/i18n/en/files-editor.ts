@@ -17,8 +17,8 @@ export const filesEditor = {
   'codeEditor.search.close': 'Close',
   'codeEditor.vim.writeElsewhere': 'Only ":w" without a name is possible here: it saves this file.',
 
-  'filesView.artifact.binary.description': 'This file is not text and has no preview.',
-  'filesView.artifact.binary.descriptionWithType': '{extension} files are not text and have no preview.',
+  'filesView.artifact.binary.description': 'This file can’t be shown as text.',
+  'filesView.artifact.binary.descriptionWithType': 'This {extension} file can’t be shown as text.',
   'filesView.artifact.font.loadFailed': 'This font could not be read.',
   'filesView.artifact.font.sample': 'The quick brown fox jumps over the lazy dog',
   'filesView.artifact.media.unplayable': 'This browser cannot play the file.',

@@ -31,9 +31,12 @@ export function TabList(props: TabListProps) {
 
   useScrollShadow(listRef, { orientation: 'horizontal', offset: 1, isEnabled: isScrollable })
   useEffect(() => {
-    if (!isScrollable) return
-    const frame = requestAnimationFrame(() => showTab(listRef.current, activeId))
-    return () => cancelAnimationFrame(frame)
+    const list = listRef.current
+    if (!isScrollable || !list) return
+    // Tells of the size at once, and again when there is less room.
+    const resizes = new ResizeObserver(() => showTab(list, activeId))
+    resizes.observe(list)
+    return () => resizes.disconnect()
   }, [listRef, activeId, isScrollable, ids.length])
 
   return (

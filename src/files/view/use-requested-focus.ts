@@ -1,0 +1,14 @@
+import { type RefObject, useEffect } from 'react'
+import { normalizePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
+import { isTyping } from '../../ui/typing'
+
+/** Somebody has opened the file to use it. Where it is no text to be edited, its preview gets the focus, for the keys that scroll. */
+export function useRequestedFocus(path: string, isShown: boolean, sectionRef: RefObject<HTMLElement | null>): void {
+  const isWanted = useUIStore(({ pendingFileNavigation: place }) => place !== null && !place.line && normalizePath(place.path) === path)
+  useEffect(() => {
+    if (!isWanted || !isShown) return
+    useUIStore.getState().setPendingFileNavigation(null)
+    if (!isTyping()) sectionRef.current?.querySelector<HTMLElement>('[role="region"][tabindex="0"]')?.focus({ preventScroll: true })
+  }, [isWanted, isShown, sectionRef])
+}
