@@ -108,10 +108,10 @@ test('the end is followed until the reader turns back, and then nothing moves th
   // Selecting text is reading too.
   await transcript(page).getByText('Then it cools.').last().evaluate((text) => getSelection()!.selectAllChildren(text))
   await expect(toLatest(page)).toBeVisible()
-  await expect(page.getByText('Working', { exact: true })).toBeAttached()
+  await expect(page.locator('[aria-live=polite]').getByText('Working', { exact: true })).toBeAttached()
   await agent.client.session.interrupt({ sessionID: session })
   await expect(page.getByRole('status', { name: /is composing/ })).toBeHidden()
-  await expect(page.getByText('Stopped', { exact: true })).toBeAttached()
+  await expect(page.locator('[aria-live=polite]').getByText('Stopped', { exact: true })).toBeAttached()
 })
 
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {

@@ -3,12 +3,12 @@ import { enterMessageReveal } from '../sessions/open-session-target'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { sessionIdOfTab } from '../shell/context-panel/context-panel-tabs'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
-import { registerChat } from '../shell/layout-views'
+import { registerChat, registerWorkStatus } from '../shell/layout-views'
 import { enterMessageSearch } from '../shell/message-search'
 import { fullEditor } from './editor/full-editor'
-import { messageSearch } from './search/search-messages'
 import { useUIStore } from '../shell/ui-store'
 import { registerSessionForgetting } from '../sync/forget-session'
+import { lateModule } from '../ui/late-module'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 import { loadFloatingPanels, loadTranscript } from './session-views'
 import { revealSessionMessage } from './transcript/reveal-message'
@@ -25,6 +25,7 @@ async function loadMainChat() {
 }
 
 registerChat({ load: loadMainChat, sessionViews: [loadTranscript, loadFloatingPanels] })
+registerWorkStatus({ load: () => import('./work-status/work-status-panel').then((module) => module.WorkStatusPanel) })
 registerContextSurface('chat', {
   load: loadChatPane,
   props: ({ directory, tab, visible }) => ({
@@ -44,4 +45,5 @@ enterMessageReveal(revealSessionMessage)
 shortcutActionRegistry.register('add_selection_to_chat', () => {
   void import('./quotes/add-selection-to-chat').then((module) => module.addSelectionToChat({ focusWhenEmpty: false }))
 })
-enterMessageSearch(messageSearch)
+// Nobody searches before the start is over.
+lateModule(() => import('./search/search-messages').then((module) => enterMessageSearch(module.messageSearch)))

@@ -32,6 +32,8 @@ export type LayoutViews = {
   chat: LoadView<ChatPaneProps> | null
   /** What the chat fetches by itself to show a session. The screen of a new one does without. */
   sessionViews: readonly LoadAnyView[]
+  /** What tells about the session beside its chat. */
+  workStatus: LoadView | null
   /** Pages that take the place of the chat, by the field of the interface store that opens them. */
   pages: { [Page in keyof MainSurfaces]?: LoadView }
   settings: LoadView<SettingsScreenProps> | null
@@ -45,6 +47,7 @@ export const useLayoutViews = create<LayoutViews>()(() => ({
   sidebar: null,
   chat: null,
   sessionViews: [],
+  workStatus: null,
   pages: {},
   settings: null,
   dialogs: [],
@@ -63,6 +66,10 @@ export function registerSidebar({ load }: { load: LoadView }): void {
 
 export function registerChat({ load, sessionViews }: { load: LoadView<ChatPaneProps>; sessionViews: readonly LoadAnyView[] }): void {
   enter({ chat: load, sessionViews })
+}
+
+export function registerWorkStatus({ load }: { load: LoadView }): void {
+  enter({ workStatus: load })
 }
 
 export function registerFullPage(page: keyof MainSurfaces, { load }: { load: LoadView }): void {

@@ -12,6 +12,7 @@ import { getSelectionOffer } from '../../shell/shortcuts/selection-offer'
 import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
+import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { createChatInputRedirect } from './chat-input-redirect'
@@ -138,7 +139,7 @@ function closePanel(event: KeyboardEvent): boolean {
   const ui = useUIStore.getState()
   if (ui.isPromptNavigatorPanelOpen) ui.setPromptNavigatorPanelOpen(false)
   else if (ui.isSettingsDialogOpen && useLayoutViews.getState().settings) void leaveForms(() => ui.setSettingsDialogOpen(false))
-  else return false
+  else return hideFloatingWorkStatus()
   return true
 }
 

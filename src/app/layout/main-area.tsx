@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
 import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -6,6 +6,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
 import { useLayoutStore } from './layout-store'
+import { useWorkStatusRoom, WorkStatusPlace } from './work-status-place'
 
 /** The chat, or a page in its place. The chat stays as it is below a page, with its scroll position and its draft. */
 export function MainArea() {
@@ -18,15 +19,20 @@ export function MainArea() {
   // Each opening of the archive begins with its own search.
   const archiveOpenings = useUIStore((state) => state.archivePageOpenCount)
 
+  const areaRef = useRef<HTMLDivElement>(null)
   const isCovered = loadPage !== null
+  useWorkStatusRoom(areaRef)
   useLayoutEffect(() => useLayoutStore.setState({ isChatCovered: isCovered }), [isCovered])
 
   return (
     <main data-page-scroll-lock="true" className="relative min-h-0 flex-1 overflow-clip">
-      <div inert={isCovered} className={mergeClassNames('absolute inset-0 flex flex-col', isCovered && 'mv-resting-surface')}>
-        <ErrorBoundary>
-          {loadChat && <LateView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
-        </ErrorBoundary>
+      <div ref={areaRef} inert={isCovered} className={mergeClassNames('absolute inset-0 flex', isCovered && 'mv-resting-surface')}>
+        <div className="relative flex min-w-0 flex-1 flex-col">
+          <ErrorBoundary>
+            {loadChat && <LateView load={loadChat} props={{ active: !isCovered && !isInSettings }} />}
+          </ErrorBoundary>
+        </div>
+        <WorkStatusPlace />
       </div>
       {loadPage && (
         <div key={`${openPage}:${archiveOpenings}`} className="absolute inset-0 flex flex-col bg-background">

@@ -8,6 +8,7 @@ import { requests } from './chat/requests'
 import { strips } from './chat/strips'
 import { tools } from './chat/tools'
 import { transcript } from './chat/transcript'
+import { workStatus } from './chat/work-status'
 
 /** The chat has so many texts that each of its rooms keeps a file of its own. */
 export const chat = {
@@ -21,4 +22,5 @@ export const chat = {
   ...strips,
   ...tools,
   ...transcript,
+  ...workStatus,
 }

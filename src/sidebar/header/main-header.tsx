@@ -11,6 +11,7 @@ import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { useUIStore } from '../../shell/ui-store'
+import { toggleWorkStatus, useIsWorkStatusOpen } from '../../shell/work-status-view'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -109,6 +110,7 @@ export function MainHeader() {
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
+      {currentId && <WorkStatusToggle />}
       {moveDialog && <moveDialog.MoveChatToProjectDialog chat={movingChat} onClose={() => setMovingChat(null)} />}
     </header>
   )
@@ -143,6 +145,21 @@ function TitleMenu(props: SessionTabMenuItemsProps) {
       onPlaceChange={setPlace}
       align="end"
       className="pointer-coarse:size-9"
+    />
+  )
+}
+
+function WorkStatusToggle() {
+  const { t } = useI18n()
+  return (
+    <IconButton
+      icon="pulse"
+      label={t('chat.workStatus.toggle')}
+      tooltipSide="bottom"
+      aria-pressed={useIsWorkStatusOpen()}
+      data-work-status-toggle=""
+      className="aria-pressed:text-foreground pointer-coarse:size-9"
+      onClick={toggleWorkStatus}
     />
   )
 }

@@ -15,7 +15,7 @@ export const iconNames = [
   'git-close-pull-request', 'git-commit', 'git-merge', 'git-pr-draft', 'git-pull-request', 'git-repository', 'github',
   'github-fill', 'gitlab', 'global', 'history', 'image-download', 'inbox-archive', 'inbox-unarchive', 'inbox-unarchive-fill',
   'information', 'key', 'layout-bottom', 'layout-column', 'layout-left', 'layout-right', 'link', 'list-check-2', 'list-unordered', 'loader',
-  'loader-4', 'lock', 'lock-unlock', 'macbook', 'markup', 'menu-2', 'menu-fold-2', 'menu-search', 'mic', 'more', 'more-2',
+  'loader-4', 'lock', 'lock-unlock', 'macbook', 'markup', 'menu-2', 'menu-fold-2', 'menu-search', 'mic', 'money-dollar-circle', 'more', 'more-2',
   'more-2-fill', 'more-fill', 'node-tree', 'notification-3', 'palette', 'pause', 'pencil', 'pencil-ai', 'pencil-ai-2',
   'picture-in-picture-2', 'pie-chart', 'play', 'plug-2', 'pulse', 'pushpin', 'pushpin-2', 'pushpin-2-fill', 'question',
   'record-circle', 'refresh', 'restart', 'robot', 'robot-2', 'route', 'scales-3', 'scan-2', 'scissors', 'search', 'search-eye',

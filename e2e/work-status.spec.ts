@@ -1,0 +1,114 @@
+import type { Page } from '@playwright/test'
+import { openChat } from './composer'
+import { expect, openWindow, test } from './workspace'
+
+const panelOf = (page: Page) => page.getByRole('complementary', { name: 'Work status' })
+const toggleOf = (page: Page) => page.getByRole('button', { name: 'Work status', exact: true })
+/** As the panel writes amounts. */
+const dollars = (amount: number) => `$${Number(amount.toFixed(4))}`
+
+test('costs, tokens and context are the sums of what OpenCode reports', async ({ page, workspace: { agent } }) => {
+  const id = await agent.createSession({ title: 'Bread' })
+  await agent.show(id, 'subagents')
+  await agent.idle(id)
+  const { client } = agent
+  const { data: messages } = await client.message.list({ sessionID: id, order: 'asc' })
+  const answers = messages.filter((message) => message.type === 'assistant')
+  const sum = (read: (answer: (typeof answers)[number]) => number | undefined) => answers.reduce((total, answer) => total + read(answer)!, 0)
+  const own = sum(({ cost }) => cost)
+  const { data: sessions } = await client.session.list({ limit: 100 })
+  const subagents = sessions.filter(({ parentID }) => parentID === id)
+  const others = subagents.reduce((total, { cost }) => total + cost, 0)
+  const { input, output, reasoning, cache } = answers.at(-1)!.tokens!
+  expect(subagents).toHaveLength(3)
+  expect(Math.min(own, others)).toBeGreaterThan(0)
+
+  await openWindow(page, id)
+  const panel = panelOf(page)
+  const section = (name: string) => panel.getByRole('region', { name, exact: true })
+  await expect(section('Session')).toContainText(`Cost${dollars(own + others)}`)
+  await expect(section('Session')).toContainText(`${dollars(own)} here, ${dollars(others)} by subagents`)
+  await expect(section('Session')).toContainText(`Context${((input + output + reasoning + cache.read + cache.write) / 2000).toFixed(1)}%`)
+  await expect(section('Last turn')).toContainText(`Cost${dollars(own)}`)
+  await expect(section('Last turn')).toContainText(`Steps${answers.length}`)
+  const [read, written] = [sum(({ tokens }) => tokens?.input), sum(({ tokens }) => tokens && tokens.output + tokens.reasoning)]
+  await expect(section('Last turn')).toContainText(`Tokens${read} in, ${written} out`)
+  for (const { title, cost } of subagents) {
+    await expect(section('Subagents').getByText(title!).locator('..')).toContainText(dollars(cost))
+  }
+})
+
+test('what nobody has reported yet is unknown, and then follows the work', async ({ page, workspace: { agent } }) => {
+  const id = await agent.createSession({ title: 'Bread', model: 'steady' })
+  const chat = await openChat(page, id)
+  const session = panelOf(page).getByRole('region', { name: 'Session' })
+  await expect(session).toContainText('Context—')
+  await expect(session).toContainText('Cost—')
+  await chat.send('/show todo')
+  await expect(session).toContainText('Correct the amount of salt1 of 3')
+  await expect(session).toContainText(/Context\d/)
+  await expect(session).toContainText('3 of 3')
+  await expect(session).toContainText('Done')
+})
+
+test('in a narrow window the panel floats, closed at first, and Escape only hides it', async ({ page, workspace: { agent } }) => {
+  const id = await agent.createSession({ title: 'Bread', model: 'steady' })
+  await agent.show(id, 'stream seconds=60 rate=5')
+  const chat = await openChat(page, id)
+  await expect(panelOf(page)).toBeVisible()
+  await page.setViewportSize({ width: 1024, height: 800 })
+  await expect(panelOf(page)).toBeHidden()
+
+  await toggleOf(page).click()
+  await expect(panelOf(page)).toContainText('Context')
+  await chat.field.focus()
+  await page.keyboard.press('Escape')
+  await expect(panelOf(page)).toBeHidden()
+  await expect(page.getByText('Press Esc again to stop')).toBeHidden()
+
+  await toggleOf(page).click()
+  await panelOf(page).getByRole('button', { name: 'Choose sections' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Sections of the work status' })
+  await dialog.getByRole('button', { name: 'Project', exact: true }).click()
+  await page.keyboard.press('Escape')
+  await expect(dialog).toBeHidden()
+  await expect(panelOf(page).getByRole('region', { name: 'Session' })).toBeVisible()
+  await expect(panelOf(page).getByRole('region', { name: 'Project' })).toBeHidden()
+  await page.getByRole('article', { name: 'You' }).first().click()
+  await expect(panelOf(page)).toBeHidden()
+
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await expect(panelOf(page)).toBeVisible()
+  await toggleOf(page).click()
+  await expect(panelOf(page)).toBeHidden()
+})
+
+test('the panel hardly takes time while an answer streams, and none while it is closed', async ({ page, workspace: { agent } }) => {
+  const id = await agent.createSession({ title: 'Bread', model: 'steady' })
+  await agent.show(id, 'stream seconds=60 rate=200')
+  await openChat(page, id)
+  await expect(panelOf(page)).toContainText('Composing')
+  const ownFile = await page.evaluate(() => performance.getEntriesByType('resource').find(({ name }) => /work-status-panel.*\.js/.test(name))?.name)
+  expect(ownFile).toBeDefined()
+
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Profiler.enable')
+  /** The share of time in which the panel's code, or what it called, was at work. */
+  const measureShare = async () => {
+    await devTools.send('Profiler.start')
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 4_000)))
+    const { nodes, samples = [], timeDeltas = [] } = (await devTools.send('Profiler.stop')).profile
+    const own = new Set<number>()
+    // Parents come before their children.
+    for (const { id: node, callFrame, children = [] } of nodes) {
+      if (callFrame.url === ownFile) own.add(node)
+      if (own.has(node)) for (const child of children) own.add(child)
+    }
+    const sum = (times: number[]) => times.reduce((total, time) => total + time, 0)
+    return sum(timeDeltas.filter((_time, index) => own.has(samples[index]!))) / sum(timeDeltas)
+  }
+  expect(await measureShare()).toBeLessThan(0.01)
+  await toggleOf(page).click()
+  await expect(panelOf(page)).toBeHidden()
+  expect(await measureShare()).toBe(0)
+})

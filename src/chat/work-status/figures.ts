@@ -1,0 +1,69 @@
+// How the panel writes its figures, and the arithmetic of those that may be unknown: null.
+
+export const unknownFigure = '—'
+
+export function nonNegativeOrNull(value: number | null | undefined): number | null {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : null
+}
+
+/** One unknown figure makes the sum unknown. */
+export function addNullable(one: number | null, other: number | null): number | null {
+  return one === null || other === null ? null : nonNegativeOrNull(one + other)
+}
+
+/** No model writes faster: such a rate comes from times that don't fit together. */
+const highestRate = 5000
+
+export function tokensPerSecond(tokens: number, milliseconds: number): number | null {
+  if (milliseconds <= 0) return null
+  const rate = nonNegativeOrNull(tokens / (milliseconds / 1000))
+  return rate !== null && rate <= highestRate ? rate : null
+}
+
+export type Interval = readonly [start: number, end: number]
+
+/** Joins those that overlap or touch. What has no length of time is left out. */
+export function mergeIntervals(intervals: readonly Interval[]): Interval[] {
+  const merged: [number, number][] = []
+  const valid = intervals.filter(([start, end]) => Number.isFinite(start) && Number.isFinite(end) && end >= start)
+  for (const [start, end] of valid.sort(([one], [other]) => one - other)) {
+    const last = merged.at(-1)
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end)
+    else merged.push([start, end])
+  }
+  return merged
+}
+
+export function sumIntervals(intervals: readonly Interval[]): number {
+  return intervals.reduce((sum, [start, end]) => sum + end - start, 0)
+}
+
+/** "1.2s", "1m 2s" */
+export function formatWorkDuration(milliseconds: number): string {
+  if (!(milliseconds > 0 && milliseconds < Infinity)) return '0.0s'
+  if (milliseconds < 50) return '<0.1s'
+  if (milliseconds < 60_000) return `${(milliseconds / 1000).toFixed(1)}s`
+  const seconds = Math.round(milliseconds / 1000)
+  return `${Math.floor(seconds / 60)}m ${seconds % 60}s`
+}
+
+/** "950", "1.0K", "1.5M" */
+export function formatTokenCount(count: number): string {
+  if (!(count > 0 && count < Infinity)) return '0'
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
+  return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(Math.round(count))
+}
+
+export function formatTokensPerSecond(rate: number): string {
+  return `~${Math.round(rate)} tok/s`
+}
+
+export function formatContextPercent(percent: number): string {
+  return `${Math.min(999, percent).toFixed(1)}%`
+}
+
+/** In US dollars. OpenCode counts 0 where it doesn't know a model's price, so that is no amount. */
+export function formatCost(cost: number | null | undefined): string {
+  if (!cost || !(cost > 0)) return unknownFigure
+  return cost < 0.0001 ? '<$0.0001' : `$${Number(cost.toFixed(4))}`
+}

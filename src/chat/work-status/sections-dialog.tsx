@@ -1,0 +1,29 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
+import { SortableChoicesDialog } from '../../ui/sortable-choices-dialog'
+import { useWorkStatusSections } from './sections'
+
+/** Which sections the panel has, and in which order. */
+export function WorkStatusSectionsDialog(props: { open: boolean; onOpenChange: (open: boolean) => void }) {
+  const { t } = useI18n()
+  const sections = useWorkStatusSections()
+  const { setWorkStatusSectionOrder, setWorkStatusSectionVisible, setWorkStatusHiddenSections } = useUIStore.getState()
+  return (
+    <SortableChoicesDialog
+      {...props}
+      title={t('chat.workStatus.sections.dialogTitle')}
+      description={t('chat.workStatus.sections.dialogDescription')}
+      noneWarning={t('chat.workStatus.sections.noneWarning')}
+      choices={sections.map(({ id, labelKey, isVisible }) => {
+        return { id, label: t(labelKey), isVisible, settingsItem: `chat.work-status.section.${id}` }
+      })}
+      onSort={(ids) => {
+        // Sections that are not there now keep their place for when they come back.
+        const absent = useUIStore.getState().workStatusSectionOrder.filter((id) => !ids.includes(id))
+        setWorkStatusSectionOrder([...ids, ...absent])
+      }}
+      onVisibleChange={setWorkStatusSectionVisible}
+      onShowAll={() => setWorkStatusHiddenSections([])}
+    />
+  )
+}

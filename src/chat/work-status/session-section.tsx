@@ -1,0 +1,170 @@
+import { useCallback } from 'react'
+import { getCurrentModel } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { findProviderModel } from '../../config/models/provider-records'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { readTasks } from '../../runtime/opencode/tool-call-summary'
+import type { ChildStoreState } from '../../sync/directories/child-store'
+import { visibleMessages } from '../../sync/messages/user-message-history'
+import { isSameContent } from '../../sync/same-content'
+import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
+import { useStatusLine } from '../transcript/status/status-line'
+import { type SessionWorkingRecord, useStatusRowState } from '../transcript/status/status-row-state'
+import { type ContextFill, measureContext } from './context-fill'
+import { formatContextPercent, formatCost, formatTokenCount, unknownFigure } from './figures'
+import { RunningTime, WorkStatusNote, WorkStatusProgressBar, WorkStatusRow, WorkStatusSection, WorkStatusText } from './panel-parts'
+import { runLooks } from './run-looks'
+import { type SectionProps, useSurfaceOpener } from './section-props'
+import { sumCost, useIsFamilyComplete, useSessionFamily } from './session-family'
+import { findRunState, useActivity } from './subagents'
+
+/** What the agent is doing, how far it is, how full its context is, and what all of that cost. */
+export function SessionSection(props: SectionProps) {
+  const { t } = useI18n()
+  return (
+    <WorkStatusSection title={t('chat.workStatus.section.session')}>
+      <ActivityRow {...props} />
+      <PlanRow {...props} />
+      <ContextRow {...props} />
+      <CostRow {...props} />
+    </WorkStatusSection>
+  )
+}
+
+const findTurnStart = (messages: readonly MessageRecord[]) => messages.findLast(({ role }) => role === 'user')?.time.created
+
+function ActivityRow({ sessionId, directory }: SectionProps) {
+  const { t } = useI18n()
+  const working = useStatusRowState()
+  const startedAt = useSessionMessagesSelector(sessionId, directory, findTurnStart)
+  const state = findRunState(useSessionFamily(sessionId), useActivity())
+  const { icon, tone } = runLooks[working ? 'working' : state]
+  return (
+    <WorkStatusRow
+      icon={icon}
+      iconTone={tone}
+      label={working ? <StatusLine working={working} /> : t(`chat.workStatus.run.${state}`)}
+      value={working && startedAt !== undefined && <RunningTime since={startedAt} />}
+    />
+  )
+}
+
+function StatusLine({ working }: { working: SessionWorkingRecord }) {
+  // Which model it is stands below the message field.
+  return useStatusLine({ ...working, modelName: undefined })
+}
+
+/** The plan that the agent last wrote down in the turn that runs, or in the last one. */
+function findPlan(messages: readonly MessageRecord[], state: ChildStoreState | undefined) {
+  for (const { id, role } of messages.toReversed()) {
+    if (role === 'user') return null
+    for (const part of state?.part[id]?.toReversed() ?? []) {
+      const tasks = part.type === 'tool' ? readTasks(part.state.input)?.filter(({ status }) => status !== 'cancelled') : null
+      if (!tasks?.length) continue
+      const done = tasks.filter(({ status }) => status === 'completed').length
+      return { done, count: tasks.length, current: tasks.find(({ status }) => status === 'in_progress')?.content }
+    }
+  }
+  return null
+}
+
+function PlanRow({ sessionId, directory }: SectionProps) {
+  const { t } = useI18n()
+  const plan = useSessionMessagesSelector(sessionId, directory, findPlan, isSameContent, true)
+  if (!plan) return null
+  const { done, count, current } = plan
+  return (
+    <WorkStatusRow
+      icon="list-check-2"
+      label={current ?? t('chat.workStatus.plan.label')}
+      tooltip={current}
+      value={<WorkStatusText tone="muted">{t('chat.workStatus.plan.progress', { done, count })}</WorkStatusText>}
+    />
+  )
+}
+
+// ---- context
+
+const selectRevertPoint = (session: SessionRecord | undefined) => session?.revert?.messageID
+const selectModel = (session: SessionRecord | undefined) => session?.model
+const findLastAnswer = (messages: readonly MessageRecord[]) => messages.findLast((message) => message.role === 'assistant')
+
+/** How much the session's model accepts. 0: nobody knows. */
+function useContextLimit({ sessionId, directory }: SectionProps): number {
+  const model = useSessionRecordSelector(sessionId, directory, selectModel, isSameContent)
+  const answer = useSessionMessagesSelector(sessionId, directory, findLastAnswer)
+  return useConfigStore((state) => {
+    const candidates = [
+      findProviderModel(state.providers, model?.providerID, model?.id),
+      findProviderModel(state.providers, answer?.providerID, answer?.modelID),
+      getCurrentModel(state),
+    ]
+    return candidates.find((candidate) => candidate && candidate.limit.context > 0)?.limit.context ?? 0
+  })
+}
+
+function useContextFill({ sessionId, directory }: SectionProps): ContextFill | null {
+  const revertPoint = useSessionRecordSelector(sessionId, directory, selectRevertPoint)
+  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+    return measureContext(state ? visibleMessages(state, sessionId, revertPoint) : messages)
+  }, [sessionId, revertPoint])
+  return useSessionMessagesSelector(sessionId, directory, select, isSameContent)
+}
+
+function ContextRow(props: SectionProps) {
+  const { t } = useI18n()
+  const fill = useContextFill(props)
+  const limit = useContextLimit(props)
+  const open = useSurfaceOpener('context')
+  const tokens = fill?.state === 'measured' ? fill.tokens : null
+  const percent = tokens !== null && limit > 0 ? (tokens / limit) * 100 : null
+
+  const describe = () => {
+    if (fill?.state === 'compacted') return t('contextUsage.compacted.description')
+    if (tokens === null) return t('chat.workStatus.context.unknown')
+    const used = { tokens: formatTokenCount(tokens) }
+    if (percent === null) return t('chat.workStatus.context.usedOfUnknown', used)
+    return t('chat.workStatus.context.used', { ...used, limit: formatTokenCount(limit) })
+  }
+  return (
+    <>
+      <WorkStatusRow
+        icon="donut-chart"
+        label={t('chat.workStatus.context.label')}
+        value={percent === null ? unknownFigure : formatContextPercent(percent)}
+        tooltip={describe()}
+        onClick={open}
+        actionLabel={t('chat.workStatus.action.openContext')}
+      />
+      {percent !== null && (
+        <WorkStatusProgressBar percent={percent} tone={percent >= 79.5 ? 'error' : percent >= 49.5 ? 'warning' : 'success'} />
+      )}
+    </>
+  )
+}
+
+// ---- cost
+
+function CostRow({ sessionId }: SectionProps) {
+  const { t } = useI18n()
+  const family = useSessionFamily(sessionId)
+  const isComplete = useIsFamilyComplete()
+  const total = isComplete ? sumCost(family) : 0
+  const own = family[0]?.cost ?? 0
+  return (
+    <>
+      <WorkStatusRow
+        icon="money-dollar-circle"
+        label={t('chat.workStatus.cost.label')}
+        value={formatCost(total)}
+        tooltip={total > 0 ? undefined : t('chat.workStatus.cost.unknown')}
+      />
+      {total > own && (
+        <WorkStatusNote>
+          {t('chat.workStatus.cost.breakdown', { session: formatCost(own), subagents: formatCost(total - own) })}
+        </WorkStatusNote>
+      )}
+    </>
+  )
+}

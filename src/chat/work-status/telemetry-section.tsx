@@ -1,0 +1,86 @@
+import { type ReactNode, useMemo } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useSessionMessageList, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
+import { formatCost, formatTokenCount, formatTokensPerSecond, formatWorkDuration } from './figures'
+import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
+import type { SectionProps } from './section-props'
+import { computeTurnTelemetry, type TurnTelemetry } from './turn-telemetry'
+
+const id = 'telemetry'
+
+/** How the last finished turn went. While the session is at work its messages are not looked at: they change too often. */
+export function TelemetrySection({ sessionId, directory }: SectionProps) {
+  const { t } = useI18n()
+  const isOpen = useIsSectionOpen(id, true)
+  const status = useSessionStatus(sessionId, directory)
+  const isReady = useSessionStatusReady(directory, sessionId)
+  const isIdle = status ? status.type === 'idle' : isReady
+  const messages = useSessionMessageList(sessionId, directory, { enabled: isOpen && isIdle })
+  const turn = useMemo(() => computeTurnTelemetry(messages), [messages])
+  const speed = turn?.responseTokensPerSecond ?? null
+  return (
+    <CollapsibleWorkStatusSection
+      id={id}
+      isOpenAtFirst
+      title={t('chat.workStatus.section.telemetry')}
+      summary={speed !== null && formatTokensPerSecond(speed)}
+    >
+      {turn ? <TurnRows {...turn} /> : <WorkStatusNote>{t('chat.workStatus.telemetry.none')}</WorkStatusNote>}
+    </CollapsibleWorkStatusSection>
+  )
+}
+
+/** Only what is known has a row. */
+function TurnRows(turn: TurnTelemetry) {
+  const { t, locale } = useI18n()
+  const { inputTokens, outputTokens, reasoningTokens, totalGeneratedTokens, cacheHitPercent } = turn
+  const hasTokens = inputTokens !== null && outputTokens !== null && reasoningTokens !== null && totalGeneratedTokens !== null
+  const whole = new Intl.NumberFormat(locale, { maximumFractionDigits: 0 })
+  return (
+    <>
+      <FigureRow name="responseSpeed" figure={turn.responseTokensPerSecond} format={formatTokensPerSecond} />
+      <FigureRow name="speed" figure={turn.tokensPerSecond} format={formatTokensPerSecond} />
+      <FigureRow name="elapsed" figure={turn.elapsedDurationMs} format={formatWorkDuration} />
+      <FigureRow name="llmDuration" figure={turn.totalLlmDurationMs} format={formatWorkDuration} />
+      <FigureRow name="toolDuration" figure={turn.totalToolDurationMs} format={formatWorkDuration} />
+      <FigureRow name="ttft" figure={turn.avgTtftMs} format={formatWorkDuration} />
+      <FigureRow name="steps" figure={turn.stepsCount > 1 ? turn.stepsCount : null} format={String} />
+      {hasTokens && (
+        <TelemetryRow
+          label={t('chat.workStatus.telemetry.tokens')}
+          description={t('chat.workStatus.telemetry.tokensDescription', {
+            input: whole.format(inputTokens), output: whole.format(outputTokens), reasoning: whole.format(reasoningTokens),
+          })}
+          value={t('chat.workStatus.telemetry.tokens.inOut', {
+            input: formatTokenCount(inputTokens), output: formatTokenCount(totalGeneratedTokens),
+          })}
+        />
+      )}
+      {cacheHitPercent !== null && (
+        <TelemetryRow
+          label={t('chat.workStatus.telemetry.cacheHit')}
+          description={t('chat.workStatus.telemetry.cacheHitDescription')}
+          value={<WorkStatusText tone={cacheHitPercent >= 50 ? 'success' : 'default'}>{cacheHitPercent}%</WorkStatusText>}
+        />
+      )}
+      <FigureRow name="cost" figure={turn.cost} format={formatCost} />
+    </>
+  )
+}
+
+type FigureRowProps = {
+  name: 'responseSpeed' | 'speed' | 'elapsed' | 'llmDuration' | 'toolDuration' | 'ttft' | 'steps' | 'cost'
+  figure: number | null
+  format: (figure: number) => string
+}
+
+function FigureRow({ name, figure, format }: FigureRowProps) {
+  const { t } = useI18n()
+  if (figure === null) return null
+  const description = t(`chat.workStatus.telemetry.${name}Description`)
+  return <TelemetryRow label={t(`chat.workStatus.telemetry.${name}`)} description={description} value={format(figure)} />
+}
+
+function TelemetryRow({ label, description, value }: { label: string; description: string; value: ReactNode }) {
+  return <WorkStatusRow isMuted label={label} value={value} tooltip={description} />
+}

@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import type { MessageRecord, PartRecord, SessionRecord } from '../../runtime/opencode/records'
+import { answer, call, prompt, text } from '../messages/test-messages'
+import { measureContext } from './context-fill'
+import { formatCost, formatTokenCount, formatWorkDuration, mergeIntervals } from './figures'
+import { listFamily, sumCost } from './session-family'
+import { listSubagents } from './subagents'
+import { computeTurnTelemetry } from './turn-telemetry'
+
+const usage = (input: number, output: number, reasoning = 0, read = 0, write = 0) => ({ input, output, reasoning, cache: { read, write } })
+
+test.each([
+  [formatCost, [[0, '—'], [null, '—'], [0.00001, '<$0.0001'], [0.12, '$0.12'], [0.12345, '$0.1235'], [12, '$12']]],
+  [formatTokenCount, [[-3, '0'], [999.6, '1000'], [1000, '1.0K'], [999_999, '1000.0K'], [1_500_000, '1.5M']]],
+  [formatWorkDuration, [[0, '0.0s'], [20, '<0.1s'], [1234, '1.2s'], [59_960, '60.0s'], [61_500, '1m 2s'], [3_600_000, '60m 0s']]],
+] as [(figure: number | null) => string, [number | null, string][]][])('%o', (format, cases) => {
+  expect(cases.map(([figure]) => format(figure))).toEqual(cases.map(([, words]) => words))
+})
+
+test('times that overlap or touch count once, impossible ones not at all', () => {
+  expect(mergeIntervals([[10, 20], [0, 10], [30, 25], [40, 50], [42, 45]])).toEqual([[0, 20], [40, 50]])
+})
+
+// ---- the last turn
+
+const written = (start: number, end: number): PartRecord => ({ ...text('words'), time: { start, end } })
+const ran = (start: number, end: number) => call('shell', { time: { start, end } })
+const asked = prompt(text('Go'))
+asked.info.time.created = 0
+
+test('a turn is the sum of its steps', () => {
+  const turn = computeTurnTelemetry([
+    answer([], { time: { created: 0, completed: 1 }, cost: 9, tokens: usage(9, 9) }),
+    asked,
+    answer([written(1200, 1400), ran(1400, 3400)], { time: { created: 1000, completed: 4000 }, cost: 0.25, tokens: usage(100, 50, 10, 300, 0) }),
+    answer([written(5000, 6000), written(5500, 6500)], { time: { created: 4000, completed: 7000 }, cost: 0.5, tokens: usage(200, 300, 40, 100, 100) }),
+  ])
+  expect(turn).toEqual({
+    stepsCount: 2, elapsedDurationMs: 7000, totalLlmDurationMs: 4000, totalToolDurationMs: 2000, avgTtftMs: 600,
+    tokensPerSecond: 100, responseTokensPerSecond: 200,
+    inputTokens: 300, outputTokens: 350, reasoningTokens: 50, totalGeneratedTokens: 400, cacheHitPercent: 50, cost: 0.75,
+  })
+})
+
+test('what one step does not report is unknown for the whole turn, and the rest is not', () => {
+  const time = { created: 1000, completed: 2000 }
+  const steps = [answer([call('shell', { status: 'running', time: { start: 1100 } })], { time, cost: 1 }), answer([], { time, tokens: usage(1, 9000) })]
+  expect(computeTurnTelemetry([asked, ...steps])).toMatchObject({
+    stepsCount: 2, elapsedDurationMs: 2000, totalToolDurationMs: null, totalLlmDurationMs: null, tokensPerSecond: null, inputTokens: null, cost: null,
+  })
+  expect(computeTurnTelemetry([asked, steps[1]!])).toMatchObject({ outputTokens: 9000, tokensPerSecond: null, cacheHitPercent: 0, cost: null })
+})
+
+test.each([
+  ['nothing was asked', [answer([], { time: { created: 0, completed: 1 } })]],
+  ['it is not answered', [asked]],
+  ['the answer is not finished', [asked, answer([])]],
+])('there is no turn to tell of while %s', (_name, messages) => expect(computeTurnTelemetry(messages)).toBeNull())
+
+// ---- context
+
+test('the last answer with tokens tells how full the context is, until a compaction', () => {
+  const first = answer([], { tokens: usage(100, 20, 3, 4000, 500) }).info
+  const running = answer([]).info
+  const failed = answer([], { tokens: usage(0, 0) }).info
+  const compaction = (status: string) => ({ ...running, role: 'compaction', status }) as MessageRecord
+  expect(measureContext([asked.info, running])).toBeNull()
+  expect(measureContext([first, asked.info, failed, running, compaction('running')])).toEqual({ state: 'measured', tokens: 4623 })
+  expect(measureContext([first, compaction('completed'), running])).toEqual({ state: 'compacted' })
+})
+
+// ---- subagents
+
+const session = (id: string, parentID: string | undefined, created: number, facts: Partial<SessionRecord> = {}) => {
+  return { id, parentID, title: id, cost: created, time: { created, updated: created }, ...facts } as SessionRecord
+}
+const sessions = new Map([
+  session('main', undefined, 1),
+  session('other', undefined, 1000),
+  session('done', 'main', 2, { outcome: 'succeeded' }),
+  session('waits', 'main', 4),
+  session('helper', 'waits', 8),
+  session('works', 'main', 16, { outcome: 'failed' }),
+  session('silent', 'main', 32),
+].map((record) => [record.id, record]))
+
+test('a session costs what all that worked for it cost, each counted once', () => {
+  const loop = new Map([session('a', 'b', 1), session('b', 'a', 2)].map((record) => [record.id, record]))
+  expect(sumCost(listFamily(sessions, 'main'))).toBe(63)
+  expect(sumCost(listFamily(loop, 'a'))).toBe(3)
+  expect(listFamily(sessions, 'gone')).toEqual([])
+})
+
+test('subagents that wait for the user come first, also when it is one of theirs that asked', () => {
+  const subagents = listSubagents(listFamily(sessions, 'main'), {
+    activeSessionIds: new Set(['waits', 'works', 'helper']),
+    observedById: new Map(),
+    bySession: new Map([['helper', { directory: '/', permissions: [{ id: 'p' } as never], forms: [], pages: [] }]]),
+  })
+  expect(subagents.map(({ session: { id }, state, cost }) => [id, state, cost])).toEqual([
+    ['waits', 'needsPermission', 12], ['works', 'working', 16], ['silent', 'unknown', 32], ['done', 'done', 2],
+  ])
+})
