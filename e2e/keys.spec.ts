@@ -54,6 +54,7 @@ test('every shortcut that the help lists does something, and the help lists no o
 
   // The window.
   await attempt('Open command palette', 'Ctrl+P', 'Control+p', showsAndLeaves(dialog(page, 'Command palette')))
+  await attempt('Project actions', 'Ctrl+Alt+R', 'Control+Alt+r', showsAndLeaves(dialog(page, 'Project actions')))
   await attempt('Settings', 'Ctrl+,', 'Control+,', showsAndLeaves(dialog(page, 'Settings')))
   await attempt('Show or hide sidebar', 'Ctrl+B', 'Control+b', ...onAndOff(sidebar(page)).reverse())
   // From the system's choice to light, then to dark.

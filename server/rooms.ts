@@ -15,6 +15,8 @@ import { routingRoom } from './routing/routes'
 import { searchRoom } from './search/routes'
 import { sessionsRoom } from './sessions/routes'
 import { settingsRoom } from './settings/routes'
+import { probeRoom } from './terminal/probe-url'
+import { terminalRoom } from './terminal/routes'
 import { themesRoom } from './themes/routes'
 import { updatesRoom } from './updates/routes'
 import { limitsRoom } from './usage/limit-routes'
@@ -26,6 +28,6 @@ export const rooms: RoomTable = {
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
     updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
-    openCodeRoom,
+    probeRoom, terminalRoom, openCodeRoom,
   ],
 }

@@ -27,6 +27,7 @@ export type Services = {
   push: Push
   pages: WaitingPages
   routing: Routing
+  terminals: Terminals
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
   restart?(): void
 }
@@ -74,8 +75,8 @@ export type Authority = {
   identify(request: Request, options: { allowUrlToken: boolean }): Promise<Caller | null>
   /** Whether the address carries a URL token that was given out here. */
   holdsUrlToken(request: Request): boolean
-  /** A token for addresses of streams, sockets and pictures, which speaks for this caller. */
-  mintUrlToken(caller: Caller): UrlToken
+  /** A token for addresses of streams, sockets and pictures, which speaks for this caller. One with a scope opens only that. */
+  mintUrlToken(caller: Caller, scope?: string): UrlToken
 }
 
 // ---- settings (settings/)
@@ -231,6 +232,15 @@ export type Routing = {
   routePrompt(sessionId: string, text: string): Promise<void>
   /** Rejects with a sentence for the user when there is no verdict. */
   checkSafety(request: PermissionRequest): Promise<SafetyVerdict>
+}
+
+// ---- terminals (terminal/)
+
+export type Terminals = {
+  /** What runs in terminals in and below this folder, by name. */
+  listCommandsBelow(folder: string): Promise<string[]>
+  /** Ends them, with all that runs in them. */
+  closeBelow(folder: string): Promise<void>
 }
 
 // ---- rooms

@@ -23,6 +23,7 @@ import { openSettingsFile } from './settings/settings-file'
 import { StartFailure } from './start-failure'
 import { claimFolder } from './storage/claim-folder'
 import { removeDrafts } from './storage/json-file'
+import { TerminalBook } from './terminal/terminals'
 
 export type RunningServer = {
   /** Where a browser on this machine finds it. */
@@ -89,15 +90,16 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
   openCode.onInterruption((session) => {
     stream.publish({ type: 'morvalen:notification', properties: { kind: 'opencode-restart-interrupted', ...session } }, session.directory)
   })
+  const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
+  const terminals = new TerminalBook({ settings, variables, notices })
   const close = async () => {
     stream.close()
-    await openCode.close()
+    await Promise.all([openCode.close(), terminals.closeAll()])
     await folder.release()
   }
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
-    const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
     const services: Services = {
       environment,
       serverId,
@@ -114,6 +116,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       push,
       pages: createWaitingPages(openCode, stream, notifier),
       routing: await openRouting({ environment, openCode, settings, notices, log }),
+      terminals,
     }
     return { services, close }
   } catch (error) {

@@ -1,3 +1,4 @@
+import { scopeOfAddress } from '../http/address-calls'
 import type { Authority } from '../services'
 import { UrlTokens } from './url-tokens'
 
@@ -7,7 +8,10 @@ import { UrlTokens } from './url-tokens'
  */
 export function createAuthority(isPasswordSet: () => boolean): Authority {
   const urlTokens = new UrlTokens()
-  const callerOfToken = (request: Request) => urlTokens.find(new URL(request.url).searchParams.get('mv_url_token') ?? '')
+  const callerOfToken = (request: Request) => {
+    const { pathname, searchParams } = new URL(request.url)
+    return urlTokens.find(searchParams.get('mv_url_token') ?? '', scopeOfAddress(pathname))
+  }
   return {
     async identify(request, { allowUrlToken }) {
       if (isPasswordSet()) return null
@@ -17,6 +21,6 @@ export function createAuthority(isPasswordSet: () => boolean): Authority {
       return (allowUrlToken && callerOfToken(request)) || { kind: 'local' }
     },
     holdsUrlToken: (request) => callerOfToken(request) !== null,
-    mintUrlToken: (caller) => urlTokens.mint(caller),
+    mintUrlToken: (caller, scope) => urlTokens.mint(caller, scope),
   }
 }

@@ -1,6 +1,7 @@
 import type { z } from 'zod'
 import type { OpenCodeInfo, ServerHealth, ServerVersion, SessionAuth, SystemInfo } from '../../src/contract/access'
 import type { damagedFilesSchema } from '../../src/contract/damaged-files'
+import { terminalTokenScope } from '../../src/contract/terminal'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { damagedFiles } from '../storage/json-file'
@@ -54,10 +55,10 @@ export const accessRoom: Room = ({ http }, { authority, environment, openCode })
 
   http.post('/auth/url-token', async (context) => {
     const scope = context.req.query('scope')
-    if (scope) throw new HttpFailure(400, `There are no URL tokens for "${scope}".`)
+    if (scope && scope !== terminalTokenScope) throw new HttpFailure(400, `There are no URL tokens for "${scope}".`)
     const caller = await authority.identify(context.req.raw, { allowUrlToken: false })
     if (!caller) throw new HttpFailure(401, 'Sign in first.')
-    return context.json(authority.mintUrlToken(caller), 200, fresh)
+    return context.json(authority.mintUrlToken(caller, scope), 200, fresh)
   })
 }
 

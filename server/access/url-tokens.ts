@@ -6,18 +6,18 @@ const lifetime = 60 * 60_000
 
 /** Short-lived tokens for addresses that can't carry a header. They speak for the caller who asked for them. */
 export class UrlTokens {
-  readonly #callers = new Map<string, { caller: Caller; expiresAt: number }>()
+  readonly #callers = new Map<string, { caller: Caller; scope: string; expiresAt: number }>()
 
-  mint(caller: Caller, now = Date.now()): UrlToken {
+  mint(caller: Caller, scope = '', now = Date.now()): UrlToken {
     for (const [token, entry] of this.#callers) if (entry.expiresAt <= now) this.#callers.delete(token)
     const token = randomBytes(32).toString('base64url')
     const expiresAt = now + lifetime
-    this.#callers.set(token, { caller, expiresAt })
+    this.#callers.set(token, { caller, scope, expiresAt })
     return { token, expiresAt }
   }
 
-  find(token: string, now = Date.now()): Caller | null {
+  find(token: string, scope = '', now = Date.now()): Caller | null {
     const entry = this.#callers.get(token)
-    return entry && entry.expiresAt > now ? entry.caller : null
+    return entry && entry.scope === scope && entry.expiresAt > now ? entry.caller : null
   }
 }

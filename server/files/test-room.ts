@@ -24,6 +24,7 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     log: { info: () => {}, warn: () => {} },
     authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
     sessions: { knownDirectories: () => [] as string[] },
+    terminals: { closeBelow: async () => {} },
     variables: await openVariables(join(disk, 'data')),
     settings: {
       read: () => stored,

@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { delimiter } from 'node:path'
 import { HttpFailure } from '../http/failure'
 
 // Programs that run until they have said all, and end with the server.
@@ -24,9 +25,18 @@ export function tryShell(folder: string, command: string, options: RunOptions): 
   return follow(spawn(command, { ...ownGroup(folder), env, shell: true }), folder, options, true)
 }
 
-/** The server's own variables hold secrets, and its port is taken. */
+/**
+ * The environment in which somebody started this server. Its own variables hold secrets, and its port is taken; what "npm start"
+ * adds would give people the tools of this program in place of theirs.
+ */
 export function outerVariables(): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !/^(MORVALEN_.*|OPENCODE_URL|PORT|HOST)$/.test(name)))
+  const isByNpm = process.env.npm_lifecycle_event !== undefined
+  const own = isByNpm ? /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST|NODE_ENV|INIT_CWD|NODE|COLOR|npm_.*)$/i : /^(MORVALEN_.*|OPENCODE_URL|PORT|HOST)$/
+  const outer = Object.fromEntries(Object.entries(process.env).filter(([name]) => !own.test(name)))
+  const path = outer.PATH?.split(delimiter)
+  // They stand in front of the user's own.
+  const first = path?.findIndex((folder) => !/[\\/]node_modules[\\/](\.bin|.*node-gyp-bin)$/.test(folder)) ?? -1
+  return isByNpm && path && first > 0 ? { ...outer, PATH: path.slice(first).join(delimiter) } : outer
 }
 
 /** In a group of its own a program has no terminal to ask on, and can be ended with its children. */

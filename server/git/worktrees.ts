@@ -18,7 +18,7 @@ import type { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
-type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log'>
+type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log' | 'terminals'>
 
 const answersKept = 5 * 60_000
 
@@ -140,7 +140,7 @@ export class Worktrees {
       if (inner) throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`)
       const setup = this.#setups.get(path)
       setup?.stop.abort()
-      await Promise.all([setup?.ended, this.#interruptSessions(path)])
+      await Promise.all([setup?.ended, this.#interruptSessions(path), this.services.terminals.closeBelow(path)])
       // Only now that nothing writes in it any more.
       if (shownState !== undefined && shownState !== (await readWorktreeState(path))) {
         throw new HttpFailure(409, 'Something in this worktree has changed meanwhile, so it was not removed.', { code: 'CHANGED' })

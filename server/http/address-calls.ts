@@ -1,3 +1,5 @@
+import { terminalSocketPath, terminalTokenScope } from '../../src/contract/terminal'
+
 /**
  * Calls that pictures, frames and event streams load by their address alone. They can carry no header, so a URL token
  * in the query speaks for the caller. Web sockets need no line here: each of them may carry one.
@@ -11,4 +13,9 @@ export function mayCarryUrlToken(path: string): boolean {
 /** Frames without an origin of their own load these. The address holds a secret for them. */
 export function holdsGrant(path: string): boolean {
   return path.startsWith('/api/fs/preview/')
+}
+
+/** People copy the addresses of pictures and pass them on: the token in one must not open a shell. */
+export function scopeOfAddress(path: string): string | undefined {
+  return path === terminalSocketPath ? terminalTokenScope : undefined
 }

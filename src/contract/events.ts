@@ -47,6 +47,8 @@ export type AppEvents = {
   'morvalen:session-folders-changed': Record<string, never>
   /** The repositories and worktrees concerned. */
   'morvalen:worktree-changed': { directories: string[]; at: number }
+  /** In this folder one was started, has ended or was closed. */
+  'morvalen:terminals-changed': { cwd: string; closedId?: string }
   'morvalen:source-control.activity': { directory: string }
   'morvalen:tracked-items.changed': { states: TrackedEntry[] }
   'morvalen:project-context-changed': { projectId: string }

@@ -27,10 +27,13 @@ test.each([
 })
 
 test('only a worktree with nothing of its own goes without a question', () => {
-  const pushed = { isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 }, state: 'x', ownCommits: 0 }
-  const unsafe = [{ isDirty: true }, { ownCommits: 1 }, { ownCommits: null }, { ignored: { paths: ['.env'], count: 1 } }]
+  const pushed = {
+    isDirty: false, ahead: 0, behind: 2, upstream: 'origin/a', branch: 'a', ignored: { paths: [], count: 0 }, state: 'x', ownCommits: 0,
+    commands: [] as string[],
+  }
+  const unsafe = [{ isDirty: true }, { ownCommits: 1 }, { ownCommits: null }, { ignored: { paths: ['.env'], count: 1 } }, { commands: ['npm'] }]
   const states = [pushed, ...unsafe.map((change) => ({ ...pushed, ...change })), null]
-  expect(states.map(isWorktreeSafeToRemove)).toEqual([true, false, false, false, false, false])
+  expect(states.map(isWorktreeSafeToRemove)).toEqual([true, false, false, false, false, false, false])
 })
 
 const operation: NetworkOperation = {

@@ -6,6 +6,7 @@ import { useSessionUiStore } from '../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../sessions/worktrees/worktree-bootstrap'
 import { invalidateWorktreeDiscovery } from '../sessions/worktrees/worktree-discovery'
 import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
+import { listTerminalCommands } from '../terminal/sessions/terminal-calls'
 import { getGitStatus, getIgnoredFiles, getWorktreeState, removeGitWorktree } from './git-api'
 import { clearWorktreeRemoving, markWorktreeRemoving } from './worktree-removals'
 
@@ -18,20 +19,24 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   state: string | null
   /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
   ownCommits: number | null
+  /** What runs in terminals there. */
+  commands: string[]
 }
 
 /** As it is now, never from memory: a removal is decided on it. */
 export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
   // First: what is written from now on must count as a change.
   const { state, ownCommits } = await getWorktreeState(path)
-  const [status, ignored] = await Promise.all([getGitStatus(path), getIgnoredFiles(path)])
+  const listing = listTerminalCommands({ below: path }).catch(() => [])
+  const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
   const { current, isClean, ahead, behind, tracking } = status
-  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch: current === 'HEAD' ? null : current, ignored, state, ownCommits }
+  const branch = current === 'HEAD' ? null : current
+  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch, ignored, state, ownCommits, commands }
 }
 
-/** Everything in it is also elsewhere. What git ignores is not: local settings and notes, for instance. */
+/** Nothing runs in it, and everything in it is also elsewhere. What git ignores is not: local settings and notes, for instance. */
 export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolean {
-  return Boolean(status && !status.isDirty && status.ownCommits === 0 && status.ignored.count === 0)
+  return Boolean(status && !status.isDirty && status.ownCommits === 0 && status.ignored.count === 0 && status.commands.length === 0)
 }
 
 // ---- removing

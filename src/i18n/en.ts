@@ -25,6 +25,7 @@ import { notifications } from './en/notifications'
 import { numberInput } from './en/number-input'
 import { onboarding } from './en/onboarding'
 import { projectConfigError } from './en/project-config-error'
+import { projectActions } from './en/project-actions'
 import { projects } from './en/projects'
 import { pwa } from './en/pwa'
 import { routing } from './en/routing'
@@ -40,6 +41,7 @@ import { sourceBoard } from './en/source-board'
 import { spaces } from './en/spaces'
 import { startup } from './en/startup'
 import { terminalView } from './en/terminal-view'
+import { terminalViewport } from './en/terminal-viewport'
 import { textarea } from './en/textarea'
 import { updateDialog } from './en/update-dialog'
 import { usageStats } from './en/usage-stats'
@@ -74,6 +76,7 @@ export const english = {
   ...numberInput,
   ...onboarding,
   ...projectConfigError,
+  ...projectActions,
   ...projects,
   ...pwa,
   ...routing,
@@ -89,6 +92,7 @@ export const english = {
   ...spaces,
   ...startup,
   ...terminalView,
+  ...terminalViewport,
   ...textarea,
   ...updateDialog,
   ...usageStats,

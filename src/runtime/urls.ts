@@ -13,7 +13,8 @@ export type RuntimeUrlBuilder = {
   assetWithUrlToken(path: string, token: string, query?: Query): string
   rawFile(path: string, options?: { download?: boolean; allowOutsideWorkspace?: boolean; outsideFileGrant?: string }): string
   sse(path: string, query?: Query): string
-  websocket(path: string, query?: Query): string
+  /** `token`: for a socket that takes only those of its own kind. */
+  websocket(path: string, query?: Query, token?: string): string
 }
 
 type Bases = { apiBaseUrl?: string; realtimeBaseUrl?: string }
@@ -25,8 +26,8 @@ export function createRuntimeUrlBuilder(bases: Bases = {}): RuntimeUrlBuilder {
 
   const api = (path: string, query?: Query) => appendQuery(joinServerPath(apiBase(), path), query)
   const assetWithUrlToken = (path: string, token: string, query?: Query) => withToken(api(path, query), token)
-  const realtime = (path: string, query?: Query) =>
-    withToken(appendQuery(joinServerPath(realtimeBase(), path), query), currentRuntimeUrlToken())
+  const realtime = (path: string, query?: Query, token = currentRuntimeUrlToken()) =>
+    withToken(appendQuery(joinServerPath(realtimeBase(), path), query), token)
 
   return {
     api,
@@ -45,8 +46,8 @@ export function createRuntimeUrlBuilder(bases: Bases = {}): RuntimeUrlBuilder {
       const target = realtime(path, query)
       return buildRealtimeProxyUrl('sse', target) ?? target
     },
-    websocket(path, query) {
-      const target = toSocketUrl(realtime(path, query))
+    websocket(path, query, token) {
+      const target = toSocketUrl(realtime(path, query, token))
       return buildRealtimeProxyUrl('ws', target) ?? target
     },
   }

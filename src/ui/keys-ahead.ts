@@ -5,7 +5,7 @@ import { isTextEntryTarget } from './text-entry'
 // From the press that opened it on, keys belong to it all the same, and not to the field that still has the focus. They wait
 // here, and are played again in what has opened.
 
-const layers = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"]'
+const layers = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"], [data-terminal-owner]'
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 type Opening = { since: number; giveUp?: () => void }
@@ -95,6 +95,7 @@ function play(key: KeyboardEvent): void {
   if (!isLeft || key.ctrlKey || key.metaKey || !isTextEntryTarget(target)) return
   // Only so the field takes it for typing, and can undo it.
   if (key.key === 'Backspace') document.execCommand('delete')
+  else if (key.key === 'Enter' && target instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak')
   else if ([...key.key].length === 1) document.execCommand('insertText', false, key.key)
 }
 

@@ -9,6 +9,7 @@ import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { askForTerminalFocus, toggleSurface } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { usePanelDirectory } from '../panels/panel-directory'
@@ -78,7 +79,7 @@ export function toggleSidebar(): void {
 
 export function toggleTerminal(): void {
   const directory = getChatDirectory()
-  if (directory) ui().openContextSurface(directory, 'terminal')
+  if (directory) toggleSurface(directory, 'terminal')
 }
 
 export function toggleTerminalExpanded(): void {
@@ -87,6 +88,7 @@ export function toggleTerminalExpanded(): void {
   const { contextSurfaceZones, showContextSurface, toggleContextPanelExpanded } = ui()
   showContextSurface(directory, 'terminal')
   toggleContextPanelExpanded(directory, zoneOfSurface(contextSurfaceZones, 'terminal'))
+  askForTerminalFocus()
 }
 
 /** The digit counts the buttons of the rail; 0 is the tenth. */
@@ -95,6 +97,6 @@ function openSurfaceAt(event: KeyboardEvent): boolean {
   const place = Number(shortcutDigitOfEvent(event)) || 10
   const surface = directory && !ui().isMobile ? readVisibleRailSurfaces(directory)[place - 1] : undefined
   if (!directory || !surface) return false
-  ui().openContextSurface(directory, surface.mode)
+  toggleSurface(directory, surface.mode)
   return true
 }

@@ -7,6 +7,7 @@ import type { SurfaceDrag } from '../../shell/context-panel/context-surface-view
 import { contextZones, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import { moveItem } from '../../shell/move-item'
 import { setSurfaceNotices, useRailFacts } from '../../shell/context-panel/rail-facts-store'
+import { toggleSurface } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { LateView } from '../../ui/late-view'
@@ -27,7 +28,6 @@ export function RailButtons({ directory }: { directory: string }) {
   const surfaces = useVisibleRailSurfaces(directory)
   const views = useZoneViews(directory)
   const { changedFiles, notices, looks } = useRailFacts()
-  const openContextSurface = useUIStore((state) => state.openContextSurface)
   const hasHints = useOrderHints()
   const [isConfiguring, setConfiguring] = useState(false)
   const [wasConfigured, setWasConfigured] = useState(false)
@@ -38,7 +38,7 @@ export function RailButtons({ directory }: { directory: string }) {
   const activeModes = contextZones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
   const select = ({ mode }: ContextRailSurface) => {
     setSurfaceNotices(mode, 0)
-    openContextSurface(directory, mode)
+    toggleSurface(directory, mode)
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="flex flex-col items-center gap-1 py-2">

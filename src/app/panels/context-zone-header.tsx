@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../sessions/directories/chat-directory'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../shell/context-panel/context-surfaces'
+import { askForTerminalFocus } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import type { SortableTabItem } from '../../ui/tabs/sortable-tab-item'
@@ -34,7 +35,10 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         className="h-full grow"
         items={items}
         activeId={activeTab?.id}
-        onSelect={(id) => setActiveContextPanelTab(directory, id)}
+        onSelect={(id) => {
+          setActiveContextPanelTab(directory, id)
+          if (tabOf(id)?.mode === 'terminal') askForTerminalFocus()
+        }}
         onClose={(id) => closeContextPanelTab(directory, id)}
         onReorder={(id, overId) => reorderContextPanelTabs(directory, id, overId)}
         onTabDragOut={(id, isOutside) => {

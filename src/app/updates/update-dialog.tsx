@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { pause } from '../../lib/pause'
 import type { UpdateCheckResult } from '../../contract/updates'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -7,6 +7,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import type { UpdateState } from '../../shell/updates/update-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { openExternalLink } from '../../ui/external-link'
@@ -42,8 +43,9 @@ export function UpdateDialog(props: UpdateDialogProps) {
   const { releaseUrl, installBlocked } = info ?? {}
   const action = chooseAction(props, server)
   const atWork = useAgentsAtWork()
+  const commands = useTerminalCommands(open)
   const [isWarned, setWarned] = useState(false)
-  const stopsAgents = Boolean(action?.stopsAgents && action.run && atWork.length > 0)
+  const stopsAgents = Boolean(action?.stopsAgents && action.run && atWork.length + commands.length > 0)
   const run = () => (stopsAgents && !isWarned ? setWarned(true) : action?.run?.())
   const forget = () => {
     server.forgetError()
@@ -97,6 +99,7 @@ export function UpdateDialog(props: UpdateDialogProps) {
           <div role="alert" className="rounded-lg border border-warning-border bg-warning-background px-3 py-2">
             <p>{t('updateDialog.atWork')}</p>
             <ul className="mt-1 max-h-32 list-disc overflow-y-auto ps-5">
+              {commands.map((command) => <li key={command} className="font-mono">{command}</li>)}
               {atWork.map(({ id, title }) => <li key={id}><bdi>{title.trim() || t('sessions.sidebar.session.untitled')}</bdi></li>)}
             </ul>
           </div>
@@ -118,6 +121,14 @@ export function UpdateDialog(props: UpdateDialogProps) {
       </DialogContent>
     </Dialog>
   )
+}
+
+function useTerminalCommands(isAsked: boolean): string[] {
+  const [commands, setCommands] = useState<string[]>([])
+  useEffect(() => {
+    if (isAsked) listTerminalCommands().then(setCommands, () => {})
+  }, [isAsked])
+  return commands
 }
 
 /** Without `run` it only tells what is under way. */

@@ -27,7 +27,7 @@ import { readWindowChoice } from '../sending/remember-choice'
 import { showActionFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import type { SendChoice } from '../sending/send-types'
-import { whenNothingIsTakenBack } from '../sending/undo-redo'
+import { whenNothingIsTakenBack } from '../sending/take-backs'
 import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
 import { whenPageStays } from './page-leave'
 

@@ -9,7 +9,6 @@ import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { notify } from '../../sessions/notify'
-import { refreshSessionMessages } from '../../sessions/sending/revert-and-fork'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { sendPromptOptimistic } from '../../sessions/sending/send-message'
 import { skillInstructionText } from './agent-notes'
@@ -79,7 +78,8 @@ export function reportEarlierArrival(sessionId: string): void {
 }
 
 function showWhatArrived(sessionId: string): void {
-  refreshSessionMessages(sessionId).catch(() => {})
+  // Seldom needed: the start does without.
+  import('../../sessions/sending/revert-and-fork').then((module) => module.refreshSessionMessages(sessionId)).catch(() => {})
 }
 
 // ---- the three kinds

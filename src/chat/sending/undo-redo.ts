@@ -6,26 +6,9 @@ import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import { readMessageParts, readSessionMessages } from '../../sync/sync-reads'
 import { toast } from '../../ui/toast'
 import '../context/prompt-returns'
+import { afterOthers } from './take-backs'
 
 const previewLength = 50
-
-/** The last of them for each session, until it has ended. */
-const running = new Map<string, Promise<void>>()
-
-/** Each begins where the one before has left the session: a second undo takes back another prompt. */
-function afterOthers(sessionId: string, action: () => Promise<void>): Promise<void> {
-  const before = running.get(sessionId) ?? Promise.resolve()
-  const result = before.catch(() => {}).then(action)
-  running.set(sessionId, result)
-  const forget = () => void (running.get(sessionId) === result && running.delete(sessionId))
-  result.then(forget, forget)
-  return result
-}
-
-/** A message that overtook an undo would be taken back with the others. Rejects when that has failed. */
-export async function whenNothingIsTakenBack(sessionId: string): Promise<void> {
-  while (running.has(sessionId)) await running.get(sessionId)
-}
 
 export function revertSessionToMessage(sessionId: string, messageId: string): Promise<void> {
   return afterOthers(sessionId, () => revertByNewest(sessionId, messageId))

@@ -3,6 +3,7 @@ import {
   registerContextSurface, useContextSurfaceViews, useSurfaceFrame, type SurfacePlace,
 } from '../../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../../shell/layout-views'
+import { settleTerminalFocus, useTerminalFocus } from '../../shell/terminal-focus'
 import { useTickerCount } from '../../ui/use-ticker'
 
 // Plain views for the places of the window, so that tests can open, move and close panels without knowing any feature.
@@ -14,6 +15,8 @@ export function enterPlainViews(): void {
   for (const mode of ['notes', 'browser', 'terminal', 'walkthrough', 'pr'] as const) {
     registerContextSurface(mode, { load: async () => PlainSurface })
   }
+  // Keys would wait for a terminal that never comes.
+  useTerminalFocus.subscribe(({ isWanted }) => isWanted && settleTerminalFocus())
 }
 
 function PlainPage() {

@@ -155,6 +155,7 @@ export const sessionRows = {
   'sessions.sidebar.sessionDialogs.worktree.uncommittedWarning': 'It has uncommitted changes. They will be lost.',
   'sessions.sidebar.sessionDialogs.worktree.ignoredWarning': 'Files that git ignores will be deleted with it:',
   'sessions.sidebar.sessionDialogs.worktree.uncheckedWarning': 'Its state could not be read. Uncommitted changes would be lost.',
+  'sessions.sidebar.sessionDialogs.worktree.commandsWarning': 'This runs here in terminals. It will be ended: {commands}',
   'sessions.sidebar.sessionDialogs.worktree.unpushedWarning': 'The branch may have commits that exist nowhere else.',
   'sessions.sidebar.sessionDialogs.worktree.removingTitle': 'Removing the worktree {name}',
   'sessions.sidebar.sessionDialogs.worktree.removedTitle': 'Worktree {name} removed',

@@ -12,7 +12,7 @@ export const updateDialog = {
   'updateDialog.status.updating': 'Updating',
   'updateDialog.actions.updateNow': 'Update now',
   'updateDialog.actions.stopAndUpdate': 'Stop them and update',
-  'updateDialog.atWork': 'These agents are at work. The update stops them:',
+  'updateDialog.atWork': 'These are at work. The update stops them:',
   'updateDialog.actions.downloadUpdate': 'Download',
   'updateDialog.actions.restartToUpdate': 'Restart to update',
   'updateDialog.actions.openMobileUpdate': 'Get the update',

@@ -8,6 +8,7 @@ import { generalSections } from './general-preferences'
 import { GitmojiRow } from './gitmoji-row'
 import { HiddenFilesRow } from './hidden-files-row'
 import { OpenCodeProgramCard } from './opencode-program-card'
+import { TerminalLoginRow, TerminalShellRow } from './terminal-rows'
 import { TrustedAppLinks } from './trusted-app-links'
 import { UserVariables } from './user-variables'
 import { VimMappingsRow } from './vim-mappings-row'
@@ -17,6 +18,8 @@ const own = {
   'general.file-viewer-preview': <FilePreviewRow key="preview" />,
   'git.gitmoji': <GitmojiRow key="gitmoji" />,
   'appearance.file-editor-vim-mappings': <VimMappingsRow key="mappings" />,
+  'appearance.terminal-shell': <TerminalShellRow key="shell" />,
+  'appearance.terminal-login-shell': <TerminalLoginRow key="login" />,
 }
 
 export function GeneralPage() {

@@ -76,6 +76,26 @@ export const generalSections: readonly PreferenceSection[] = [
     ],
   },
   {
+    title: 'settings.layout.general.terminal.title',
+    rows: [
+      {
+        id: 'appearance.terminal-shell', control: 'own',
+        label: 'settings.morvalen.visual.field.terminalShell', description: 'settings.morvalen.visual.field.terminalShellHint',
+        keywords: 'bash zsh fish console command line prompt',
+      },
+      {
+        id: 'appearance.terminal-login-shell', control: 'own',
+        label: 'settings.morvalen.visual.field.terminalLoginShell', description: 'settings.morvalen.visual.field.terminalLoginShellInfo',
+        keywords: 'profile path environment',
+      },
+      {
+        id: 'appearance.terminal-font-size', control: 'number', setting: 'terminalFontSize', min: 8, max: 32,
+        label: 'settings.morvalen.visual.field.terminalFontSize',
+        keywords: 'text bigger smaller zoom console',
+      },
+    ],
+  },
+  {
     title: 'settings.layout.general.panels.title',
     rows: [
       {

@@ -73,7 +73,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
             <p key={warning} className="flex gap-2 text-warning">
               <Icon name="alert" className="mt-0.5" />
               <span className="min-w-0">
-                {t(`${texts}.worktree.${warning}Warning`)}
+                {t(`${texts}.worktree.${warning}Warning`, { commands: status?.commands.join(', ') ?? '' })}
                 {warning === 'ignored' && status && <IgnoredPaths {...status.ignored} />}
               </span>
             </p>

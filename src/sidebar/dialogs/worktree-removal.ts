@@ -47,6 +47,7 @@ export function listRemovalWarnings(status: WorktreeGitStatus | null, removal: {
     ['detached', status?.branch === null && status.ownCommits !== 0],
     ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0],
     ['atWork', removal.isAtWork],
+    ['commands', status?.commands.length],
   ] as const
   return warnings.flatMap(([warning, holds]) => (holds ? [warning] : []))
 }

@@ -17,6 +17,7 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { lateModule, useLateModule } from '../../ui/late-module'
+import { lateView } from '../../ui/late-view'
 import { RenameField } from '../rows/rename-field'
 import '../rows/rows.css'
 import { renameSession, useShownTitle } from '../rows/session-actions'
@@ -30,6 +31,7 @@ import type { HeaderCommands, SessionTabMenuItemsProps } from './tab-menu-items'
 import { dropHiddenTabs, noteShownSession } from './tab-navigation'
 import { useHeaderShortcuts } from './use-header-shortcuts'
 
+const ProjectActionButton = lateView(() => import('../../terminal/actions/project-action-button').then((module) => module.ProjectActionButton))
 const lateMoveDialog = lateModule(() => import('./move-chat-dialog'))
 
 const unknownSession = { id: '', title: '' }
@@ -103,6 +105,7 @@ export function MainHeader() {
       )}
       <span className="grow" />
       {session && isArchived(session) && <StatusBadge className="shrink-0">{t('sessions.sidebar.grouping.archived')}</StatusBadge>}
+      {!isPhone && <ProjectActionButton />}
       {session && <Branch directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">

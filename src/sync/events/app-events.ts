@@ -44,6 +44,9 @@ const readers = {
   'morvalen:worktree-changed': () => z
     .object({ directories: z.array(z.string()), at: timeOrNow })
     .transform(({ directories, at }) => ({ type: 'worktree-changed' as const, directories, changedAt: at })),
+  'morvalen:terminals-changed': () => z
+    .object({ cwd: text, closedId: optionalText })
+    .transform((change) => ({ type: 'terminals-changed' as const, ...change })),
   'morvalen:source-control.activity': () => z
     .object({ directory: z.string() })
     .transform((activity) => ({ type: 'source-control-activity' as const, ...activity })),

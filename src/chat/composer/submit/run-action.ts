@@ -6,13 +6,14 @@ import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connect
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/deliver'
 import { toSessionTarget } from '../../outbox/outbox'
-import { forkSessionCommand, NothingToForkError } from '../../sending/fork'
 import { showActionFailure } from '../../sending/send-failure'
-import { handleSlashRedo, handleSlashUndo } from '../../sending/undo-redo'
 import type { Composer } from '../composer-types'
 import { clearText, noContent } from '../content/composer-content'
 import { getComposerText, restoreComposerText } from '../content/composer-texts'
 import type { ActionCommand } from './composer-commands'
+
+// The start does without what takes prompts back.
+const loadTakingBack = () => import('../../sending/undo-redo')
 
 const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKey> = {
   undo: 'chat.chatInput.toast.undoFailed',
@@ -28,8 +29,8 @@ export async function runAction(composer: Composer, sessionId: string, { name, a
   clearText(identity)
   if (name === 'timeline') return composer.openTimeline()
   try {
-    if (name === 'undo') await handleSlashUndo(sessionId)
-    else if (name === 'redo') await handleSlashRedo(sessionId)
+    if (name === 'undo') await (await loadTakingBack()).handleSlashUndo(sessionId)
+    else if (name === 'redo') await (await loadTakingBack()).handleSlashRedo(sessionId)
     else if (name === 'fork') await runForkCommand(composer, sessionId, argument)
     else {
       await awaitOpenCodeConnection()
@@ -38,13 +39,14 @@ export async function runAction(composer: Composer, sessionId: string, { name, a
     composer.onSent()
   } catch (error) {
     restoreComposerText(identity, text, mentions)
-    if (error instanceof NothingToForkError) toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))
+    if (error instanceof Error && error.name === 'NothingToForkError') toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))
     else showActionFailure(failures[name], error)
   }
 }
 
 /** The words behind the command are the fork's first message. */
 async function runForkCommand({ target, readChoice }: Composer, sourceId: string, text: string): Promise<void> {
+  const { forkSessionCommand } = await import('../../sending/fork')
   const fork = await forkSessionCommand(sourceId)
   if (!fork) throw new Error('Runtime changed')
   if (!text) return

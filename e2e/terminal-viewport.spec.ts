@@ -1,0 +1,108 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './gallery'
+import { compose } from './input-method'
+
+const program = (page: Page) => page.getByRole('region', { name: 'What goes to the program' })
+
+async function openProgram(page: Page) {
+  const region = program(page)
+  const canvas = region.locator('canvas')
+  const input = region.getByRole('textbox', { name: 'Terminal input' })
+  /** What went out since the last call. */
+  let known = 0
+  const expectSent = async (...texts: string[]) => {
+    await expect(async () => {
+      const sent = JSON.parse(await region.getByRole('status').innerText()) as string[]
+      expect(sent.slice(known).join('|')).toBe(texts.join('|'))
+    }).toPass({ timeout: 5000 })
+    known += texts.length
+  }
+  await canvas.click({ position: { x: 300, y: 80 } })
+  await expect(input).toBeFocused()
+  return { canvas, input, expectSent }
+}
+
+test('keys, input methods and pastes reach the program once', async ({ page, context, openGallery, complaints }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await openGallery({ page: 'terminal' })
+  const { expectSent } = await openProgram(page)
+  await page.keyboard.press('a')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Control+c')
+  await page.keyboard.press('Enter')
+  await expectSent('a', '\x1b[A', '\x03', '\r')
+
+  await compose(page, 'にほ')
+  await page.keyboard.insertText('日本')
+  await expectSent('日本')
+
+  await page.evaluate(() => navigator.clipboard.writeText('one\ntwo\x1b[201~\n'))
+  await page.keyboard.press('Control+Shift+V')
+  await expectSent('\x1b[200~one\rtwo[201~\r\x1b[201~')
+  await page.keyboard.press('b')
+  await expectSent('b')
+  expect(complaints).toEqual([])
+})
+
+test('Ctrl+C copies what is selected, and interrupts the next time', async ({ page, context, openGallery }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  await openGallery({ page: 'terminal' })
+  const { canvas, expectSent } = await openProgram(page)
+  await canvas.dblclick({ position: { x: 15, y: 15 } })
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('See')
+  await page.keyboard.press('Control+c')
+  await expectSent('\x03')
+
+  await canvas.click({ position: { x: 15, y: 15 }, clickCount: 3 })
+  await canvas.click({ position: { x: 15, y: 15 }, button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy' }).click()
+  const line = 'See https://example.com/a_(b), or the manual.'
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(line)
+  await page.keyboard.press('x')
+  await expectSent('x')
+})
+
+test('links open with Ctrl held, and only then', async ({ page, openGallery }) => {
+  await openGallery({ page: 'terminal' })
+  const { canvas } = await openProgram(page)
+  await page.evaluate(() => {
+    window.open = (address) => {
+      document.title += ` ${address}`
+      return null
+    }
+  })
+  // Seven pixels and a bit are one character.
+  const address = { position: { x: 8 + 10 * 7.8, y: 15 } }
+  const manual = { position: { x: 8 + 41 * 7.8, y: 15 } }
+  await canvas.click(address)
+  await canvas.click({ ...address, modifiers: ['Control'] })
+  await canvas.click({ ...manual, modifiers: ['Control'] })
+  await expect(page).toHaveTitle(/ https:\/\/example\.com\/a_\(b\) https:\/\/example\.com\/manual$/)
+})
+
+test('older output is reached by wheel, keys and scrollbar, and typing comes back from it', async ({ page, openGallery }) => {
+  await openGallery({ page: 'terminal' })
+  const region = page.getByRole('region', { name: 'git, with scrollback' })
+  const canvas = region.locator('canvas')
+  const scrollbar = region.getByRole('scrollbar', { name: 'Scroll the terminal' })
+  const offset = async () => Number(await scrollbar.getAttribute('aria-valuenow'))
+  await canvas.click({ position: { x: 300, y: 80 } })
+  const bottom = Number(await scrollbar.getAttribute('aria-valuemax'))
+  await expect.poll(offset).toBe(bottom)
+
+  await page.mouse.wheel(0, -180)
+  await expect.poll(offset).toBe(bottom - 10)
+  await page.keyboard.press('Shift+PageUp')
+  await expect.poll(offset).toBe(bottom - 34)
+  await page.keyboard.press('Shift+Home')
+  await expect.poll(offset).toBe(0)
+  const { x, y, width, height } = (await scrollbar.boundingBox())!
+  await page.mouse.move(x + width / 2, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(offset).toBeGreaterThan(bottom / 4)
+  await page.keyboard.press('a')
+  await expect.poll(offset).toBe(bottom)
+})

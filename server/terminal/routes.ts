@@ -1,0 +1,50 @@
+import type { z } from 'zod'
+import {
+  createTerminalSchema, type terminalCommandsSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
+} from '../../src/contract/terminal'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import type { Room } from '../services'
+import { listShells } from './shells'
+import { serveTerminals } from './terminal-socket'
+import type { TerminalBook } from './terminals'
+
+/** Shells and commands of the user in real terminals. */
+export const terminalRoom: Room = ({ http, socket }, services) => {
+  // The other rooms only ask what runs; the terminals themselves are this room's business.
+  const terminals = services.terminals as TerminalBook
+  socket(terminalSocketPath, (window) => serveTerminals(window, terminals))
+
+  http.post('/api/terminal', async ({ req }) => {
+    return answerJson((await terminals.create(await readBody(req.raw, createTerminalSchema))).info satisfies TerminalInfo)
+  })
+  http.get('/api/terminal', ({ req }) => {
+    const listed: TerminalInfo[] = terminals.list(req.query('cwd') || undefined).map(({ info }) => info)
+    return answerJson({ terminals: listed })
+  })
+  http.get('/api/terminal/shells', () => {
+    const shells: ShellInfo[] = listShells().map(({ id, name }) => ({ id, name }))
+    return answerJson({ shells })
+  })
+  http.post('/api/terminal/touch', () => {
+    terminals.touch()
+    return answerJson({})
+  })
+
+  /** Of one terminal, of those in and below a folder, or of all. */
+  http.get('/api/terminal/commands', async ({ req }) => {
+    const folder = req.query('below')
+    const id = req.query('id')
+    const commands = id ? (terminals.find(id)?.listCommands() ?? []) : await terminals.listCommandsBelow(folder)
+    return answerJson({ commands } satisfies z.output<typeof terminalCommandsSchema>)
+  })
+
+  http.post('/api/terminal/:id/stop', async ({ req }) => {
+    await terminals.find(req.param('id'))?.stop()
+    return answerJson({})
+  })
+  http.delete('/api/terminal/:id', ({ req }) => {
+    void terminals.close(req.param('id'))
+    return answerJson({})
+  })
+}

@@ -1,0 +1,196 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { spawn, type IPty } from '@lydell/node-pty'
+import type { TerminalInfo, TerminalMessage } from '../../src/contract/terminal'
+import { OutputFlow, type Reader } from './output-flow'
+import { readToTheEnd } from './read-to-the-end'
+import { listSessionProcesses, signalProcess } from './session-processes'
+import { TerminalHistory } from './terminal-history'
+import { isAnswer, withoutQuestions } from './terminal-questions'
+
+/** A program that asked longer ago no longer listens: the answer would land in the shell. */
+const longestQuestion = 2_000
+const timeToDraw = 60
+const timeToEnd = 2_000
+const timeToInterrupt = 1_000
+const timeToFinish = 10_000
+
+export type Follower = Reader & { tell(message: TerminalMessage): void }
+
+type Start = {
+  id: string
+  cwd: string
+  action: { id: string; name: string; command: string } | null
+  file: string
+  arguments: string[]
+  variables: Record<string, string | undefined>
+  cols: number
+  rows: number
+}
+
+/** One program in a terminal, with what it printed last. */
+export class TerminalSession {
+  readonly id: string
+  readonly createdAt = Date.now()
+  readonly ended: Promise<void>
+  /** When somebody last looked at it or said that it is wanted. */
+  wantedAt = Date.now()
+  readonly #pty: IPty
+  readonly #history = new TerminalHistory()
+  readonly #followers = new Set<Follower>()
+  /** Two windows would both answer a program: only the one counts in which somebody last typed. */
+  #answering: Follower | null = null
+  #questions = { text: '', askedAt: 0 }
+  #exit: { exitCode: number; signal: number | null } | null = null
+  #sequence = 0
+  readonly #flow: OutputFlow
+
+  constructor(private readonly start: Start) {
+    const { file, arguments: options, cwd, variables: env, cols, rows } = start
+    this.id = start.id
+    this.#pty = spawn(file, options, { name: 'xterm-256color', cwd, env, cols, rows })
+    this.#flow = new OutputFlow(this.#pty, this.#followers, (output) => this.#publishOutput(output))
+    this.#pty.onData((output) => this.#flow.add(output))
+    readToTheEnd(this.#pty, () => this.#flow.resume())
+    this.ended = new Promise((resolve) => {
+      this.#pty.onExit(({ exitCode, signal }) => {
+        this.#flow.finish()
+        this.#exit = { exitCode, signal: signal || null }
+        this.#publish({ t: 'exit', s: this.id, q: (this.#sequence += 1), ...this.#exit })
+        resolve()
+      })
+    })
+  }
+
+  get info(): TerminalInfo {
+    const { cwd } = this.start
+    const action = this.start.action && { id: this.start.action.id, name: this.start.action.name }
+    const status = this.#exit ? 'exited' : 'running'
+    return { id: this.id, cwd, status, exitCode: this.#exit?.exitCode ?? null, createdAt: this.createdAt, action }
+  }
+
+  get isFollowed(): boolean {
+    return this.#followers.size > 0
+  }
+
+  // ---- what it prints
+
+  #publishOutput(output: string): void {
+    const { rest, questions } = withoutQuestions(output)
+    this.#history.add(rest)
+    if (questions && !this.isFollowed) this.#questions = { text: questions, askedAt: Date.now() }
+    for (const follower of this.#followers) follower.unread += output.length
+    this.#publish({ t: 'output', s: this.id, q: (this.#sequence += 1), d: output, ...(questions && { r: rest }) })
+  }
+
+  #publish(message: TerminalMessage): void {
+    for (const follower of this.#followers) follower.tell(message)
+  }
+
+  // ---- who looks at it
+
+  follow(follower: Follower): void {
+    this.wantedAt = Date.now()
+    const history = this.#history.toString()
+    const { cols, rows } = this.#pty
+    const exit = this.#exit ?? { exitCode: null, signal: null }
+    const { status } = this.info
+    follower.tell({ t: 'snapshot', s: this.id, q: this.#sequence, history, cols, rows, status, ...exit })
+    this.#followers.add(follower)
+    this.#answering ??= follower
+    // A shell that has just started waits for its answers before it shows anything.
+    if (this.#questions.text && Date.now() - this.#questions.askedAt < longestQuestion) {
+      this.#publish({ t: 'output', s: this.id, q: (this.#sequence += 1), d: this.#questions.text, r: '' })
+    }
+    this.#questions.text = ''
+    if (this.#history.isCut && isFullScreen(history)) void this.#askToRedraw()
+  }
+
+  /** The window has drawn so much of what it got. */
+  read(follower: Follower, length: number): void {
+    follower.unread = Math.max(0, follower.unread - length)
+    this.#flow.goOn()
+  }
+
+  leave(follower: Follower): void {
+    if (!this.#followers.delete(follower)) return
+    this.wantedAt = Date.now()
+    if (this.#answering === follower) this.#answering = [...this.#followers][0] ?? null
+    this.#flow.goOn()
+  }
+
+  /** The beginning of the picture is lost, and only the program has the whole. It draws when its size changes. */
+  async #askToRedraw(): Promise<void> {
+    const { cols, rows } = this.#pty
+    this.resize(cols, rows + 1)
+    await wait(timeToDraw)
+    if (this.#pty.rows === rows + 1) this.resize(cols, rows)
+  }
+
+  // ---- what goes into it
+
+  write(follower: Follower, input: string, size: { cols: number; rows: number }): void {
+    if (this.#exit) return
+    if (isAnswer(input)) {
+      if (this.#answering === null || this.#answering === follower) this.#pty.write(input)
+      return
+    }
+    this.#answering = follower
+    this.resize(size.cols, size.rows)
+    this.#pty.write(input)
+  }
+
+  resize(cols: number, rows: number): void {
+    if (this.#exit || (cols === this.#pty.cols && rows === this.#pty.rows)) return
+    try {
+      this.#pty.resize(cols, rows)
+    } catch {
+      // It has ended, and will say so in a moment.
+    }
+  }
+
+  // ---- its end
+
+  /** What runs in it, by name: a shell that waits is nothing. */
+  listCommands(): string[] {
+    if (this.#exit) return []
+    const { action } = this.start
+    return action ? [action.command] : [...new Set(listSessionProcesses(this.#pty.pid).map(({ name }) => name))]
+  }
+
+  /** As when the window of a terminal program closes: whatever does not heed that is ended two seconds later. */
+  async close(): Promise<void> {
+    this.#signal('SIGHUP')
+    // Stopped programs hear of it only then.
+    this.#signal('SIGCONT')
+    const end = Date.now() + timeToEnd
+    const isAlive = () => !this.#exit || listSessionProcesses(this.#pty.pid).length > 0
+    while (isAlive() && Date.now() < end) await wait(50)
+    this.kill()
+  }
+
+  /** For commands that may have something to save. */
+  async stop(): Promise<void> {
+    if (this.#exit) return
+    this.#pty.write('\u0003')
+    if (await Promise.race([this.ended.then(() => true), wait(timeToInterrupt, false)])) return
+    this.#signal('SIGTERM')
+    await Promise.race([this.ended, wait(timeToFinish)])
+    this.kill()
+    await this.ended
+  }
+
+  kill(): void {
+    this.#signal('SIGKILL')
+  }
+
+  #signal(signal: NodeJS.Signals): void {
+    for (const { pid } of listSessionProcesses(this.#pty.pid)) signalProcess(pid, signal)
+    if (this.#exit) return
+    if (process.platform === 'win32') this.#pty.kill()
+    else signalProcess(this.#pty.pid, signal)
+  }
+}
+
+function isFullScreen(history: string): boolean {
+  return history.lastIndexOf('\u001b[?1049h') > history.lastIndexOf('\u001b[?1049l')
+}

@@ -1,0 +1,59 @@
+import type { WebSocket } from 'ws'
+import { terminalRequestSchema, type TerminalMessage, type TerminalRequest } from '../../src/contract/terminal'
+import type { Follower, TerminalSession } from './terminal-session'
+import type { TerminalBook } from './terminals'
+
+/** Carries all terminals of one window. */
+export function serveTerminals(socket: WebSocket, terminals: TerminalBook): void {
+  const followed = new Map<string, { session: TerminalSession; follower: Follower }>()
+  /** They print faster than this window reads. It gets the state as it is once it reads again. */
+  const behind = new Set<string>()
+
+  const send = (message: TerminalMessage) => socket.send(JSON.stringify(message))
+
+  function attach(id: string): void {
+    detach(id)
+    const session = terminals.find(id)
+    if (!session) return send({ t: 'unknown', s: id })
+    const leaveBehind = () => {
+      session.leave(follower)
+      behind.add(id)
+    }
+    const follower: Follower = { tell: send, unread: 0, leaveBehind }
+    followed.set(id, { session, follower })
+    session.follow(follower)
+  }
+
+  function detach(id: string): void {
+    const { session, follower } = followed.get(id) ?? {}
+    if (follower) session?.leave(follower)
+    followed.delete(id)
+    behind.delete(id)
+  }
+
+  function answer(request: TerminalRequest): void {
+    if (request.t === 'ping') return send({ t: 'pong' })
+    if (request.t === 'attach') return attach(request.s)
+    if (request.t === 'detach') return detach(request.s)
+    if (behind.has(request.s)) attach(request.s)
+    const { session, follower } = followed.get(request.s) ?? {}
+    if (!session || !follower) return
+    if (request.t === 'resize') session.resize(request.cols, request.rows)
+    else if (request.t === 'read') session.read(follower, request.n)
+    else session.write(follower, request.d, request)
+  }
+
+  socket.on('message', (data) => {
+    const request = readRequest(String(data))
+    if (request) answer(request)
+  })
+  socket.on('close', () => [...followed.keys()].forEach(detach))
+}
+
+function readRequest(text: string): TerminalRequest | undefined {
+  try {
+    return terminalRequestSchema.safeParse(JSON.parse(text)).data
+  } catch {
+    return undefined
+  }
+}

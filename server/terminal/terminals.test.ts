@@ -1,0 +1,122 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import type { TerminalMessage } from '../../src/contract/terminal'
+import type { Services } from '../services'
+import type { Follower, TerminalSession } from './terminal-session'
+import { TerminalBook } from './terminals'
+
+const folder = mkdtempSync(join(tmpdir(), 'morvalen-terminals-'))
+const terminals = new TerminalBook({
+  settings: { read: () => ({}) },
+  variables: { read: () => ({}), readCommand: () => null },
+  notices: { publish: () => {} },
+} as unknown as Services)
+const size = { cols: 80, rows: 24 }
+let made = 0
+/** What every window sends. */
+const request = () => ({ id: `terminal${(made += 1)}`.padEnd(16, '0'), cwd: folder, shell: 'bash', ...size })
+
+afterAll(async () => {
+  await terminals.closeAll()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** A window that shows the terminal. */
+function look(session: TerminalSession) {
+  const messages: TerminalMessage[] = []
+  const follower: Follower = {
+    tell(message) {
+      messages.push(message)
+      if (message.t === 'output') setTimeout(() => session.read(follower, message.d.length))
+    },
+    unread: 0,
+    leaveBehind: () => {},
+  }
+  session.follow(follower)
+  const read = () => messages.map((message) => (message.t === 'snapshot' ? message.history : message.t === 'output' ? message.d : '')).join('')
+  return {
+    messages,
+    read,
+    type: (text: string) => session.write(follower, text, size),
+    see: (text: string | RegExp) => vi.waitFor(() => expect(read()).toMatch(text), patient),
+    leave: () => session.leave(follower),
+  }
+}
+
+/** Where nobody collects them, ended processes stay in the list as dead ones. */
+const isAlive = (pid: number) => /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
+
+vi.setConfig({ testTimeout: 30_000 })
+const patient = { timeout: 10_000 }
+
+it('shows each window everything once, whenever it comes', async () => {
+  const session = await terminals.create(request())
+  const first = look(session)
+  first.type('echo $((6*7))-a\r')
+  await first.see('42-a')
+  const second = look(session)
+  second.type('echo $((6*7))-b\r')
+  await second.see('42-b')
+  expect(second.read()).toBe(first.read())
+  const numbers = first.messages.map((message) => ('q' in message ? message.q : 0))
+  expect(numbers.slice(1)).toEqual(numbers.slice(1).map((_q, index) => numbers[0]! + index + 1))
+})
+
+it('passes on one answer when two windows give one', async () => {
+  const session = await terminals.create(request())
+  const [first, second] = [look(session), look(session)]
+  first.type('stty -echo; cat -v\r')
+  await vi.waitFor(() => expect(session.listCommands()).toEqual(['cat']), patient)
+  first.type('\x1b[?62c')
+  second.type('\x1b[?62c')
+  first.type('end\r')
+  await first.see('end')
+  expect(first.read().match(/\^\[\[\?62c/g)).toHaveLength(1)
+})
+
+it('leaves no process behind', async () => {
+  const session = await terminals.create(request())
+  const window = look(session)
+  window.type('(trap "" HUP; sleep 300) & sleep 301 & echo pids: $(jobs -p); sleep 302\r')
+  await window.see(/pids: \d+ \d+/)
+  const pids = /pids: (\d+) (\d+)/.exec(window.read())!.slice(1).map(Number)
+  await vi.waitFor(() => expect(session.listCommands()).toContain('sleep'), patient)
+  expect(pids.every(isAlive)).toBe(true)
+  await terminals.close(session.id)
+  await vi.waitFor(() => expect(pids.some(isAlive)).toBe(false), patient)
+  expect(terminals.list()).not.toContain(session)
+})
+
+it('lets a flooding program be interrupted at once', async () => {
+  const session = await terminals.create(request())
+  const window = look(session)
+  window.type('yes\r')
+  await window.see('y\r\ny\r\n')
+  window.type('\u0003')
+  window.type('echo $((6*7))-done\r')
+  await vi.waitFor(() => expect(session.listCommands()).toEqual([]), patient)
+  await window.see('42-done')
+  expect(window.read().length).toBeLessThan(4_000_000)
+})
+
+it('runs an action once, however many windows start it, and keeps how it ended', async () => {
+  const action = { id: 'build', name: 'Build', command: 'sleep 0.2; echo built; exit 3' }
+  const [one, other] = await Promise.all([terminals.create({ ...request(), action }), terminals.create({ ...request(), action })])
+  expect(other).toBe(one)
+  expect(await terminals.create({ ...request(), action })).toBe(one)
+  await one.ended
+  expect(terminals.list(folder).find(({ id }) => id === one.id)?.info).toMatchObject({ status: 'exited', exitCode: 3, action: { id: 'build', name: 'Build' } })
+  expect(look(one).read()).toContain('built')
+})
+
+it('gives a stopped action time to finish', async () => {
+  const action = { id: 'database', name: 'Database', command: 'trap "" INT; trap "sleep 0.3; echo saved; exit 0" TERM; echo ready; while true; do sleep 0.05; done' }
+  const session = await terminals.create({ ...request(), action })
+  const window = look(session)
+  await window.see('ready')
+  await session.stop()
+  expect(window.read()).toContain('saved')
+})

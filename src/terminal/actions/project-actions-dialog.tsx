@@ -1,0 +1,114 @@
+import type { ReactNode } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
+import { Icon } from '../../ui/icons/icon'
+import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList, CommandSeparator } from '../../ui/popups/command'
+import { Spinner } from '../../ui/spinner'
+import { type ActionPlace, useActionPlace } from './action-place'
+import { openActionSettings } from './open-action-settings'
+import { RunStateIcon } from './run-state-icon'
+import { runAction, stopAction } from './run-action'
+import { isActionLive, type ProjectAction, useActionRun, useProjectActions } from './use-project-actions'
+
+const configureValue = '__configure__'
+
+/** Starts and stops the commands of the chat's project. */
+export function ProjectActionsDialog() {
+  const { t } = useI18n()
+  const isOpen = useUIStore((state) => state.isProjectActionsDialogOpen)
+  const setOpen = useUIStore((state) => state.setProjectActionsDialogOpen)
+  const place = useActionPlace()
+  return (
+    <Dialog open={isOpen} onOpenChange={(open) => setOpen(open)}>
+      <DialogContent
+        showCloseButton={false}
+        inert={!isOpen}
+        layerClassName="items-start p-3 pt-[12vh]"
+        className="max-h-full max-w-120 gap-0 overflow-hidden p-0"
+      >
+        <DialogTitle className="sr-only">{t('projectActions.dialog.title')}</DialogTitle>
+        <DialogDescription className="sr-only">{t('projectActions.dialog.description')}</DialogDescription>
+        {place ? <Actions place={place} onClose={() => setOpen(false)} /> : <Hint>{t('projectActions.dialog.noProject')}</Hint>}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }) {
+  const { t } = useI18n()
+  const { actions, reload } = useProjectActions(place)
+  if (actions === 'failed') {
+    return (
+      <Hint>
+        {t('projectActions.dialog.failed')}
+        <Button variant="outline" size="sm" onClick={reload}>{t('projectActions.dialog.tryAgain')}</Button>
+      </Hint>
+    )
+  }
+  return (
+    <Command label={t('projectActions.dialog.title')} loop className="h-auto min-h-0">
+      <CommandInput autoFocus placeholder={t('projectActions.dialog.placeholder')} />
+      <CommandList>
+        {actions === null && <Spinner className="mx-auto my-6" />}
+        {actions?.length === 0 && <Hint>{t('projectActions.dialog.none')}</Hint>}
+        {actions && actions.length > 0 && (
+          <>
+            <CommandEmpty>{t('projectActions.dialog.empty')}</CommandEmpty>
+            <CommandGroup>
+              {actions.map((action) => <ActionItem key={`${action.source} ${action.id}`} place={place} action={action} onClose={onClose} />)}
+            </CommandGroup>
+            <CommandSeparator />
+          </>
+        )}
+        {actions && (
+          <CommandGroup>
+            <CommandItem
+              value={configureValue}
+              keywords={[t('projectActions.dialog.configure')]}
+              onSelect={() => {
+                onClose()
+                openActionSettings(place.project.id)
+              }}
+            >
+              <Icon name="settings-3" className="text-muted-foreground" />
+              {t('projectActions.dialog.configure')}
+            </CommandItem>
+          </CommandGroup>
+        )}
+      </CommandList>
+    </Command>
+  )
+}
+
+function ActionItem({ place, action, onClose }: { place: ActionPlace; action: ProjectAction; onClose: () => void }) {
+  const { t } = useI18n()
+  const { id, name, command, source } = action
+  const run = useActionRun(place.directory, id)
+  const isLive = isActionLive(run?.status)
+  // What the row says is what happens, also when the run has ended since.
+  const choose = () => {
+    onClose()
+    void (isLive ? stopAction(place, id, t) : runAction(place, action, t))
+  }
+  return (
+    <CommandItem
+      value={`${source} ${id}`}
+      keywords={[name]}
+      disabled={run?.status === 'stopping'}
+      aria-label={t(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name })}
+      onSelect={choose}
+    >
+      <Icon name={isLive ? 'stop' : 'play'} className="text-muted-foreground" />
+      <span className="shrink-0">{name}</span>
+      <span className="min-w-0 grow truncate font-mono text-meta text-muted-foreground">{command}</span>
+      {source === 'shared' && <span className="shrink-0 text-meta text-muted-foreground">{t('projectActions.dialog.shared')}</span>}
+      <RunStateIcon run={run} />
+    </CommandItem>
+  )
+}
+
+function Hint({ children }: { children: ReactNode }) {
+  return <div className="flex flex-col items-center gap-3 px-4 py-6 text-center text-muted-foreground">{children}</div>
+}

@@ -1,0 +1,90 @@
+import type { Translate } from '../../i18n/translate'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
+import { useUIStore } from '../../shell/ui-store'
+import { toast } from '../../ui/toast'
+import { createTerminal, endTerminal, newTerminalId, stopTerminal } from '../sessions/terminal-calls'
+import { changeTab, createTab, getFolderTerminals } from '../sessions/terminal-store'
+import type { ActionPlace } from './action-place'
+import { followRun, noteStoppedRun } from './follow-run'
+import { noteLastAction } from './last-action'
+import { showRun } from './show-run'
+import type { ProjectAction } from './use-project-actions'
+
+/** Actions whose start waits for an answer. A second click means the same start. */
+const starting = new Set<string>()
+
+/** Runs the action in its own terminal, which is then shown. The place is that of the click, wherever the user goes meanwhile. */
+export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAction, 'id' | 'name'>, t: Translate): Promise<void> {
+  const runtime = captureRuntime()
+  const key = `${runtime.runtimeKey}\0${place.directory}\0${id}`
+  if (starting.has(key)) return
+  starting.add(key)
+  noteLastAction(place.project.id, id)
+  try {
+    const command = await readCommand(place, id)
+    if (!runtime.isCurrent() || command === null) return
+    if (command === undefined) return void toast.error(t('projectActions.toast.gone'))
+    await start(place.directory, { id, name, command }, t)
+  } catch (error) {
+    if (runtime.isCurrent()) toast.error(t('projectActions.toast.notStarted', { name }), { description: messageOf(error) })
+  } finally {
+    starting.delete(key)
+  }
+}
+
+/**
+ * As it stands now: the repository may have changed since the list was read. Undefined: there is no such action any more. Null:
+ * the user doesn't trust it.
+ */
+async function readCommand({ project }: ActionPlace, id: string): Promise<string | undefined | null> {
+  const setup = await readProjectSetup(project)
+  const action = setup.projectActions.find((candidate) => candidate.id === id)
+  if (action?.source !== 'shared') return action?.command
+  const trusted = await reviewSharedProjectTrust(project, setup)
+  return trusted && trusted.projectActions.find((candidate) => candidate.id === id)?.command
+}
+
+async function start(directory: string, action: { id: string; name: string; command: string }, t: Translate): Promise<void> {
+  const runtime = captureRuntime()
+  const id = newTerminalId()
+  const fields = { label: action.name, actionId: action.id, terminalId: id, status: 'starting', exitCode: null, address: undefined } as const
+  const earlier = getFolderTerminals(directory).tabs.find((tab) => tab.actionId === action.id)
+  if (earlier) changeTab(directory, earlier.id, fields)
+  const tabId = earlier?.id ?? createTab(directory, fields).id
+  showRun(directory, tabId)
+  const { terminalShell: shell } = useUIStore.getState()
+  try {
+    // Where it runs already, the answer is that run.
+    const terminal = await createTerminal({ id, cwd: directory, shell, cols: 80, rows: 24, action })
+    if (!runtime.isCurrent()) return
+    const isClosed = !getFolderTerminals(directory).tabs.some((tab) => tab.id === tabId)
+    if (isClosed) return void (terminal.id === id && (await endTerminal(id)))
+    changeTab(directory, tabId, { terminalId: terminal.id, status: terminal.status, exitCode: terminal.exitCode })
+    followRun({ directory, tabId, terminalId: terminal.id, name: action.name }, t)
+  } catch (error) {
+    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: messageOf(error) })
+    throw error
+  }
+}
+
+/** Interrupts it, as Ctrl+C does, and gives it time to finish what it writes. */
+export async function stopAction({ project, directory }: ActionPlace, actionId: string, t: Translate): Promise<void> {
+  const runtime = captureRuntime()
+  const tab = getFolderTerminals(directory).tabs.find((candidate) => candidate.actionId === actionId)
+  if (!tab?.terminalId || tab.status !== 'running') return
+  noteLastAction(project.id, actionId)
+  changeTab(directory, tab.id, { status: 'stopping' })
+  noteStoppedRun(tab.terminalId)
+  try {
+    await stopTerminal(tab.terminalId)
+  } catch (error) {
+    if (!runtime.isCurrent()) return
+    changeTab(directory, tab.id, { status: 'running' })
+    toast.error(t('projectActions.toast.notStopped', { name: tab.label }), { description: messageOf(error) })
+  }
+}
+
+function messageOf(error: unknown): string | undefined {
+  return error instanceof Error ? error.message : undefined
+}

@@ -1,0 +1,43 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { ProjectSetup } from '../../contract/project-setup'
+import { onProjectSetupWritten, readProjectSetup } from '../../sessions/projects/project-setup'
+import { loadFolderTerminals } from '../sessions/folder-terminals'
+import { useTerminalStore } from '../sessions/terminal-store'
+import type { ActionPlace } from './action-place'
+
+export type ProjectAction = ProjectSetup['projectActions'][number]
+
+type Loaded = { place: ActionPlace; actions: ProjectAction[] | 'failed' }
+
+async function readActions(place: ActionPlace): Promise<Loaded> {
+  try {
+    // With what runs of them, also in other windows.
+    const [{ projectActions }] = await Promise.all([readProjectSetup(place.project), loadFolderTerminals(place.directory)])
+    return { place, actions: projectActions }
+  } catch {
+    return { place, actions: 'failed' }
+  }
+}
+
+/** The commands of a project that are started by name. Null: they are still being read. */
+export function useProjectActions(place: ActionPlace | null): { actions: ProjectAction[] | 'failed' | null; reload: () => void } {
+  const [loaded, setLoaded] = useState<Loaded | null>(null)
+  const reload = useCallback(() => void (place && readActions(place).then(setLoaded)), [place])
+  useEffect(() => {
+    reload()
+    return onProjectSetupWritten(reload)
+  }, [reload])
+  // Those of the last project would run in the wrong folder.
+  return { actions: loaded && loaded.place === place ? loaded.actions : null, reload }
+}
+
+/** The tab with the action's current or last run in this folder. */
+export function useActionRun(directory: string, actionId: string) {
+  return useTerminalStore(({ folders }) => folders[directory]?.tabs.find((tab) => tab.actionId === actionId))
+}
+
+const live = new Set(['starting', 'running', 'stopping'])
+
+export function isActionLive(status: string | undefined): boolean {
+  return status !== undefined && live.has(status)
+}

@@ -1,0 +1,196 @@
+import type { CellSpan, RgbColor, TerminalCell, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
+import { drawBoxGlyph, isBoxGlyph } from './box-glyphs'
+import { type CellMetrics, fontText, surfacePadding } from './cell-metrics'
+
+export type Frame = {
+  context: CanvasRenderingContext2D
+  snapshot: TerminalSnapshot
+  cell: CellMetrics
+  fontSize: number
+  fontFamily: string
+  isFull: boolean
+  cursor: { isOn: boolean; isFocused: boolean; previousRow: number | null }
+  hoveredLink: CellSpan | null
+  selectionBackground: string | undefined
+}
+
+const usualSelection = 'rgb(110 140 200 / 0.4)'
+const bar = 0
+const underline = 2
+const hollow = 3
+
+const cssColors = new WeakMap<RgbColor, string>()
+
+export function cssColor(color: RgbColor): string {
+  let text = cssColors.get(color)
+  if (!text) {
+    text = `rgb(${color.r} ${color.g} ${color.b})`
+    cssColors.set(color, text)
+  }
+  return text
+}
+
+/** Draws the rows that changed, and the cursor's. */
+export function renderTerminalFrame(frame: Frame): void {
+  const { context, snapshot, isFull, cursor } = frame
+  const { canvas } = context
+  const showsCursor = snapshot.cursorVisible && snapshot.cursorX >= 0 && snapshot.cursorY >= 0
+  const rows = new Set(isFull ? snapshot.rowData.keys() : snapshot.dirtyRows)
+  if (cursor.previousRow !== null) rows.add(cursor.previousRow)
+  if (showsCursor) rows.add(snapshot.cursorY)
+  if (isFull) {
+    context.save()
+    context.resetTransform()
+    context.fillStyle = cssColor(snapshot.background)
+    context.fillRect(0, 0, canvas.width, canvas.height)
+    context.restore()
+  }
+  context.textBaseline = 'alphabetic'
+  context.textAlign = 'left'
+  // In a window that reads from right to left, too.
+  context.direction = 'ltr'
+  // Without ligatures: each character stays in its own cell.
+  context.textRendering = 'optimizeSpeed'
+  for (const y of rows) {
+    const row = snapshot.rowData[y]
+    if (row) drawRow(frame, row, y)
+  }
+  if (showsCursor && cursor.isOn) drawCursor(frame)
+}
+
+function sameColor(one: RgbColor, other: RgbColor): boolean {
+  return one === other || (one.r === other.r && one.g === other.g && one.b === other.b)
+}
+
+function drawRow(frame: Frame, row: TerminalRow, y: number): void {
+  const { context, snapshot, cell } = frame
+  const top = surfacePadding + y * cell.height
+  context.save()
+  // Accents and emoji may be higher than a row, whose neighbours aren't drawn again.
+  context.beginPath()
+  context.rect(0, top, columnLeft(cell, snapshot.cols) + surfacePadding, cell.height)
+  context.clip()
+  fillColumns(frame, y, 0, snapshot.cols, cssColor(snapshot.background))
+  drawBackgrounds(frame, row, y)
+  drawTexts(frame, row, y)
+  drawDecorations(frame, row, y)
+  context.restore()
+}
+
+function columnLeft(cell: CellMetrics, x: number): number {
+  return surfacePadding + x * cell.width
+}
+
+/** Cells are rarely whole pixels wide; whole edges keep a seam from showing between two of them. */
+function fillColumns({ context, cell }: Frame, y: number, from: number, to: number, color: string): void {
+  const left = Math.round(columnLeft(cell, from))
+  context.fillStyle = color
+  context.fillRect(left, surfacePadding + y * cell.height, Math.round(columnLeft(cell, to)) - left, cell.height)
+}
+
+function drawBackgrounds(frame: Frame, { cells }: TerminalRow, y: number): void {
+  for (let start = 0, end = 0; start < cells.length; start = end) {
+    const first = cells[start]
+    if (!first) return
+    const belongs = (cell: TerminalCell | undefined) =>
+      cell !== undefined && cell.selected === first.selected && sameColor(cell.background, first.background)
+    for (end = start + 1; belongs(cells[end]); ) end += 1
+    if (!sameColor(first.background, frame.snapshot.background)) fillColumns(frame, y, start, end, cssColor(first.background))
+    if (first.selected) fillColumns(frame, y, start, end, frame.selectionBackground ?? usualSelection)
+  }
+}
+
+/** These have the width of the font's cell in every font of code. Others may come from another font. */
+function isPlain(text: string): boolean {
+  const code = text.charCodeAt(0)
+  return text.length === 1 && ((code >= 0x20 && code < 0x7f) || (code >= 0xa0 && code <= 0xff))
+}
+
+function drawTexts(frame: Frame, { cells }: TerminalRow, y: number): void {
+  for (let start = 0, end = 0; start < cells.length; start = end) {
+    const first = cells[start]
+    end = start + 1
+    if (!first || first.text === '') continue
+    let text = first.text
+    if (isPlain(text)) {
+      for (let next = cells[end]; next && isSameRun(first, next); next = cells[end]) {
+        text += next.text || ' '
+        end += 1
+      }
+    } else if (cells[end]?.wide) {
+      end += 1
+    }
+    if (!first.invisible && text.trim() !== '') drawText(frame, first, text, start, end, y, cssColor(first.foreground))
+  }
+}
+
+function isSameRun(first: TerminalCell, next: TerminalCell): boolean {
+  return (
+    (next.text === '' ? next.wide === 0 : isPlain(next.text)) &&
+    next.bold === first.bold &&
+    next.italic === first.italic &&
+    next.invisible === first.invisible &&
+    sameColor(next.foreground, first.foreground)
+  )
+}
+
+function drawText(frame: Frame, style: TerminalCell, text: string, from: number, to: number, y: number, color: string): void {
+  const { context, cell, fontSize, fontFamily } = frame
+  const left = columnLeft(cell, from)
+  const top = surfacePadding + y * cell.height
+  context.fillStyle = color
+  if (isBoxGlyph(text)) {
+    context.strokeStyle = color
+    drawBoxGlyph(context, text, left, top, cell)
+    return
+  }
+  const font = fontText(fontSize, fontFamily, style.bold, style.italic)
+  if (context.font !== font) context.font = font
+  // Half a pixel more than its cells, or rounding would squeeze plain text, too.
+  context.fillText(text, left, top + cell.baseline, (to - from) * cell.width + 0.5)
+}
+
+function isInSpan({ start, end }: CellSpan, x: number, y: number): boolean {
+  return y >= start.y && y <= end.y && (y !== start.y || x >= start.x) && (y !== end.y || x <= end.x)
+}
+
+function drawDecorations(frame: Frame, { cells }: TerminalRow, y: number): void {
+  const { context, cell, hoveredLink } = frame
+  const top = surfacePadding + y * cell.height
+  const hasLink = hoveredLink !== null && y >= hoveredLink.start.y && y <= hoveredLink.end.y
+  cells.forEach((style, x) => {
+    const isUnderlined = style.underline || (hasLink && isInSpan(hoveredLink, x, y))
+    if (!isUnderlined && !style.strikethrough && !style.overline) return
+    const left = Math.round(columnLeft(cell, x))
+    const width = Math.round(columnLeft(cell, x + 1)) - left
+    context.fillStyle = cssColor(style.foreground)
+    if (isUnderlined) context.fillRect(left, top + cell.height - 2, width, 1)
+    if (style.strikethrough) context.fillRect(left, top + Math.floor(cell.height * 0.55), width, 1)
+    if (style.overline) context.fillRect(left, top + 1, width, 1)
+  })
+}
+
+function drawCursor(frame: Frame): void {
+  const { context, snapshot, cell, cursor } = frame
+  const { cursorX: x, cursorY: y, cursorStyle } = snapshot
+  const row = snapshot.rowData[y]?.cells
+  const covered = row?.[x]
+  const end = x + (row?.[x + 1]?.wide ? 2 : 1)
+  const left = Math.round(columnLeft(cell, x))
+  const width = Math.round(columnLeft(cell, end)) - left
+  const top = surfacePadding + y * cell.height
+  const color = cssColor(snapshot.cursor)
+  context.fillStyle = color
+  if (!cursor.isFocused || cursorStyle === hollow) {
+    context.strokeStyle = color
+    context.lineWidth = 1
+    context.strokeRect(left + 0.5, top + 0.5, width - 1, cell.height - 1)
+  } else if (cursorStyle === bar) {
+    context.fillRect(left, top, 2, cell.height)
+  } else if (cursorStyle === underline) {
+    context.fillRect(left, top + cell.height - 2, width, 2)
+  } else {
+    context.fillRect(left, top, width, cell.height)
+    if (covered?.text && !covered.invisible) drawText(frame, covered, covered.text, x, end, y, cssColor(snapshot.background))
+  }
+}

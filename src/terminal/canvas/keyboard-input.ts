@@ -1,0 +1,174 @@
+import { copyTextToClipboard } from '../../runtime/clipboard'
+import { isImeComposing } from '../../ui/ime-composing'
+import type { Surface } from './surface'
+
+const isMac = () => /mac/i.test(navigator.platform)
+const isWindows = () => /win/i.test(navigator.platform)
+
+/** Browsers paste at once. Some windows of our own know no key for it; there the clipboard is read after this time. */
+const nativePasteWait = 150
+
+/** Takes keys, input methods, copying and pasting from the surface's text field. */
+export class KeyboardInput {
+  /** Keys whose press was no typing; the program must not hear of their release either. */
+  private readonly unsentKeys = new Set<string>()
+  private isComposing = false
+  private pasteTimer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(private readonly surface: Surface) {
+    const { input, signal } = surface
+    const options = { signal }
+    input.addEventListener('keydown', (event) => this.press(event), options)
+    input.addEventListener('keyup', (event) => this.release(event), options)
+    input.addEventListener('beforeinput', (event) => this.takeEdit(event), options)
+    input.addEventListener('input', () => this.takeText(), options)
+    input.addEventListener('compositionstart', () => this.compose(true), options)
+    input.addEventListener('compositionend', () => this.compose(false), options)
+    input.addEventListener('paste', (event) => this.paste(event), options)
+    input.addEventListener('copy', (event) => this.copy(event), options)
+    signal.addEventListener('abort', () => clearTimeout(this.pasteTimer))
+  }
+
+  private press(event: KeyboardEvent): void {
+    const { core, options } = this.surface
+    if (this.isComposing || isImeComposing(event)) return
+    const shortcut = clipboardShortcut(event)
+    if (shortcut === 'copy' && this.copySelection(event)) return
+    if (shortcut === 'paste') return this.awaitPaste(event)
+    if (event.metaKey || options.beforeKey?.(event) === false) return void this.unsentKeys.add(event.code)
+    if (this.scroll(event)) return
+
+    const wordShortcut = core.encodeMacWordShortcut(event, navigator.platform)
+    const text = wordShortcut ?? core.encodeKey(event)
+    // Dead keys and the like become text in the field.
+    if (!text) return
+    if (wordShortcut === null) this.unsentKeys.delete(event.code)
+    else this.unsentKeys.add(event.code)
+    event.preventDefault()
+    event.stopPropagation()
+    this.surface.send(text)
+  }
+
+  /** As in other terminals, Shift with the keys for pages looks back at older output. */
+  private scroll(event: KeyboardEvent): boolean {
+    const { core } = this.surface
+    const bar = core.scrollbarState()
+    if (!event.shiftKey || event.ctrlKey || event.altKey || !bar || core.isAlternateScreen()) return false
+    const rows = { PageUp: -bar.len, PageDown: bar.len, Home: -bar.total, End: bar.total }[event.key]
+    if (rows === undefined) return false
+    this.unsentKeys.add(event.code)
+    event.preventDefault()
+    event.stopPropagation()
+    this.surface.scrollLines(rows)
+    return true
+  }
+
+  private release(event: KeyboardEvent): void {
+    if (this.unsentKeys.delete(event.code) || this.isComposing) return
+    const text = this.surface.core.encodeKey(event, 'release')
+    if (text) this.surface.options.onData(text)
+  }
+
+  // ---- text that is no single key
+
+  /** Keyboards on the screen delete and break lines without a key press, in a field that has no text to change. */
+  private takeEdit(event: InputEvent): void {
+    const key = { deleteContentBackward: '\x7f', insertLineBreak: '\r', insertParagraph: '\r' }[event.inputType]
+    if (!key || this.isComposing || this.surface.input.value !== '') return
+    event.preventDefault()
+    this.surface.send(key)
+  }
+
+  /** Also what was typed before there was a terminal to take it. */
+  takeText(): void {
+    const { input } = this.surface
+    if (this.isComposing) return this.fitComposition()
+    const text = input.value
+    input.value = ''
+    if (text) this.surface.send(text.replace(/\r?\n/g, '\r'))
+  }
+
+  private compose(isComposing: boolean): void {
+    this.isComposing = isComposing
+    this.surface.input.toggleAttribute('data-composing', isComposing)
+    if (!isComposing) this.takeText()
+    this.fitComposition()
+  }
+
+  /** What is being composed shows in the field, over the place where it will stand. */
+  private fitComposition(): void {
+    const { input } = this.surface
+    input.style.width = ''
+    if (this.isComposing) input.style.width = `${input.scrollWidth + 2}px`
+  }
+
+  // ---- clipboard
+
+  private copySelection(event: KeyboardEvent): boolean {
+    const { core, options } = this.surface
+    const text = core.selectionText()
+    if (text === '') {
+      // Without a selection Ctrl+C interrupts. The other copying keys would open the browser's tools.
+      if (!event.shiftKey) return false
+      event.preventDefault()
+      return true
+    }
+    this.unsentKeys.add(event.code)
+    event.preventDefault()
+    event.stopPropagation()
+    void copyTextToClipboard(text).then(({ ok }) => {
+      if (!ok && !this.surface.signal.aborted) options.onCopyFailed?.()
+    })
+    // The next Ctrl+C must interrupt again, whatever became of this one.
+    if (!isMac()) this.surface.clearSelection()
+    return true
+  }
+
+  private copy(event: ClipboardEvent): void {
+    const text = this.surface.core.selectionText()
+    if (!text || !event.clipboardData) return
+    event.clipboardData.setData('text/plain', text)
+    event.preventDefault()
+  }
+
+  private awaitPaste(event: KeyboardEvent): void {
+    this.unsentKeys.add(event.code)
+    event.stopPropagation()
+    clearTimeout(this.pasteTimer)
+    this.pasteTimer = setTimeout(() => {
+      this.pasteTimer = undefined
+      const isCurrent = () => this.pasteTimer === undefined && document.activeElement === this.surface.input
+      const read = navigator.clipboard?.readText?.bind(navigator.clipboard)
+      if (read) void this.pasteFrom(read, isCurrent).catch(() => undefined)
+    }, nativePasteWait)
+  }
+
+  private paste(event: ClipboardEvent): void {
+    clearTimeout(this.pasteTimer)
+    event.preventDefault()
+    event.stopPropagation()
+    this.sendPaste(event.clipboardData?.getData('text/plain') ?? '')
+  }
+
+  async pasteFrom(read: () => Promise<string>, isCurrent: () => boolean): Promise<void> {
+    const text = await read()
+    if (!this.surface.signal.aborted && isCurrent()) this.sendPaste(text)
+  }
+
+  private sendPaste(text: string): void {
+    const encoded = this.surface.core.encodePaste(text)
+    if (encoded) this.surface.send(encoded)
+  }
+}
+
+/** In terminals Ctrl+C and Ctrl+V belong to the program; only Windows pastes with the latter. */
+function clipboardShortcut(event: KeyboardEvent): 'copy' | 'paste' | null {
+  const { ctrlKey, metaKey, shiftKey, altKey } = event
+  const key = event.key.toLowerCase()
+  if (altKey) return null
+  if (key === 'insert') return ctrlKey && !shiftKey ? 'copy' : shiftKey && !ctrlKey ? 'paste' : null
+  if (isMac()) return metaKey && !ctrlKey ? ({ c: 'copy', v: 'paste' } as const)[key] ?? null : null
+  if (!ctrlKey || metaKey) return null
+  if (key === 'c') return 'copy'
+  return key === 'v' && (shiftKey || isWindows()) ? 'paste' : null
+}

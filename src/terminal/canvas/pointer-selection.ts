@@ -1,0 +1,109 @@
+import type { CellPoint, CellSpan } from '../core/terminal-records'
+import { surfacePadding } from './cell-metrics'
+import { cellAt, type Surface } from './surface'
+
+type Unit = 'cell' | 'word' | 'line'
+
+const scrollInterval = 80
+const screenRows = 2
+
+/** Selecting with the pointer: by cells, after a double click by words, after a triple click by lines. */
+export class PointerSelection {
+  private unit: Unit = 'cell'
+  /** What was selected first, in rows of the whole scrollback. It stays selected whichever way the pointer goes. */
+  private base: CellSpan | null = null
+  private hasMoved = false
+  private reached: CellPoint = { x: 0, y: 0 }
+  private pointer = { x: 0, y: 0 }
+  private scrollDirection = 0
+  private scrollTimer: ReturnType<typeof setInterval> | undefined
+
+  constructor(private readonly surface: Surface) {
+    surface.signal.addEventListener('abort', () => this.scrollAlong(0))
+  }
+
+  begin(clientX: number, clientY: number, clicks: number): void {
+    const cell = cellAt(this.surface, clientX, clientY, surfacePadding)
+    this.hasMoved = false
+    this.reached = cell
+    const unit = clicks >= 3 ? 'line' : clicks === 2 ? 'word' : 'cell'
+    if (unit !== 'cell' && this.selectUnit(unit, cell)) return
+    const { core } = this.surface
+    const point = core.viewportPointToScreen(cell.x, cell.y)
+    this.unit = 'cell'
+    this.base = point && { start: point, end: point }
+    core.clearSelection()
+    this.surface.requestRender()
+  }
+
+  selectWordAt(clientX: number, clientY: number): boolean {
+    this.hasMoved = false
+    this.reached = cellAt(this.surface, clientX, clientY, surfacePadding)
+    return this.selectUnit('word', this.reached)
+  }
+
+  private selectUnit(unit: 'word' | 'line', cell: CellPoint): boolean {
+    const span = this.findUnit(unit, cell)
+    if (!span) return false
+    this.unit = unit
+    this.base = span
+    this.surface.options.onSelectionChange?.()
+    this.surface.requestRender()
+    return true
+  }
+
+  private findUnit(unit: Unit, { x, y }: CellPoint): CellSpan | null {
+    const { core } = this.surface
+    if (unit === 'cell') return null
+    return (unit === 'word' ? core.selectWord(x, y) : core.selectLine(x, y))?.screen ?? null
+  }
+
+  /** The pointer moved while it selects; outside the canvas the rows move along. */
+  drag(clientX: number, clientY: number): void {
+    this.pointer = { x: clientX, y: clientY }
+    const { top, bottom } = this.surface.canvas.getBoundingClientRect()
+    this.scrollAlong(clientY < top ? -1 : clientY > bottom ? 1 : 0)
+    const cell = cellAt(this.surface, clientX, clientY, surfacePadding)
+    if (cell.x !== this.reached.x || cell.y !== this.reached.y) this.extendTo(clientX, clientY)
+  }
+
+  extendTo(clientX: number, clientY: number): void {
+    const { core, options } = this.surface
+    if (!this.base) return
+    const cell = cellAt(this.surface, clientX, clientY, surfacePadding)
+    this.hasMoved = true
+    this.reached = cell
+    const found = this.findUnit(this.unit, cell)
+    const point = core.viewportPointToScreen(cell.x, cell.y)
+    if (!point) return
+    const goesBack = isBefore(point, this.base.start)
+    const [fixed, moving] = goesBack ? [this.base.end, found?.start ?? point] : [this.base.start, found?.end ?? point]
+    core.setSelection({ ...fixed, tag: screenRows }, { ...moving, tag: screenRows })
+    options.onSelectionChange?.()
+    this.surface.requestRender()
+  }
+
+  /** A click that went nowhere selects nothing. */
+  end(): void {
+    this.scrollAlong(0)
+    if (this.unit === 'cell' && !this.hasMoved) this.surface.clearSelection()
+    else this.surface.options.onSelectionChange?.()
+  }
+
+  private scrollAlong(direction: number): void {
+    this.scrollDirection = direction
+    if (direction === 0) {
+      clearInterval(this.scrollTimer)
+      this.scrollTimer = undefined
+      return
+    }
+    this.scrollTimer ??= setInterval(() => {
+      this.surface.scrollLines(this.scrollDirection)
+      this.extendTo(this.pointer.x, this.pointer.y)
+    }, scrollInterval)
+  }
+}
+
+function isBefore(one: CellPoint, other: CellPoint): boolean {
+  return one.y < other.y || (one.y === other.y && one.x < other.x)
+}

@@ -1,0 +1,51 @@
+import type { CellPoint, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
+import type { VtTerminal } from '../core/vt-terminal'
+import type { CellMetrics } from './cell-metrics'
+
+export type SurfaceOptions = {
+  theme: SurfaceTheme
+  font?: { family: string; size: number }
+  /** Fetches the font's files. Without them the next font of the list is used. */
+  loadFont?: () => Promise<void>
+  visible?: boolean
+  labels: { input: string; scrollbar: string }
+  /** False when the owner follows fingers itself. */
+  handleTouchPointer?: boolean
+  /** What the person types, and what the terminal answers to its program. */
+  onData: (text: string) => void
+  onResize: (cols: number, rows: number) => void
+  onLinkActivate?: (text: string, event: PointerEvent) => void
+  onSelectionChange?: () => void
+  onContextMenu?: (event: MouseEvent) => void
+  onCopyFailed?: () => void
+  /** False leaves the key to the owner. */
+  beforeKey?: (event: KeyboardEvent) => boolean
+}
+
+/** What the handlers of keys, pointers and the scrollbar use of the surface they belong to. */
+export type Surface = {
+  readonly core: VtTerminal
+  readonly options: SurfaceOptions
+  readonly canvas: HTMLCanvasElement
+  readonly input: HTMLTextAreaElement
+  readonly scrollbar: HTMLElement
+  readonly cell: CellMetrics
+  readonly snapshot: TerminalSnapshot | null
+  /** Ends with the surface. */
+  readonly signal: AbortSignal
+  /** Sends what the person did; the newest rows come into view. */
+  send: (text: string) => void
+  scrollLines: (rows: number) => void
+  requestRender: () => void
+  clearSelection: () => void
+}
+
+/** The cell under a point of the page, or the nearest one. */
+export function cellAt({ canvas, cell, snapshot }: Surface, clientX: number, clientY: number, padding: number): CellPoint {
+  const { left, top } = canvas.getBoundingClientRect()
+  const within = (value: number, count: number) => Math.min(Math.max(0, Math.floor(value)), count - 1)
+  return {
+    x: within((clientX - left - padding) / cell.width, snapshot?.cols ?? 1),
+    y: within((clientY - top - padding) / cell.height, snapshot?.rows ?? 1),
+  }
+}

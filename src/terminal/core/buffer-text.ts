@@ -1,0 +1,86 @@
+import type { IBuffer } from '@xterm/headless'
+import type { CellPoint, CellSpan } from './terminal-records'
+
+// Reads words, lines and selections out of the rows. Rows are counted from the top of the scrollback.
+
+const wordBorders = new Set(' \t\'"`│|:;,()[]{}<>$')
+
+/** The last column of a row that holds anything; -1 for an empty row. */
+function lastColumn(buffer: IBuffer, y: number): number {
+  const line = buffer.getLine(y)
+  for (let x = (line?.length ?? 0) - 1; x >= 0; x -= 1) {
+    const cell = line?.getCell(x)
+    if (cell && (cell.getWidth() === 0 || cell.getChars().trim() !== '')) return x
+  }
+  return -1
+}
+
+export function findWord(buffer: IBuffer, at: CellPoint): CellSpan | null {
+  const read = ({ x, y }: CellPoint): string => {
+    const cell = buffer.getLine(y)?.getCell(x)
+    // The second half of a wide character belongs to the first.
+    return cell?.getWidth() === 0 && x > 0 ? read({ x: x - 1, y }) : (cell?.getChars() ?? '')
+  }
+  const text = read(at)
+  if (text === '') return null
+  const isBorder = wordBorders.has(text)
+  const belongs = (point: CellPoint | null): point is CellPoint => {
+    const other = point ? read(point) : ''
+    return other !== '' && wordBorders.has(other) === isBorder
+  }
+  const walk = (step: (buffer: IBuffer, point: CellPoint) => CellPoint | null) => {
+    let edge = at
+    for (let next = step(buffer, edge); belongs(next); next = step(buffer, edge)) edge = next
+    return edge
+  }
+  return { start: walk(previousCell), end: walk(nextCell) }
+}
+
+/** The whole line, however many rows it takes, without the blanks around it. */
+export function findLine(buffer: IBuffer, row: number): CellSpan | null {
+  let first = row
+  while (first > 0 && buffer.getLine(first)?.isWrapped) first -= 1
+  let last = row
+  while (buffer.getLine(last + 1)?.isWrapped) last += 1
+
+  while (last > first && lastColumn(buffer, last) < 0) last -= 1
+  const end = { x: lastColumn(buffer, last), y: last }
+  if (end.x < 0) return null
+  let start: CellPoint = { x: 0, y: first }
+  const isBlank = ({ x, y }: CellPoint) => buffer.getLine(y)?.getCell(x)?.getChars().trim() === ''
+  while (isBlank(start)) start = nextCell(buffer, start) ?? end
+  return { start, end }
+}
+
+export function findAll(buffer: IBuffer): CellSpan | null {
+  for (let y = buffer.length - 1; y >= 0; y -= 1) {
+    const x = lastColumn(buffer, y)
+    if (x >= 0) return { start: { x: 0, y: 0 }, end: { x, y } }
+  }
+  return null
+}
+
+export function readText(buffer: IBuffer, { start, end }: CellSpan): string {
+  let text = ''
+  for (let y = start.y; y <= end.y; y += 1) {
+    const line = buffer.getLine(y)
+    if (!line) continue
+    let from = y === start.y ? start.x : 0
+    if (from > 0 && line.getCell(from)?.getWidth() === 0) from -= 1
+    const row = line.translateToString(true, from, y === end.y ? end.x + 1 : line.length)
+    const continues = y < end.y && buffer.getLine(y + 1)?.isWrapped
+    text += continues ? row : row.trimEnd() + (y < end.y ? '\n' : '')
+  }
+  return text
+}
+
+function previousCell(buffer: IBuffer, { x, y }: CellPoint): CellPoint | null {
+  if (x > 0) return { x: x - 1, y }
+  const above = buffer.getLine(y)?.isWrapped ? buffer.getLine(y - 1) : undefined
+  return above ? { x: above.length - 1, y: y - 1 } : null
+}
+
+function nextCell(buffer: IBuffer, { x, y }: CellPoint): CellPoint | null {
+  if (x + 1 < (buffer.getLine(y)?.length ?? 0)) return { x: x + 1, y }
+  return buffer.getLine(y + 1)?.isWrapped ? { x: 0, y: y + 1 } : null
+}

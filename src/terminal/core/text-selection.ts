@@ -1,0 +1,69 @@
+import type { IMarker, Terminal } from '@xterm/headless'
+import type { CellPoint, CellSpan } from './terminal-records'
+
+type End = CellPoint & { marker: IMarker | undefined }
+
+/** What is selected, in rows from the top of the scrollback. It keeps to its text while output moves that up. */
+export class TextSelection {
+  private ends: [End, End] | null = null
+  private screen: 'normal' | 'alternate' = 'normal'
+
+  constructor(private readonly emulator: Terminal) {}
+
+  set(start: CellPoint, end: CellPoint): void {
+    this.clear()
+    this.screen = this.emulator.buffer.active.type
+    this.ends = [this.hold(start), this.hold(end)]
+  }
+
+  clear(): void {
+    this.ends?.forEach(({ marker }) => marker?.dispose())
+    this.ends = null
+  }
+
+  /** Both cells are part of it. Nothing once its text is gone, or while a program covers it with the other screen. */
+  read(): CellSpan | null {
+    const { type, length } = this.emulator.buffer.active
+    if (!this.ends || type !== this.screen) return null
+    const [first, second] = this.ends
+    const [start, end] = isBefore(second, first) ? [second, first] : [first, second]
+    const endRow = rowOf(end)
+    if (endRow < 0 || endRow >= length) return null
+    const startRow = rowOf(start)
+    return { start: startRow < 0 ? { x: 0, y: 0 } : { x: start.x, y: startRow }, end: { x: end.x, y: endRow } }
+  }
+
+  /** Another width breaks the lines elsewhere: the ends are found again by their place in the whole line. */
+  keepWhile(resize: () => void): void {
+    const span = this.read()
+    const ends = span && this.screen === 'normal' ? [span.start, span.end].map((end) => this.placeInLine(end)) : []
+    resize()
+    const { cols } = this.emulator
+    const [start, end] = ends.map(({ marker, offset }) => {
+      const row = marker?.line ?? -1
+      marker?.dispose()
+      return row < 0 ? null : { x: offset % cols, y: row + Math.floor(offset / cols) }
+    })
+    if (start && end) this.set(start, end)
+    else this.clear()
+  }
+
+  private placeInLine({ x, y }: CellPoint) {
+    let first = y
+    while (first > 0 && this.emulator.buffer.active.getLine(first)?.isWrapped) first -= 1
+    return { marker: this.hold({ x: 0, y: first }).marker, offset: (y - first) * this.emulator.cols + x }
+  }
+
+  private hold({ x, y }: CellPoint): End {
+    const { baseY, cursorY } = this.emulator.buffer.active
+    return { x, y, marker: this.emulator.registerMarker(y - baseY - cursorY) }
+  }
+}
+
+function rowOf({ marker, y }: End): number {
+  return marker ? marker.line : y
+}
+
+function isBefore(one: End, other: End): boolean {
+  return rowOf(one) < rowOf(other) || (rowOf(one) === rowOf(other) && one.x < other.x)
+}

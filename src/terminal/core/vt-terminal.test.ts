@@ -1,0 +1,169 @@
+import { expect, test, vi } from 'vitest'
+import { createTestTerminal, testTheme } from './test-terminal'
+import { VtTerminal } from './vt-terminal'
+
+test('answers what programs ask, but not when old output is shown again', async () => {
+  const { terminal, sent } = await createTestTerminal()
+  const questions = '\x1b[c\x1b[6n\x1b]11;?\x07\x1b[?u\x1b[?2026$p'
+  terminal.write(questions)
+  expect(sent).toEqual(['\x1b[?1;2c', '\x1b[1;1R', '\x1b]11;rgb:0a0a/0a0a/0a0a\x1b\\', '\x1b[?0u', '\x1b[?2026;2$y'])
+  terminal.resetAndWrite(questions)
+  expect(sent).toHaveLength(5)
+  terminal.write('\x1b[6n')
+  expect(sent.at(-1)).toBe('\x1b[1;1R')
+})
+
+test('old output shown again looks the same, whatever came before', async () => {
+  const { terminal, lines } = await createTestTerminal()
+  terminal.write('\x1b[?1049h\x1b[?25l\x1b[31m\x1b[2;9r\x1b(0\x1b[4h\x1b]2;a title without an end')
+  terminal.resetAndWrite('one\r\nq')
+  expect(lines().slice(0, 2)).toEqual(['one', 'q'])
+  const { cursorVisible, rowData } = terminal.snapshot()
+  expect([cursorVisible, rowData[1]!.cells[0]!.foreground]).toEqual([true, testTheme.foreground])
+})
+
+test('hostile output neither types nor copies nor hangs nor silences the terminal', async () => {
+  const { terminal, sent, lines } = await createTestTerminal()
+  // The title, the clipboard and settings would come back as typing.
+  terminal.write('\x1b]2;rm -rf ~\x07\x1b[21t\x1b]52;c;cm0gLXJmIH4=\x07\x1b]52;c;?\x07\x1bP$qrm -rf ~\r\x1b\\\x1bP+q726d\x1b\\\x05')
+  expect(sent.join('')).not.toContain('rm')
+  const start = performance.now()
+  for (const final of 'LMSTIZ@PXbABCDEFGHJKdr') terminal.write(`x\x1b[2147483647${final}`)
+  expect(performance.now() - start).toBeLessThan(1000)
+  terminal.write('\x1bc\x1b[Hstill there')
+  expect(lines()[0]).toBe('still there')
+})
+
+test('streams of random sequences leave a terminal that works', async () => {
+  let seed = 7
+  const random = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit
+  const pieces = ['\x1b[', '\x1b]', '\x1bP', '\x1b\\', '\x07', '?', '>', ';', ':', '1049', '38;5', '4', 'h', 'l', 'm', 'J', 'K', 'r', 'L', '漢', '👩‍💻', '\u0301', '\r\n', 'abc', '\x1bM', '\t', '\b', 'H']
+  const { terminal, lines } = await createTestTerminal(20, 6)
+  for (let round = 0; round < 300; round += 1) {
+    terminal.write(Array.from({ length: 60 }, () => pieces[random(pieces.length)] ?? '').join(''))
+    if (round % 7 === 0) terminal.resize(2 + random(40), 1 + random(12))
+    const { rowData, cols, rows } = terminal.snapshot()
+    expect([rowData.length, ...new Set(rowData.map(({ cells }) => cells.length))]).toEqual([rows, cols])
+  }
+  terminal.resize(20, 6)
+  terminal.write('\x1b\\\x1bcback')
+  expect(lines()[0]).toBe('back')
+})
+
+test('an error on the way does not silence the terminal', async () => {
+  const complain = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const terminal = await VtTerminal.create(80, 24, testTheme, () => {
+    throw new Error('The shell is gone')
+  })
+  terminal.write('\x1b[?u lost')
+  expect(complain).toHaveBeenCalledOnce()
+  terminal.write('\x1bc')
+  terminal.write('still there')
+  expect(terminal.snapshot().rowData[0]!.text).toBe('still there')
+  complain.mockRestore()
+})
+
+test('the cursor has the shape that the program chose, and blinks like a new one after a reset', async () => {
+  const { terminal } = await createTestTerminal()
+  const cursor = (text: string) => {
+    terminal.write(text)
+    const { cursorStyle, cursorBlinking, cursorVisible } = terminal.snapshot()
+    return [cursorStyle, cursorBlinking, cursorVisible]
+  }
+  expect(['', '\x1b[5 q', '\x1b[4 q', '\x1b[0 q\x1b[?12l', '\x1b[?25l', '\x1bc'].map(cursor)).toEqual([
+    [1, true, true],
+    [0, true, true],
+    [2, false, true],
+    [1, false, true],
+    [1, false, false],
+    [1, true, true],
+  ])
+})
+
+test('tells which rows changed, and what their cells look like', async () => {
+  const { terminal } = await createTestTerminal(6, 3)
+  terminal.snapshot()
+  terminal.write('a\r\n\x1b[7;2;31m漢\x1b[0me\u0301\x1b[4;38;2;1;2;3mu')
+  const { dirtyRows, rowData, cursorX, cursorY } = terminal.snapshot()
+  expect([...dirtyRows]).toEqual([0, 1])
+  expect([cursorX, cursorY]).toEqual([4, 1])
+  const [wide, second, accent, underlined] = rowData[1]!.cells
+  expect(wide).toMatchObject({ text: '漢', background: { r: 205, g: 0, b: 0 }, foreground: { r: 108, g: 5, b: 5 } })
+  expect(second).toMatchObject({ text: '', wide: 2 })
+  expect(accent).toMatchObject({ text: 'e\u0301', foreground: testTheme.foreground })
+  expect(underlined).toMatchObject({ underline: true, foreground: { r: 1, g: 2, b: 3 } })
+  expect(rowData[1]!.text).toBe('漢 e\u0301u')
+  expect(terminal.snapshot().dirtyRows.size).toBe(0)
+  terminal.write('\x1b]4;1;#00ff00\x07')
+  expect(terminal.snapshot().rowData[1]!.cells[0]!.background).toEqual({ r: 0, g: 255, b: 0 })
+  terminal.write('\x1bc')
+  terminal.write('\x1b[31mx')
+  expect(terminal.snapshot().rowData[0]!.cells[0]!.foreground).toEqual({ r: 205, g: 0, b: 0 })
+})
+
+test('a character that comes in two writes stays one', async () => {
+  const { terminal, lines } = await createTestTerminal()
+  terminal.write(new Uint8Array([0xe6, 0xbc]))
+  terminal.write(new Uint8Array([0xa2]))
+  terminal.write(' e')
+  terminal.write('\u0301 👩\u200d')
+  terminal.write('💻!')
+  expect(lines()[0]).toBe('漢  e\u0301 👩‍💻 !')
+})
+
+test('a selection keeps its text while output moves it, and joins wrapped rows', async () => {
+  const { terminal } = await createTestTerminal(10, 4)
+  terminal.write('one (two three-four)  \r\nnext')
+  const word = terminal.selectWord(6, 0)
+  expect([word?.screen, terminal.selectionText()]).toEqual([{ start: { x: 5, y: 0 }, end: { x: 7, y: 0 } }, 'two'])
+  terminal.selectLine(2, 1)
+  expect(terminal.selectionText()).toBe('one (two three-four)')
+  terminal.write('\r\n'.repeat(30))
+  expect(terminal.selectionText()).toBe('one (two three-four)')
+  terminal.resize(30, 4)
+  expect(terminal.selectionText()).toBe('one (two three-four)')
+  terminal.write('\x1b[?1049h')
+  expect(terminal.selectionText()).toBe('')
+  terminal.write('\x1b[?1049l')
+  terminal.setSelection({ x: 3, y: 1, tag: 2 }, { x: 0, y: 0, tag: 2 })
+  expect(terminal.selectionText()).toBe('one (two three-four)\nnext')
+  terminal.write('\r\n'.repeat(10_100))
+  expect(terminal.selectionText()).toBe('')
+})
+
+test('knows the links that programs make', async () => {
+  const { terminal } = await createTestTerminal()
+  terminal.write('a \x1b]8;;https://example.com/x\x1b\\link\x1b]8;;\x1b\\ b')
+  expect([0, 2, 5, 6].map((x) => terminal.hyperlinkAt(x, 0))).toEqual([null, 'https://example.com/x', 'https://example.com/x', null])
+  expect(terminal.snapshot().rowData[0]!.cells[2]!.underline).toBe(false)
+})
+
+test('a paste can’t press keys or end itself', async () => {
+  const { terminal } = await createTestTerminal()
+  expect(terminal.encodePaste('a\r\nb\x1b[201~\x03\x9bc\td')).toBe('a\rb[201~c\td')
+  terminal.write('\x1b[?2004h')
+  expect(terminal.encodePaste('a\nb\x1b[201~')).toBe('\x1b[200~a\rb[201~\x1b[201~')
+  expect(terminal.encodePaste('')).toBe('')
+})
+
+const mouse = {
+  action: 'press', button: 1, mods: 0, x: 28, y: 28, anyButtonPressed: true, screenWidth: 816, screenHeight: 496,
+  cellWidth: 10, cellHeight: 20, paddingTop: 8, paddingBottom: 8, paddingLeft: 8, paddingRight: 8,
+} as const
+
+test.each([
+  ['\x1b[?1000h', mouse, '\x1b[M #"'],
+  ['\x1b[?1000;1006h', mouse, '\x1b[<0;3;2M'],
+  ['\x1b[?1000;1006h', { ...mouse, action: 'release', mods: 2 }, '\x1b[<16;3;2m'],
+  ['\x1b[?1000;1006h', { ...mouse, action: 'motion' }, ''],
+  ['\x1b[?1002;1006h', { ...mouse, action: 'motion', x: 9000 }, '\x1b[<32;80;2M'],
+  ['\x1b[?1002;1006h', { ...mouse, action: 'motion', button: null, anyButtonPressed: false }, ''],
+  ['\x1b[?1003;1006h', { ...mouse, action: 'motion', button: null, anyButtonPressed: false }, '\x1b[<35;3;2M'],
+  ['\x1b[?1000;1006h', { ...mouse, button: 4 }, '\x1b[<64;3;2M'],
+  ['\x1b[?1000h', { ...mouse, x: 9000, screenWidth: 9100 }, '\x1b[M p"'],
+  ['', mouse, ''],
+] as const)('reports the mouse as programs ask for it: %j', async (modes, input, report) => {
+  const { terminal } = await createTestTerminal()
+  terminal.write(modes)
+  expect(terminal.encodeMouse(input)).toBe(report)
+})

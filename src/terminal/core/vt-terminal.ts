@@ -1,0 +1,320 @@
+import type { Terminal } from '@xterm/headless'
+import { findAll, findLine, findWord, readText } from './buffer-text'
+import { ColorTable } from './color-table'
+import { encodeKey, type KeyInput } from './key-encoder'
+import { KittyFlags } from './kitty-flags'
+import { encodeMouse } from './mouse-encoder'
+import { encodePaste } from './paste-encoder'
+import { RowCache } from './row-cache'
+import type {
+  CellPoint, CellSpan, GridPoint, MouseInput, ScrollbarState, SelectionSpan, SurfaceTheme, TerminalSnapshot,
+} from './terminal-records'
+import { TextSelection } from './text-selection'
+import { VtRuntime } from './vt-runtime'
+import {
+  keepClearedRows, limitRepetitions, onColorRequests, readCursor, readLink, readMouseEncoding, showCursor, writeAtOnce,
+} from './xterm-internals'
+
+const largestSize = 65_535
+const smallestCols = 2
+const cursorStyles = { bar: 0, block: 1, underline: 2 }
+const screenRows = 2
+const cancelSequence = '\x18'
+
+type KeyboardLayout = { getLayoutMap?: () => Promise<ReadonlyMap<string, string>> }
+
+/**
+ * One terminal without its drawing: takes a program's output, holds the screen with its scrollback, and turns keys,
+ * pastes and the mouse into what programs expect.
+ */
+export class VtTerminal {
+  private disposed = false
+  private writerId: number
+  private keyboardLayout: ReadonlyMap<string, string> | undefined
+  private readonly decoder = new TextDecoder()
+  private readonly emulator: Terminal
+  private readonly colors: ColorTable
+  private readonly kittyFlags: KittyFlags
+  private readonly selection: TextSelection
+  private readonly cache = new RowCache()
+
+  static async create(cols: number, rows: number, theme: SurfaceTheme, ptyWriter: (text: string) => void): Promise<VtTerminal> {
+    return new VtTerminal(await VtRuntime.load(), cols, rows, theme, ptyWriter)
+  }
+
+  private constructor(
+    private readonly runtime: VtRuntime,
+    cols: number,
+    rows: number,
+    theme: SurfaceTheme,
+    private readonly ptyWriter: (text: string) => void,
+  ) {
+    this.emulator = runtime.createEmulator(clampCols(cols), clampRows(rows))
+    this.writerId = runtime.attachPtyWriter(ptyWriter)
+    const answer = (text: string) => runtime.writePty(this.writerId, text)
+    this.emulator.onData(answer)
+    this.colors = new ColorTable(theme)
+    this.kittyFlags = new KittyFlags(this.emulator, answer)
+    this.selection = new TextSelection(this.emulator)
+    limitRepetitions(this.emulator)
+    keepClearedRows(this.emulator)
+    onColorRequests(this.emulator, (requests) => this.colors.apply(requests, answer))
+    this.emulator.parser.registerEscHandler({ final: 'c' }, () => {
+      this.forgetProgram()
+      return false
+    })
+    const keyboard = typeof navigator === 'undefined' ? undefined : (navigator as { keyboard?: KeyboardLayout }).keyboard
+    keyboard?.getLayoutMap?.().then(
+      (layout) => void (this.keyboardLayout = layout),
+      () => undefined,
+    )
+  }
+
+  dispose(): void {
+    if (this.disposed) return
+    this.disposed = true
+    this.runtime.detachPtyWriter(this.writerId)
+    this.emulator.dispose()
+  }
+
+  // ---- output and size
+
+  write(data: string | Uint8Array): void {
+    this.ensureActive()
+    const text = typeof data === 'string' ? data : this.decoder.decode(data, { stream: true })
+    if (text) writeAtOnce(this.emulator, text)
+  }
+
+  /** Shows old output anew. Its questions were answered long ago; a second answer would be typed into the shell. */
+  resetAndWrite(data: string | Uint8Array): void {
+    this.ensureActive()
+    this.selection.clear()
+    // The old output may have ended in the middle of a sequence, which would swallow the beginning of the new one.
+    writeAtOnce(this.emulator, cancelSequence)
+    this.emulator.reset()
+    this.forgetProgram()
+    this.cache.clear()
+    if (data.length === 0) return
+    this.runtime.detachPtyWriter(this.writerId)
+    try {
+      this.write(data)
+    } finally {
+      if (!this.disposed) this.writerId = this.runtime.attachPtyWriter(this.ptyWriter)
+    }
+  }
+
+  resize(cols: number, rows: number): void {
+    this.ensureActive()
+    this.selection.keepWhile(() => this.emulator.resize(clampCols(cols), clampRows(rows)))
+  }
+
+  setTheme(theme: SurfaceTheme): void {
+    this.ensureActive()
+    this.colors.setTheme(theme)
+  }
+
+  private forgetProgram(): void {
+    this.emulator.options.cursorBlink = true
+    showCursor(this.emulator)
+    this.kittyFlags.reset()
+    this.colors.reset()
+  }
+
+  // ---- scrolling and modes
+
+  scroll(rows: number): void {
+    this.ensureActive()
+    this.emulator.scrollLines(Math.trunc(rows))
+  }
+
+  scrollToBottom(): void {
+    this.ensureActive()
+    this.emulator.scrollToBottom()
+  }
+
+  scrollbarState(): ScrollbarState | null {
+    this.ensureActive()
+    const { length, viewportY } = this.emulator.buffer.active
+    return { total: length, offset: viewportY, len: this.emulator.rows }
+  }
+
+  /** Whether the newest rows are shown. */
+  isViewportActive(): boolean {
+    this.ensureActive()
+    const { viewportY, baseY } = this.emulator.buffer.active
+    return viewportY === baseY
+  }
+
+  isMouseTracking(): boolean {
+    return this.modes.mouseTrackingMode !== 'none'
+  }
+
+  isMouseAnyEventTracking(): boolean {
+    return this.modes.mouseTrackingMode === 'any'
+  }
+
+  isAlternateScreen(): boolean {
+    this.ensureActive()
+    return this.emulator.buffer.active.type === 'alternate'
+  }
+
+  isApplicationCursorKeys(): boolean {
+    return this.modes.applicationCursorKeysMode
+  }
+
+  /** The program wants to know when the terminal gets and loses the focus. */
+  isFocusReporting(): boolean {
+    return this.modes.sendFocusMode
+  }
+
+  /** The program is in the middle of a picture that should appear at once. */
+  isOutputHeldBack(): boolean {
+    return this.modes.synchronizedOutputMode
+  }
+
+  private get modes() {
+    this.ensureActive()
+    return this.emulator.modes
+  }
+
+  // ---- input
+
+  /** Option with an arrow moves by words in the shells of macOS. Programs on the whole screen get the key itself. */
+  encodeMacWordShortcut(event: KeyInput, platform: string): string | null {
+    this.ensureActive()
+    const { altKey, ctrlKey, metaKey, shiftKey, isComposing } = event
+    if (!altKey || ctrlKey || metaKey || shiftKey || isComposing || !isMac(platform)) return null
+    if (this.isAlternateScreen() || this.kittyFlags.current !== 0) return null
+    return { ArrowLeft: '\x1bb', ArrowRight: '\x1bf', Backspace: '\x17' }[event.key] ?? null
+  }
+
+  encodeKey(event: KeyInput, action: 'press' | 'release' = 'press'): string {
+    const modes = { applicationCursorKeys: this.isApplicationCursorKeys(), kittyFlags: this.kittyFlags.current }
+    const platform = typeof navigator === 'undefined' ? '' : navigator.platform
+    return encodeKey(event, action, modes, { layout: this.keyboardLayout, isMac: isMac(platform) })
+  }
+
+  encodePaste(text: string): string {
+    return encodePaste(text, this.modes.bracketedPasteMode)
+  }
+
+  encodeMouse(input: MouseInput): string {
+    const { cols, rows } = this.emulator
+    const tracking = this.modes.mouseTrackingMode
+    return encodeMouse(input, { tracking, encoding: readMouseEncoding(this.emulator), cols, rows })
+  }
+
+  // ---- selection and links
+
+  setSelection(start: GridPoint, end: GridPoint): void {
+    this.ensureActive()
+    this.selection.set(this.toScreen(start), this.toScreen(end))
+  }
+
+  selectAll(): void {
+    this.ensureActive()
+    const all = findAll(this.emulator.buffer.active)
+    if (all) this.selection.set(all.start, all.end)
+  }
+
+  clearSelection(): void {
+    this.ensureActive()
+    this.selection.clear()
+  }
+
+  selectWord(x: number, y: number): SelectionSpan | null {
+    this.ensureActive()
+    return this.select(findWord(this.emulator.buffer.active, this.toScreen({ x, y })))
+  }
+
+  selectLine(x: number, y: number): SelectionSpan | null {
+    this.ensureActive()
+    return this.select(findLine(this.emulator.buffer.active, this.toScreen({ x, y }).y))
+  }
+
+  /** Where the selected text stands by now, in rows from the top of the scrollback. */
+  selectionSpan(): CellSpan | null {
+    this.ensureActive()
+    return this.selection.read()
+  }
+
+  selectionText(): string {
+    const span = this.selectionSpan()
+    return span ? readText(this.emulator.buffer.active, span) : ''
+  }
+
+  hyperlinkAt(x: number, y: number): string | null {
+    this.ensureActive()
+    const point = this.toScreen({ x, y })
+    const cell = this.emulator.buffer.active.getLine(point.y)?.getCell(point.x)
+    return cell ? readLink(this.emulator, cell) : null
+  }
+
+  viewportPointToScreen(x: number, y: number): CellPoint | null {
+    this.ensureActive()
+    const point = this.toScreen({ x, y })
+    return point.y < this.emulator.buffer.active.length ? point : null
+  }
+
+  screenPointToViewport(x: number, y: number): CellPoint | null {
+    this.ensureActive()
+    const row = y - this.emulator.buffer.active.viewportY
+    return row >= 0 && row < this.emulator.rows ? { x, y: row } : null
+  }
+
+  private select(found: CellSpan | null): SelectionSpan | null {
+    if (!found) return null
+    this.selection.set(found.start, found.end)
+    const { viewportY } = this.emulator.buffer.active
+    const toViewport = ({ x, y }: CellPoint) => ({ x, y: y - viewportY })
+    return { viewport: { start: toViewport(found.start), end: toViewport(found.end) }, screen: found }
+  }
+
+  private toScreen({ x, y, tag }: GridPoint): CellPoint {
+    const row = tag === screenRows ? y : y + this.emulator.buffer.active.viewportY
+    return { x: Math.min(Math.max(0, x), this.emulator.cols - 1), y: Math.max(0, row) }
+  }
+
+  // ---- drawing
+
+  snapshot(): TerminalSnapshot {
+    this.ensureActive()
+    const { cols, rows, buffer } = this.emulator
+    const { viewportY, baseY, cursorX, cursorY } = buffer.active
+    const { foreground, background, cursor } = this.colors
+    const { isVisible, isBlinking, style } = readCursor(this.emulator)
+    const row = baseY + cursorY - viewportY
+    const isInside = row < rows
+    return {
+      cols,
+      rows,
+      foreground,
+      background,
+      cursor,
+      // Behind a full row the cursor stands outside the grid.
+      cursorX: isInside ? Math.min(cursorX, cols - 1) : -1,
+      cursorY: isInside ? row : -1,
+      cursorVisible: isInside && isVisible,
+      cursorBlinking: isBlinking,
+      cursorStyle: cursorStyles[style],
+      dirtyRows: this.cache.update(this.emulator, this.colors, this.selection.read()),
+      rowData: this.cache.rows,
+    }
+  }
+
+  private ensureActive(): void {
+    if (this.disposed) throw new Error('The terminal has been disposed')
+  }
+}
+
+function clampCols(cols: number): number {
+  return Math.min(largestSize, Math.max(smallestCols, Math.trunc(cols)))
+}
+
+function clampRows(rows: number): number {
+  return Math.min(largestSize, Math.max(1, Math.trunc(rows)))
+}
+
+function isMac(platform: string): boolean {
+  return /mac/i.test(platform)
+}

@@ -1,0 +1,64 @@
+import { normalizePath } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { followStream } from '../../sync/events/event-followers'
+import { readStoredTerminals, saveTerminals } from './stored-terminals'
+import { listTerminals } from './terminal-calls'
+import {
+  changeTab, type FolderTerminals, getFolderTerminals, matchTerminals, newTab, removeTab, setFolderTerminals, useTerminalStore,
+} from './terminal-store'
+
+// Keeps the tabs of the folders that were looked at in step with what runs on the server, whoever starts and ends it.
+
+/** An answer that was on its way when a terminal was closed may still name it. */
+const closedHere = new Set<string>()
+
+export function noteClosedTerminal(id: string): void {
+  closedHere.add(id)
+}
+
+/** Reads what runs in a folder. Its tabs come from the last page the first time. */
+export async function loadFolderTerminals(directory: string): Promise<void> {
+  const folder = normalizePath(directory)
+  const runtime = captureRuntime()
+  const answer = await listTerminals(folder)
+  if (!runtime.isCurrent()) return
+  const listed = answer.filter(({ id }) => !closedHere.has(id))
+  const known = useTerminalStore.getState().folders[folder] ?? restoreTabs(folder)
+  setFolderTerminals(folder, matchTerminals(known, listed))
+}
+
+/** A shell that is gone meanwhile is replaced when somebody looks at its tab. */
+function restoreTabs(folder: string): FolderTerminals {
+  const { tabs, active } = readStoredTerminals(folder)
+  const restored = tabs.map((tab) => newTab(tab))
+  return { tabs: restored, activeTabId: restored[active]?.id ?? null }
+}
+
+function refresh(folder: string): void {
+  loadFolderTerminals(folder).catch((error: unknown) => console.warn('[terminal] the list could not be read again', error))
+}
+
+/** In another window. The last tab stays, or its panel would stand empty. */
+function forgetClosed(folder: string, terminalId: string): void {
+  const { tabs } = getFolderTerminals(folder)
+  const tab = tabs.find((candidate) => candidate.terminalId === terminalId)
+  if (!tab || closedHere.has(terminalId)) return
+  if (tabs.length > 1) removeTab(folder, tab.id)
+  else changeTab(folder, tab.id, { status: 'exited' })
+}
+
+subscribeAppEvents((event) => {
+  if (event.type !== 'terminals-changed' || !(event.cwd in useTerminalStore.getState().folders)) return
+  if (event.closedId) forgetClosed(event.cwd, event.closedId)
+  else refresh(event.cwd)
+})
+followStream((change) => {
+  if (change.type === 'connected' && change.eventsMissed) Object.keys(useTerminalStore.getState().folders).forEach(refresh)
+})
+
+useTerminalStore.subscribe(({ folders }, before) => {
+  for (const [folder, terminals] of Object.entries(folders)) if (terminals !== before.folders[folder]) saveTerminals(folder, terminals)
+})
+registerRuntimeReset('terminals', () => useTerminalStore.setState({ folders: {} }))

@@ -1,0 +1,33 @@
+import { z } from 'zod'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { getLocalStorage } from '../../runtime/storage'
+import type { FolderTerminals } from './terminal-store'
+
+// Names, order and terminals of the tabs, for the next page. Each folder of each server has an entry of its own, so that two
+// windows don't write over each other's. Actions are not in it: the server knows their runs.
+
+const storedSchema = z.object({
+  active: z.number(),
+  tabs: z.array(z.object({ label: z.string(), terminalId: z.string() })),
+})
+export type StoredTerminals = z.output<typeof storedSchema>
+
+const keyOf = (folder: string) => `terminals\n${getRuntimeKey()}\n${folder}`
+
+export function saveTerminals(folder: string, { tabs, activeTabId }: FolderTerminals): void {
+  const shells = tabs.flatMap(({ id, label, actionId, terminalId }) => (actionId === null && terminalId ? { id, label, terminalId } : []))
+  const stored: StoredTerminals = {
+    active: shells.findIndex(({ id }) => id === activeTabId),
+    tabs: shells.map(({ label, terminalId }) => ({ label, terminalId })),
+  }
+  if (shells.length === 0) getLocalStorage().removeItem(keyOf(folder))
+  else getLocalStorage().setItem(keyOf(folder), JSON.stringify(stored))
+}
+
+export function readStoredTerminals(folder: string): StoredTerminals {
+  try {
+    return storedSchema.parse(JSON.parse(getLocalStorage().getItem(keyOf(folder)) ?? ''))
+  } catch {
+    return { active: -1, tabs: [] }
+  }
+}

@@ -1,0 +1,38 @@
+import { z } from 'zod'
+import { type CreateTerminal, type TerminalInfo, terminalCommandsSchema, terminalListSchema, terminalSchema } from '../../contract/terminal'
+import { callServer } from '../../runtime/call-server'
+
+// Each call rejects with the server's words.
+
+export function createTerminal(body: CreateTerminal): Promise<TerminalInfo> {
+  return callServer('/api/terminal', terminalSchema, { method: 'POST', body, failure: 'Failed to start the terminal' })
+}
+
+/** What runs in a folder, and how each project action's last run there ended. */
+export async function listTerminals(cwd: string): Promise<TerminalInfo[]> {
+  return (await callServer('/api/terminal', terminalListSchema, { query: { cwd }, failure: 'Failed to list the terminals' })).terminals
+}
+
+/** Names what would end with a terminal, with those in and below a folder, or with all. */
+export async function listTerminalCommands(query: { id?: string; below?: string } = {}): Promise<string[]> {
+  const answer = await callServer('/api/terminal/commands', terminalCommandsSchema, { query, failure: 'Failed to ask the terminals' })
+  return answer.commands
+}
+
+export async function endTerminal(id: string): Promise<void> {
+  await callServer(`/api/terminal/${id}`, z.unknown(), { method: 'DELETE', failure: 'Failed to close the terminal' })
+}
+
+/** Resolves when the command has ended. */
+export async function stopTerminal(id: string): Promise<void> {
+  await callServer(`/api/terminal/${id}/stop`, z.unknown(), { method: 'POST', failure: 'Failed to stop the command' })
+}
+
+/** Says that a window is still there for the terminals, also for those it doesn't show. */
+export async function touchTerminals(): Promise<void> {
+  await callServer('/api/terminal/touch', z.unknown(), { method: 'POST', failure: 'Failed to keep the terminals' })
+}
+
+export function newTerminalId(): string {
+  return [...crypto.getRandomValues(new Uint8Array(16))].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+}

@@ -1,0 +1,157 @@
+import { terminalMessageSchema, type TerminalMessage, type TerminalRequest } from '../../contract/terminal'
+import type { RuntimeSocket } from '../../runtime/transport'
+
+const firstDelay = 500
+const longestDelay = 8_000
+const longestOpening = 10_000
+const pingInterval = 45_000
+/** After a sleep a dead connection looks alive for minutes. */
+const longestPong = 5_000
+const idleTime = 30_000
+/** Output is confirmed in pieces of at least so many characters. */
+const confirmedAtOnce = 64 * 1024
+
+const isOpen = (socket: RuntimeSocket | null) => socket?.readyState === 1
+
+export type TerminalListener = (message: TerminalMessage) => void
+
+/** Carries all terminals that a window shows, and comes back by itself for as long as it shows one. */
+export class TerminalSocket {
+  readonly #followers = new Map<string, Set<TerminalListener>>()
+  readonly #unconfirmed = new Map<string, number>()
+  #socket: RuntimeSocket | null = null
+  /** Raised with each attempt: what an older one still brings counts no more. */
+  #attempt = 0
+  #isOpening = false
+  #failures = 0
+  #isClosed = false
+  #retry: ReturnType<typeof setTimeout> | undefined
+  #ping: ReturnType<typeof setInterval> | undefined
+  #pong: ReturnType<typeof setTimeout> | undefined
+  #idle: ReturnType<typeof setTimeout> | undefined
+
+  constructor(
+    private readonly open: () => Promise<RuntimeSocket>,
+    private readonly onConnection: (isConnected: boolean) => void,
+  ) {
+    globalThis.window?.addEventListener('online', this.#wake)
+    globalThis.document?.addEventListener('visibilitychange', this.#wake)
+  }
+
+  /** Tells the terminal's state, then whatever it prints. Answers how to stop. */
+  follow(id: string, listener: TerminalListener): () => void {
+    clearTimeout(this.#idle)
+    this.#followers.set(id, new Set(this.#followers.get(id)).add(listener))
+    // One that comes later gets a state of its own, which the others know already.
+    if (!this.send({ t: 'attach', s: id })) this.#connect()
+    return () => {
+      const others = new Set(this.#followers.get(id))
+      if (!others.delete(listener)) return
+      if (others.size > 0) return void this.#followers.set(id, others)
+      this.#followers.delete(id)
+      this.#unconfirmed.delete(id)
+      this.send({ t: 'detach', s: id })
+      if (this.#followers.size === 0) this.#idle = setTimeout(() => this.#drop(), idleTime)
+    }
+  }
+
+  /** Nothing waits for a connection: half a command would run when it comes back. Answers whether the request went out. */
+  send(request: TerminalRequest): boolean {
+    if (!isOpen(this.#socket)) return false
+    this.#socket!.send(JSON.stringify(request))
+    return true
+  }
+
+  close(): void {
+    this.#isClosed = true
+    this.#followers.clear()
+    this.#drop()
+    globalThis.window?.removeEventListener('online', this.#wake)
+    globalThis.document?.removeEventListener('visibilitychange', this.#wake)
+  }
+
+  // ---- the connection
+
+  #connect(): void {
+    if (this.#isOpening || isOpen(this.#socket) || this.#isClosed) return
+    clearTimeout(this.#retry)
+    const attempt = (this.#attempt += 1)
+    const isCurrent = () => attempt === this.#attempt
+    this.#isOpening = true
+    const timer = setTimeout(() => isCurrent() && this.#lose(), longestOpening)
+    this.open().then(
+      (socket) => {
+        if (!isCurrent()) return socket.close()
+        this.#socket = socket
+        socket.onopen = () => {
+          clearTimeout(timer)
+          if (isCurrent()) this.#begin()
+        }
+        socket.onmessage = ({ data }) => isCurrent() && this.#receive(data)
+        socket.onclose = socket.onerror = () => isCurrent() && this.#lose()
+      },
+      () => isCurrent() && this.#lose(),
+    )
+  }
+
+  #begin(): void {
+    this.#isOpening = false
+    this.#failures = 0
+    for (const id of this.#followers.keys()) this.send({ t: 'attach', s: id })
+    this.#ping = setInterval(() => this.#check(), pingInterval)
+    this.onConnection(true)
+  }
+
+  #receive(data: string | ArrayBuffer): void {
+    // Whatever comes proves that the connection lives.
+    clearTimeout(this.#pong)
+    this.#pong = undefined
+    const message = readMessage(typeof data === 'string' ? data : new TextDecoder().decode(data))
+    if (!message || !('s' in message)) return
+    for (const listener of this.#followers.get(message.s) ?? []) listener(message)
+    if (message.t === 'output') this.#confirm(message.s, message.d.length)
+  }
+
+  #confirm(id: string, length: number): void {
+    const drawn = (this.#unconfirmed.get(id) ?? 0) + length
+    this.#unconfirmed.set(id, drawn < confirmedAtOnce ? drawn : 0)
+    // The views have drawn it by then: what their stores tell them is drawn at once.
+    if (drawn >= confirmedAtOnce) queueMicrotask(() => this.send({ t: 'read', s: id, n: drawn }))
+  }
+
+  #drop(): void {
+    this.#attempt += 1
+    this.#isOpening = false
+    for (const timer of [this.#retry, this.#pong, this.#idle]) clearTimeout(timer)
+    this.#pong = undefined
+    clearInterval(this.#ping)
+    this.#socket?.close()
+    this.#socket = null
+  }
+
+  #lose(): void {
+    this.#drop()
+    if (this.#followers.size === 0) return
+    this.onConnection(false)
+    this.#retry = setTimeout(() => this.#connect(), Math.min(longestDelay, firstDelay * 2 ** this.#failures))
+    this.#failures += 1
+  }
+
+  #check(): void {
+    if (this.send({ t: 'ping' })) this.#pong ??= setTimeout(() => this.#lose(), longestPong)
+  }
+
+  readonly #wake = (): void => {
+    if (globalThis.document?.visibilityState === 'hidden' || this.#followers.size === 0) return
+    if (isOpen(this.#socket)) this.#check()
+    else this.#connect()
+  }
+}
+
+function readMessage(text: string): TerminalMessage | undefined {
+  try {
+    return terminalMessageSchema.safeParse(JSON.parse(text)).data
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,88 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { settleTerminalFocus, useTerminalFocus } from '../../shell/terminal-focus'
+import { useUIStore } from '../../shell/ui-store'
+import { monoFontStack } from '../../theme/font-options'
+import { useThemeSystem } from '../../theme/theme-system'
+import { useActionPlaceOf } from '../actions/action-place'
+import { runAction, stopAction } from '../actions/run-action'
+import { isActionLive } from '../actions/use-project-actions'
+import { startShell } from '../sessions/start-shell'
+import type { TerminalTab } from '../sessions/terminal-store'
+import { themeToTerminalPalette } from '../viewport/terminal-palette'
+import { TerminalViewport } from '../viewport/terminal-viewport'
+import type { TerminalViewportHandle } from '../viewport/viewport-props'
+import { addOutputToChat } from './add-output-to-chat'
+import { TerminalNotice } from './terminal-notice'
+import { useTerminal } from './use-terminal'
+
+type TerminalPaneProps = { directory: string; tab: TerminalTab; isVisible: boolean }
+
+/** One terminal with its shell. Out of sight it rests: what is printed meanwhile comes when it is seen again. */
+export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
+  const viewport = useRef<TerminalViewportHandle>(null)
+  const { currentTheme } = useThemeSystem()
+  const theme = useMemo(() => themeToTerminalPalette(currentTheme), [currentTheme])
+  const monoFont = useUIStore((state) => state.monoFont)
+  const customMonoFont = useUIStore((state) => state.customMonoFont)
+  const fontSize = useUIStore((state) => state.terminalFontSize)
+  const { chunks, write, resize, size } = useTerminal(directory, tab, isVisible)
+
+  const start = () => void startShell(directory, tab.id, { ...size.current, background: currentTheme.metadata.variant })
+  const startFirst = useEffectEvent(start)
+  // The shell begins in the size it will have: its first lines would break elsewhere.
+  const [isMeasured, setMeasured] = useState(false)
+  const isAwaited = tab.status === 'new' && isVisible && isMeasured
+  useEffect(() => {
+    if (isAwaited) startFirst()
+  }, [isAwaited])
+
+  const isFocusWanted = useTerminalFocus((state) => state.isWanted)
+  useEffect(() => {
+    if (!isFocusWanted || !isVisible) return
+    viewport.current?.focus()
+    settleTerminalFocus()
+  }, [isFocusWanted, isVisible])
+
+  const { t } = useI18n()
+  const place = useActionPlaceOf(directory)
+  const hasEnded = ['exited', 'lost', 'failed'].includes(tab.status)
+  const { actionId } = tab
+  const restart = () => {
+    if (actionId === null) start()
+    else if (place) void runAction(place, { id: actionId, name: tab.label }, t)
+    viewport.current?.focus()
+  }
+  const isStoppable = place && actionId !== null && isActionLive(tab.status)
+  const stop = isStoppable ? () => void stopAction(place, actionId, t) : undefined
+  return (
+    <div className="absolute inset-0 flex flex-col" hidden={!isVisible}>
+      <div className="min-h-0 grow py-1 ps-2">
+        <TerminalViewport
+          ref={viewport}
+          sessionKey={tab.id}
+          chunks={chunks}
+          theme={theme}
+          monoFont={monoFont}
+          fontFamily={monoFontStack(monoFont, customMonoFont)}
+          fontSize={fontSize}
+          isVisible={isVisible}
+          onInput={(text) => {
+            if (!hasEnded) write(text)
+            // No stray key may deploy something once more.
+            else if (text === '\r' && actionId === null) restart()
+          }}
+          onAddToChat={() => {
+            const selection = viewport.current?.getSelection()
+            if (selection) addOutputToChat(tab, selection)
+          }}
+          onResize={(cols, rows) => {
+            resize(cols, rows)
+            setMeasured(true)
+          }}
+        />
+      </div>
+      <TerminalNotice tab={tab} onRestart={hasEnded ? restart : undefined} onStop={stop} />
+    </div>
+  )
+}

@@ -1,0 +1,51 @@
+import { useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { askForTerminalFocus } from '../../shell/terminal-focus'
+import { Icon } from '../../ui/icons/icon'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { SortableTabsStrip } from '../../ui/tabs/sortable-tab-strip'
+import { changeTab, type FolderTerminals, moveTab, setActiveTab, type TerminalTab } from '../sessions/terminal-store'
+import { TerminalTabRenameDialog } from '../viewport/terminal-tab-rename-dialog'
+
+type TerminalTabsProps = { directory: string; terminals: FolderTerminals; onClose: (tab: TerminalTab) => void }
+
+export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onClose }: TerminalTabsProps) {
+  const { t } = useI18n()
+  const [renamedId, setRenamedId] = useState<string | null>(null)
+  const close = (id: string) => {
+    const tab = tabs.find((candidate) => candidate.id === id)
+    if (tab) onClose(tab)
+  }
+  return (
+    <>
+      <SortableTabsStrip
+        className="h-8 shrink-0 border-b"
+        items={tabs.map(({ id, label, status }) => ({
+          id,
+          label,
+          icon: <Icon name="terminal-box" className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'} />,
+        }))}
+        activeId={activeTabId}
+        onSelect={(id) => {
+          setActiveTab(directory, id)
+          askForTerminalFocus()
+        }}
+        onClose={close}
+        onReorder={(id, targetId) => moveTab(directory, id, targetId)}
+        onDoubleClickTab={setRenamedId}
+        tabContextMenu={({ id }) => (
+          <>
+            <DropdownMenuItem onSelect={() => setRenamedId(id)}>{t('terminalView.tabs.rename')}</DropdownMenuItem>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem onSelect={() => close(id)}>{t('terminalView.tabs.close')}</DropdownMenuItem>
+          </>
+        )}
+      />
+      <TerminalTabRenameDialog
+        currentLabel={tabs.find(({ id }) => id === renamedId)?.label ?? null}
+        onRename={(label) => renamedId && changeTab(directory, renamedId, { label })}
+        onClose={() => setRenamedId(null)}
+      />
+    </>
+  )
+}

@@ -1,0 +1,90 @@
+import { useCallback, useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath, pathBaseName } from '../../lib/paths'
+import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
+import { askForTerminalFocus } from '../../shell/terminal-focus'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+import { closeTerminalTab } from '../sessions/close-terminal'
+import { loadFolderTerminals } from '../sessions/folder-terminals'
+import { createTab, forgetFolderTerminals, getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { TerminalPane } from './terminal-pane'
+import { TerminalTabs } from './terminal-tabs'
+
+type TerminalViewProps = {
+  directory: string
+  /** The folder isn't that of the chat beside it. */
+  isElsewhere: boolean
+  visible: boolean
+  onLastTabClosed: () => void
+}
+
+/** The terminals of a folder. */
+export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed }: TerminalViewProps) {
+  const { t } = useI18n()
+  const { headerSlot } = useSurfaceFrame()
+  const folder = useTerminalStore((state) => state.folders[normalizePath(directory)])
+  const { load, hasFailed } = useLoading(directory, visible && !folder)
+  /** A terminal is made when it is first seen, and stays until its tab is closed. */
+  const [seen, setSeen] = useState<ReadonlySet<string>>(new Set())
+  const activeId = folder?.activeTabId
+  if (visible && activeId && !seen.has(activeId)) setSeen(new Set(seen).add(activeId))
+
+  const close = async (tab: TerminalTab) => {
+    const isLast = getFolderTerminals(directory).tabs.length === 1
+    if (!(await closeTerminalTab(directory, tab, t))) return
+    if (!isLast) return askForTerminalFocus()
+    onLastTabClosed()
+    forgetFolderTerminals(directory)
+  }
+  const add = () => {
+    createTab(directory)
+    askForTerminalFocus()
+  }
+
+  const isEmpty = folder?.tabs.length === 0
+  useEffect(() => {
+    if (visible && isEmpty) createTab(directory)
+  }, [visible, isEmpty, directory])
+
+  if (!folder) return hasFailed ? <ListFailure onTryAgain={load} /> : <Spinner className="m-auto" />
+  return (
+    <div className="flex size-full flex-col bg-background">
+      {headerSlot && createPortal(<IconButton icon="add" label={t('terminalView.tabs.new')} onClick={add} />, headerSlot)}
+      {isElsewhere && (
+        <p className="truncate border-b px-3 py-1.5 text-meta text-muted-foreground" title={directory}>
+          {t('terminalView.folder', { folder: pathBaseName(directory) })}
+        </p>
+      )}
+      {folder.tabs.length > 1 && <TerminalTabs directory={directory} terminals={folder} onClose={close} />}
+      <div className="relative min-h-0 grow">
+        {folder.tabs.map((tab) => seen.has(tab.id) && (
+          <TerminalPane key={tab.id} directory={directory} tab={tab} isVisible={visible && tab.id === activeId} />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+function useLoading(directory: string, isWanted: boolean) {
+  const [failed, setFailed] = useState<string | null>(null)
+  const load = useCallback(() => void loadFolderTerminals(directory).catch(() => setFailed(directory)), [directory])
+  useEffect(() => {
+    if (isWanted) load()
+  }, [isWanted, load])
+  return { load, hasFailed: failed === directory }
+}
+
+function ListFailure({ onTryAgain }: { onTryAgain: () => void }) {
+  const { t } = useI18n()
+  return (
+    <div role="alert" className="m-auto flex flex-col items-center gap-3 p-6 text-center text-muted-foreground">
+      {t('terminalView.failed.list')}
+      <Button variant="outline" size="sm" onClick={onTryAgain}>
+        {t('terminalView.failed.tryAgain')}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,24 @@
+import { isRecord } from '../../lib/is-record'
+import { parseUrl } from '../../lib/parse-url'
+import { runtimeFetch } from '../../runtime/request'
+import { isLoopbackHost } from '../../runtime/server-address'
+
+/** Whether something answers at an address of the server's machine. Never fails; other machines are taken to answer. */
+export async function probeUrlReachable(address: string, timeout = 1500): Promise<boolean> {
+  const url = parseUrl(address)
+  if (!url || !['http:', 'https:'].includes(url.protocol)) return false
+  if (!isLoopbackHost(url.hostname)) return true
+  try {
+    const response = await runtimeFetch('/api/system/probe-url', {
+      method: 'POST',
+      body: JSON.stringify({ url: url.href }),
+      headers: { 'content-type': 'application/json' },
+      cache: 'no-store',
+      signal: AbortSignal.timeout(timeout),
+    })
+    const answer: unknown = await response.json()
+    return response.ok && isRecord(answer) && answer.ok === true
+  } catch {
+    return false
+  }
+}

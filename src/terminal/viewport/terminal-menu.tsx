@@ -1,0 +1,59 @@
+import { useLayoutEffect, useMemo, useRef } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { copyTextToClipboard } from '../../runtime/clipboard'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../ui/popups/dropdown-menu'
+import { toast } from '../../ui/toast'
+import { useLastShown } from '../../ui/use-last-shown'
+
+/** Where the menu was asked for, and what was selected then. */
+export type MenuRequest = { x: number; y: number; selection: string }
+
+type TerminalMenuProps = {
+  request: MenuRequest | null
+  onClose: () => void
+  onPaste: () => void
+  /** Takes the selected text and the focus to the chat. */
+  onAddToChat?: () => void
+  findFocus: () => HTMLElement | null
+}
+
+export function TerminalMenu({ request, onClose, onPaste, onAddToChat, findFocus }: TerminalMenuProps) {
+  const { t } = useI18n()
+  const shown = useLastShown(request)
+  const anchor = useMemo(() => shown && { getBoundingClientRect: () => DOMRect.fromRect({ x: shown.x, y: shown.y }) }, [shown])
+  const copy = async (text: string) => {
+    const { ok } = await copyTextToClipboard(text)
+    if (!ok) toast.error(t('terminalView.toast.copyFailed'))
+  }
+  const isLeaving = useRef(false)
+  useLayoutEffect(() => {
+    if (request) isLeaving.current = false
+  }, [request])
+  const close = (reason: string) => {
+    onClose()
+    if (isLeaving.current) return
+    // The menu gives the focus back some frames later, and what is typed until then would be lost.
+    if (reason === 'item-press' || reason === 'escape-key') findFocus()?.focus({ preventScroll: true })
+  }
+  return (
+    <DropdownMenu open={request !== null} onOpenChange={(isOpen, { reason }) => !isOpen && close(reason)}>
+      <DropdownMenuContent anchor={anchor ?? undefined} finalFocus={() => (isLeaving.current ? false : findFocus())} className="min-w-40">
+        <DropdownMenuItem disabled={!shown?.selection} onSelect={() => void copy(shown?.selection ?? '')}>
+          {t('terminalView.actions.copy')}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={onPaste}>{t('terminalView.actions.paste')}</DropdownMenuItem>
+        {onAddToChat && (
+          <DropdownMenuItem
+            disabled={!shown?.selection.trim()}
+            onSelect={() => {
+              isLeaving.current = true
+              onAddToChat()
+            }}
+          >
+            {t('terminalView.actions.addToChat')}
+          </DropdownMenuItem>
+        )}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

@@ -1,0 +1,132 @@
+import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { loadMonoFont } from '../../theme/fonts'
+import { mergeClassNames } from '../../ui/class-names'
+import { openExternalLink } from '../../ui/external-link'
+import { toast } from '../../ui/toast'
+import { measureTerminalGrid } from '../canvas/cell-metrics'
+import { TerminalCanvas } from '../canvas/terminal-canvas'
+import { type MenuRequest, TerminalMenu } from './terminal-menu'
+import { surfaceThemeOf } from './terminal-palette'
+import { followTouches } from './touch-scrolling'
+import type { TerminalViewportHandle, TerminalViewportProps } from './viewport-props'
+import { writeChunks } from './write-chunks'
+
+/** Shows the output of one tab and takes what is typed for it. */
+export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
+  const { ref, sessionKey, chunks, onInput, onResize, onProvisionalSize, theme, monoFont, fontFamily, fontSize, className, onAddToChat } = props
+  const { enableTouchScroll = false, autoFocus = false, isVisible = true, createSurface = TerminalCanvas.create } = props
+  const { t } = useI18n()
+  const container = useRef<HTMLDivElement>(null)
+  const written = useRef<number | null>(null)
+  const [surface, setSurface] = useState<TerminalCanvas | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [menu, setMenu] = useState<(MenuRequest & { sessionKey: string }) | null>(null)
+
+  // The field is there before the rest of the surface, and keeps what is typed into it.
+  const findInput = () => container.current?.querySelector('textarea') ?? null
+
+  useImperativeHandle(ref, () => ({
+    focus: () => findInput()?.focus({ preventScroll: true }),
+    fit: () => {
+      if (surface?.fit()) surface.refresh()
+    },
+    getSelection: () => {
+      const position = surface?.getSelectionPosition()
+      const text = surface?.getSelection() ?? ''
+      return position && text.trim() ? { text, startLine: position.start.y + 1, endLine: position.end.y + 1 } : null
+    },
+  }))
+
+  const guessSize = useEffectEvent(() => {
+    const grid = container.current && measureTerminalGrid(container.current, fontFamily, fontSize)
+    if (grid) (onProvisionalSize ?? onResize)(grid.cols, grid.rows)
+  })
+  useEffect(() => guessSize(), [fontFamily, fontSize])
+
+  const sendInput = useEffectEvent((text: string) => onInput(text))
+  const sendSize = useEffectEvent((cols: number, rows: number) => onResize(cols, rows))
+  const openMenu = useEffectEvent((event: MouseEvent) => {
+    if (enableTouchScroll || !isVisible) return
+    event.preventDefault()
+    setMenu({ x: event.clientX, y: event.clientY, selection: surface?.getSelection() ?? '', sessionKey })
+  })
+  const create = useEffectEvent((mount: HTMLElement) =>
+    createSurface(mount, {
+      theme: surfaceThemeOf(theme),
+      font: { family: fontFamily, size: fontSize },
+      loadFont: () => loadMonoFont(monoFont),
+      visible: isVisible,
+      labels: { input: t('terminalView.viewport.inputAria'), scrollbar: t('terminalView.viewport.scrollbarAria') },
+      handleTouchPointer: !enableTouchScroll,
+      onData: sendInput,
+      onResize: sendSize,
+      onLinkActivate: (link) => void openExternalLink(link),
+      onContextMenu: openMenu,
+      onCopyFailed: () => toast.error(t('terminalView.toast.copyFailed')),
+    }),
+  )
+
+  useEffect(() => {
+    const mount = container.current
+    if (!mount) return
+    let isCurrent = true
+    let created: TerminalCanvas | null = null
+    create(mount).then(
+      (made) => {
+        if (!isCurrent) return made.dispose()
+        created = made
+        written.current = null
+        setSurface(made)
+      },
+      (error: unknown) => {
+        console.error('[terminal] failed to initialize the terminal renderer', error)
+        if (isCurrent) setFailed(true)
+      },
+    )
+    return () => {
+      isCurrent = false
+      created?.dispose()
+      setSurface(null)
+    }
+  }, [createSurface])
+
+  useEffect(() => surface?.setVisible(isVisible), [surface, isVisible])
+  useEffect(() => surface?.setTheme(surfaceThemeOf(theme)), [surface, theme])
+  useEffect(() => void surface?.setFont({ family: fontFamily, size: fontSize }), [surface, fontFamily, fontSize])
+  useEffect(() => {
+    if (surface) written.current = writeChunks(surface, chunks, written.current)
+  }, [surface, chunks])
+  useEffect(() => {
+    if (autoFocus && isVisible) findInput()?.focus({ preventScroll: true })
+  }, [autoFocus, isVisible, sessionKey])
+  useEffect(() => {
+    if (enableTouchScroll && surface && container.current) return followTouches(container.current, () => surface)
+  }, [surface, enableTouchScroll])
+
+  const current = useRef({ surface, sessionKey, isVisible })
+  useEffect(() => void (current.current = { surface, sessionKey, isVisible }), [surface, sessionKey, isVisible])
+  const paste = async () => {
+    const started = current.current
+    const isCurrent = () => current.current === started && started.isVisible
+    try {
+      await surface?.pasteFromClipboard(() => navigator.clipboard.readText(), isCurrent)
+    } catch {
+      if (isCurrent()) toast.error(t('terminalView.toast.pasteFailed'))
+    }
+  }
+
+  return (
+    <div className={mergeClassNames('relative size-full overflow-hidden', className)}>
+      <div ref={container} data-terminal-owner="main" className="absolute inset-0" />
+      {hasFailed && <p className="p-3 text-muted-foreground">{t('terminalView.viewport.failed')}</p>}
+      <TerminalMenu
+        request={isVisible && menu?.sessionKey === sessionKey ? menu : null}
+        onClose={() => setMenu(null)}
+        onPaste={() => void paste()}
+        onAddToChat={onAddToChat}
+        findFocus={findInput}
+      />
+    </div>
+  )
+}

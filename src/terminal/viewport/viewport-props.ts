@@ -1,0 +1,48 @@
+import type { TerminalCanvas } from '../canvas/terminal-canvas'
+import type { TerminalPalette } from './terminal-palette'
+
+/** A piece of a tab's output. */
+export type OutputChunk = {
+  id: number
+  data: string
+  /** `data` without what would be answered again when it is replayed; only where they differ. */
+  replayData?: string
+  /** The grid at which a whole screen was recorded. */
+  size?: { cols: number; rows: number }
+}
+
+export type TerminalViewportProps = {
+  /** Which tab is shown. */
+  sessionKey: string
+  chunks: readonly OutputChunk[]
+  /** Keys, pastes, mouse reports and answers of the terminal, for the tab's shell. */
+  onInput: (text: string) => void
+  onResize: (cols: number, rows: number) => void
+  /** The size guessed before the fonts are there; without it, `onResize` gets that guess. */
+  onProvisionalSize?: (cols: number, rows: number) => void
+  theme: TerminalPalette
+  /** The id of the chosen code font, whose files are waited for. */
+  monoFont: string
+  fontFamily: string
+  fontSize: number
+  className?: string
+  /** The menu offers it while text is selected. */
+  onAddToChat?: () => void
+  /** A finger scrolls, and selects after a long press. */
+  enableTouchScroll?: boolean
+  /**
+   * Takes the focus whenever this turns true. Only for a click or key that asks for the terminal: whatever is being typed
+   * elsewhere would run as a command.
+   */
+  autoFocus?: boolean
+  isVisible?: boolean
+  createSurface?: typeof TerminalCanvas.create
+}
+
+export type TerminalViewportHandle = {
+  /** At once, also while the terminal is still being made: what is typed meanwhile is kept for it. */
+  focus: () => void
+  fit: () => void
+  /** The selected text with its first and last row, counted from 1 at the top of the scrollback. */
+  getSelection: () => { text: string; startLine: number; endLine: number } | null
+}
