@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import type { NetworkOperation } from '../../src/contract/git-network'
 import { describeFileError, isMissing } from '../files/calls'
 import { HttpFailure } from '../http/failure'
+import { neverAsks } from './remotes'
 import { describeMessages, remoteFailureOf, tryGit } from './run-git'
 
 export type ClonePlan = { remoteUrl: string; destination: string; isAnonymous: boolean }
@@ -30,7 +31,7 @@ export async function clone({ remoteUrl, destination, isAnonymous }: ClonePlan, 
   const credentials = isAnonymous ? ['-c', 'credential.helper=', '-c', 'http.extraHeader=', '-c', 'protocol.ssh.allow=never'] : []
   const options = {
     signal: watch.signal,
-    variables: isAnonymous ? { GIT_ASKPASS: '', SSH_ASKPASS: '' } : undefined,
+    variables: isAnonymous ? { GIT_ASKPASS: '', SSH_ASKPASS: '' } : neverAsks(),
     onMessage: (text: string) => readProgress(text).forEach(watch.onProgress),
   }
   const cloned = await tryGit(destination, [...credentials, 'clone', '--progress', '--', remoteUrl, '.'], options)

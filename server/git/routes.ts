@@ -1,9 +1,12 @@
 import type { Context, Hono } from 'hono'
+import { z } from 'zod'
 import {
   createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, type GitLocation,
   type ProjectRepository, type WorktreeEntry,
 } from '../../src/contract/git'
-import { cloneRequestSchema, networkOperationTargetSchema } from '../../src/contract/git-network'
+import {
+  cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
+} from '../../src/contract/git-network'
 import { validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
 import { findInWorkspace } from '../files/access'
 import { answerJson } from '../files/calls'
@@ -13,13 +16,15 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readBranches } from './branches'
+import { runChange } from './change-checkout'
 import { enterChangeCalls, type CheckoutFinders } from './changes-routes'
 import { type Checkout, findCheckout, requireCheckout } from './checkout'
 import { enterHistoryCalls } from './history-routes'
 import { NetworkOperations } from './network-operations'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
-import { readCurrentBranch, rememberWorktrees } from './repository'
+import { readRemotes } from './remotes'
+import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
 import { countChangedLines, readIgnoredFiles, readStatus } from './status'
 import { createWorktreeWatch } from './watch-worktrees'
 import { WorktreeBook } from './worktree-book'
@@ -33,11 +38,11 @@ export const gitRoom: Room = ({ http }, services) => {
   }
   enterReadingCalls(http, findFolder)
   enterWorktreeCalls(http, services, findFolder)
-  enterNetworkCalls(http, services)
   const finders: CheckoutFinders = {
     checkoutOf: checkoutFinder(findFolder),
     ownCheckoutOf: async ({ req }) => requireCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(req.raw)))),
   }
+  enterNetworkCalls(http, services, finders)
   enterChangeCalls(http, finders, services)
   enterHistoryCalls(http, finders, services)
 }
@@ -147,13 +152,36 @@ function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFold
   })
 }
 
-function enterNetworkCalls(http: Hono, services: Services): void {
+function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
   const opening = NetworkOperations.open(services)
   opening.catch((error) => services.log.warn('git', 'The network operations could not be read', error))
   const path = '/api/git/network-operations'
 
-  http.post(path, async (context) => answerJson(await (await opening).plan(await readBody(context.req.raw, networkOperationTargetSchema))))
+  http.get('/api/git/remotes', async (context) => answerJson({ remotes: await readRemotes((await checkoutOf(context)).root) }))
+  http.delete('/api/git/remotes', async (context) => {
+    const { remote } = await readBody(context.req.raw, removeRemoteRequestSchema)
+    const checkout = await ownCheckoutOf(context)
+    await changeRepository(checkout, () => runChange(checkout.root, ['remote', 'remove', '--', remote]))
+    return answerJson({ success: true })
+  })
+
+  http.post(path, async (context) => {
+    const request = await readBody(context.req.raw, z.union([networkOperationTargetSchema, transferRequestSchema]))
+    const operations = await opening
+    return answerJson(await ('target' in request ? operations.planTransfer(await ownCheckoutOf(context), request) : operations.plan(request)))
+  })
+  http.get(path, async (context) => {
+    const checkout = await findCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(context.req.raw))))
+    // Chats ask about folders of any kind.
+    if (!checkout) return answerJson({ operation: null, lastPullAt: null })
+    const operations = await opening
+    return answerJson({ operation: operations.currentTransfer(checkout), lastPullAt: operations.lastPullAt(checkout) })
+  })
   http.get(`${path}/:id`, async (context) => answerJson((await opening).read(context.req.param('id'))))
+  http.delete(`${path}/:id`, async (context) => {
+    await (await opening).close(context.req.param('id'))
+    return answerJson({ success: true })
+  })
   http.post(`${path}/:id/execute`, async (context) => answerJson(await (await opening).execute(context.req.param('id'))))
   http.post(`${path}/:id/cancel`, async (context) => answerJson(await (await opening).cancel(context.req.param('id'))))
 

@@ -67,7 +67,7 @@ export function describeMessages(messages: string): string {
   return messages
     .split('\n')
     .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, ''))
-    .filter((line) => line && !/^(remote: )?(Cloning into|Preparing worktree|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
+    .filter((line) => line && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
     .slice(-12)
     .join('\n')
     .replace(/\b([a-z][\w+.-]*:\/\/)[^\s/]*@/gi, '$1')

@@ -12,6 +12,10 @@ export type RunOptions = {
   onMessage?: (text: string) => void
   variables?: Record<string, string>
   input?: string
+  /** Told the number of its process. */
+  onStart?: (process: number) => void
+  /** It changes files: better that it ends its work than that half of them stay behind when the server stops. */
+  outlivesServer?: boolean
 }
 
 export type RunResult = { isFine: boolean; code: number | null; output: string; messages: string }
@@ -69,7 +73,8 @@ export function follow(child: ChildProcess, folder: string, options: RunOptions,
   child.stdin?.on('error', () => {})
   child.stdin?.end(input)
   const abort = () => end(child)
-  running.add(child)
+  if (!options.outlivesServer) running.add(child)
+  if (child.pid) options.onStart?.(child.pid)
   signal?.addEventListener('abort', abort)
   if (signal?.aborted) abort()
   return new Promise<RunResult>((resolve, reject) => {

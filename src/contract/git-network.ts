@@ -19,30 +19,117 @@ export type NetworkOperationTarget = z.output<typeof networkOperationTargetSchem
 /** POST /api/fs/clone. */
 export const cloneRequestSchema = networkOperationTargetSchema.pick({ remoteUrl: true, destinationPath: true })
 
-export const networkOperationSchema = z.object({
+const operationFields = {
   operationId: z.string().min(1),
   /** Of the server, kept over restarts. */
   runtimeIdentity: z.object({ id: z.string().min(1), platform: z.string().min(1) }),
   state: z.enum(['planned', 'running', 'succeeded', 'failed', 'partial', 'cancelled', 'conflicted', 'outcome-unknown']),
   transport: z.object({ mode: transportModeSchema }),
+  /** Only grows. "checked-out": the files of a clone stand. The others are named when they changed something. */
+  completedSteps: z.array(z.string()),
+  /** While it runs, once git has told. */
+  progress: z.object({ phase: z.enum(['receiving', 'resolving', 'checkout']), percent: z.number() }).optional(),
+  /** With every end but "succeeded". */
+  error: z.object({ code: z.string(), message: z.string() }).optional(),
+}
+
+export const networkOperationSchema = z.object({
+  ...operationFields,
   /** The same text in every answer. */
   target: z.strictObject({
     operation: z.literal('clone'),
     remote: z.strictObject({ displayUrl: z.string() }),
     destination: z.strictObject({ displayName: z.string() }),
   }),
-  /** Only grows. "checked-out": the files of a clone stand. */
-  completedSteps: z.array(z.string()),
-  /** While it runs, once git has told. */
-  progress: z.object({ phase: z.enum(['receiving', 'resolving', 'checkout']), percent: z.number() }).optional(),
-  /** With every end but "succeeded". */
-  error: z.object({ code: z.string(), message: z.string() }).optional(),
 })
 export type NetworkOperation = z.output<typeof networkOperationSchema>
 
 export function hasOperationEnded({ state }: Pick<NetworkOperation, 'state'>): boolean {
   return state !== 'planned' && state !== 'running'
 }
+
+// ---- between a repository and its remotes
+
+/** `fingerprint` is of the address that git really uses; the other one is for reading. */
+const endpointSchema = z.strictObject({ displayUrl: z.string(), fingerprint: z.string() })
+
+/** GET /api/git/remotes */
+export const gitRemotesSchema = z.object({ remotes: z.array(z.object({ name: z.string(), fetch: endpointSchema, push: endpointSchema })) })
+export type GitRemote = z.output<typeof gitRemotesSchema>['remotes'][number]
+
+/** DELETE /api/git/remotes */
+export const removeRemoteRequestSchema = z.object({ remote: z.string() })
+
+const remoteSchema = z.strictObject({ remote: z.string(), endpoint: endpointSchema })
+const remoteBranchSchema = remoteSchema.extend({ branch: z.string() })
+/** A branch of a remote, at the address that the user has seen. */
+export type RemoteBranch = z.output<typeof remoteBranchSchema>
+
+/** `branch` is a local one. */
+const transferTargetSchema = z.discriminatedUnion('operation', [
+  z.strictObject({ operation: z.literal('fetch'), from: remoteSchema }),
+  /** Sets the commits of this machine on top of those of the remote; merges where that would conflict. */
+  z.strictObject({ operation: z.literal('pull'), branch: z.string(), from: remoteBranchSchema }),
+  z.strictObject({
+    operation: z.literal('push'),
+    branch: z.string(),
+    /** The last commit that goes up. */
+    commit: z.string(),
+    to: remoteBranchSchema,
+    /** The branch follows that of the remote from then on. */
+    configureUpstream: z.literal(true).optional(),
+    /** Replaces what the remote has, as long as that is this commit. */
+    forceWithLease: z.string().optional(),
+  }),
+  /** Never sets commits on another place: those of the remote are merged. Then it pushes. */
+  z.strictObject({ operation: z.literal('sync'), branch: z.string(), from: remoteBranchSchema, to: remoteBranchSchema }),
+])
+export type TransferTarget = z.output<typeof transferTargetSchema>
+
+/** POST /network-operations, with the checkout in the query. One that already does the same is answered instead of a new one. */
+export const transferRequestSchema = z.object({
+  target: transferTargetSchema,
+  transportMode: z.literal('system'),
+  /** Without it, a push to another host than the last one is refused with the code "other-host". */
+  isHostConfirmed: z.literal(true).optional(),
+})
+export type TransferRequest = z.output<typeof transferRequestSchema>
+
+export const transferErrorCodes = [
+  'CONFLICT', 'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'INTERRUPTED', 'FAILED',
+  /** The remote has commits that are missing here. */
+  'REJECTED',
+  /** The remote has only what this branch was before it was rebased or amended. */
+  'REWRITTEN',
+  /** The remote has no such branch any more. */
+  'BRANCH_GONE',
+] as const
+export type TransferErrorCode = (typeof transferErrorCodes)[number]
+
+export const transferSchema = z.object({
+  ...operationFields,
+  progress: z.object({ phase: z.enum(['sending', 'receiving', 'resolving', 'checkout']), percent: z.number() }).optional(),
+  target: transferTargetSchema,
+  error: z.object({
+    code: z.enum(transferErrorCodes),
+    message: z.string(),
+    /** With "REWRITTEN": what the remote branch has. */
+    remoteCommit: z.string().optional(),
+  }).optional(),
+})
+export type Transfer = z.output<typeof transferSchema>
+
+/**
+ * GET /network-operations: what runs in a checkout, or else how its last operation failed until somebody has closed that with
+ * DELETE /network-operations/{id}.
+ */
+export const currentTransferSchema = z.object({
+  operation: transferSchema.nullable(),
+  /** When a pull or sync last brought commits into the checkout. */
+  lastPullAt: z.number().nullable(),
+})
+
+// ---- addresses
 
 /** What the server says it will do for this request. */
 export function plannedTargetOf({ operation, remoteUrl, destinationPath }: NetworkOperationTarget): NetworkOperation['target'] {

@@ -1,5 +1,5 @@
 import {
-  hasOperationEnded, networkOperationSchema, plannedTargetOf, type NetworkOperation, type NetworkOperationTarget,
+  hasOperationEnded, networkOperationSchema, plannedTargetOf, type NetworkOperation, type NetworkOperationTarget, type Transfer,
 } from '../contract/git-network'
 import { callServer } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
@@ -49,8 +49,8 @@ export class MalformedOperationError extends Error {
 }
 
 /** It is the same operation of the same server, no step was undone, and what had ended has not changed. */
-export function checkNetworkOperationAnswer(known: NetworkOperation, fresh: NetworkOperation): NetworkOperation {
-  const essence = ({ operationId, runtimeIdentity, transport, target }: NetworkOperation) => {
+export function checkNetworkOperationAnswer<Operation extends NetworkOperation | Transfer>(known: Operation, fresh: Operation): Operation {
+  const essence = ({ operationId, runtimeIdentity, transport, target }: Operation) => {
     return [operationId, runtimeIdentity, transport, target]
   }
   const keptSteps = known.completedSteps.every((step) => fresh.completedSteps.includes(step))

@@ -15,6 +15,7 @@ import { filesSaving } from './en/files-saving'
 import { filesTree } from './en/files-tree'
 import { filesView } from './en/files-view'
 import { gitHistory } from './en/git-history'
+import { gitNetwork } from './en/git-network'
 import { gitView } from './en/git-view'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
@@ -66,6 +67,7 @@ export const english = {
   ...filesTree,
   ...filesView,
   ...gitHistory,
+  ...gitNetwork,
   ...gitView,
   ...header,
   ...helpDialog,

@@ -1,5 +1,6 @@
 import { translateNow } from '../../i18n/translate-now'
 import type { MessageRecord } from '../../runtime/opencode/records'
+import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { clearSessionRevert, refreshSessionMessages, revertToMessage } from '../../sessions/sending/revert-and-fork'
 import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
@@ -11,7 +12,7 @@ import { afterOthers } from './take-backs'
 const previewLength = 50
 
 export function revertSessionToMessage(sessionId: string, messageId: string): Promise<void> {
-  return afterOthers(sessionId, () => revertByNewest(sessionId, messageId))
+  return afterOthers(sessionId, async () => void (await revertByNewest(sessionId, messageId)))
 }
 
 export function restoreRevertedMessages(sessionId: string): Promise<void> {
@@ -26,10 +27,17 @@ export function handleSlashRedo(sessionId: string): Promise<void> {
   return afterOthers(sessionId, () => redo(sessionId))
 }
 
-/** Reverts by what OpenCode holds now: another device may have written since. */
-async function revertByNewest(sessionId: string, messageId: string): Promise<void> {
+/** Reverts by what OpenCode holds now: another device may have written since. Answers false when the user rather leaves it. */
+async function revertByNewest(sessionId: string, messageId: string): Promise<boolean> {
   await refreshSessionMessages(sessionId)
+  const time = readSessionMessages(sessionId).find(({ id }) => id === messageId)?.time.created
+  const directory = getDirectoryForSession(sessionId)
+  if (time !== undefined && directory) {
+    const { askBesidePull } = await import('../../git/network/ask-beside-pull')
+    if (!(await askBesidePull(directory, time))) return false
+  }
   await revertToMessage(sessionId, messageId)
+  return true
 }
 
 /** Takes back the last prompt that still stands. */
@@ -38,7 +46,7 @@ async function undo(sessionId: string): Promise<void> {
   if (!target) return
   const { text } = readTypedPrompt(target, readMessageParts(target.id))
   const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
-  await revertByNewest(sessionId, target.id)
+  if (!(await revertByNewest(sessionId, target.id))) return
   toast.success(translateNow('chat.revert.toast.undo', { preview }))
 }
 

@@ -9,6 +9,7 @@ import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { stopGitChange } from '../api/changes-api'
+import { CommitAndPushButton } from '../sync/commit-and-push-button'
 import { isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
@@ -87,6 +88,7 @@ export function CommitComposer({ directory, status }: { directory: string; statu
               ? t('gitView.commit.finishMerge')
               : count === 0 ? t('gitView.commit.commit') : count === 1 ? t('gitView.commit.commitFile') : t('gitView.commit.commitFiles', { count })}
         </Button>
+        <CommitAndPushButton {...{ directory, status }} disabled={!canCommit} commit={() => commitStaged(directory)} />
       </div>
       {isPicking && (
         <GitmojiPicker

@@ -10,25 +10,27 @@ import { isStaged } from './changes-rows'
 import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 import { settleIndexMoves } from './index-queue'
 
-/** Commits what the user sees staged. What they type meanwhile is for the next commit. */
-export async function commitStaged(directory: string): Promise<void> {
+/** Commits what the user sees staged. What they type meanwhile is for the next commit. Answers the commit, or null. */
+export async function commitStaged(directory: string): Promise<string | null> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
   const { message, running } = getCommitWork(key)
   const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
   const files = (status?.files ?? []).filter(isStaged).map(({ path }) => path)
-  if (running || !status) return
+  if (running || !status) return null
   changeCommitWork(key, { running: 'commit', failure: null })
   try {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
-    const { branch } = await createGitCommit(directory, { message: message.trim(), files, stage: false })
+    const { branch, commit } = await createGitCommit(directory, { message: message.trim(), files, stage: false })
     const isUntouched = getCommitWork(key).message === message
     changeCommitWork(key, { running: null, highlights: [], ...(isUntouched && { message: '' }) })
     toast.success(branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch }))
+    return commit
   } catch (error) {
     const code = error instanceof ServerCallError ? gitFailureCodes.find((known) => known === error.code) : undefined
     changeCommitWork(key, { running: null, failure: { text: describe(error), code } })
+    return null
   }
 }
 

@@ -6,6 +6,7 @@ import { LateDialog, type LoadView } from '../../ui/late-view'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { BranchPicker } from '../branches/branch-picker'
 import { useCanIntegrate } from '../merging/can-integrate'
+import { SyncControl } from '../sync/sync-control'
 
 type DialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
 
@@ -21,7 +22,7 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
   const { t } = useI18n()
   const canIntegrate = useCanIntegrate(directory)
   return (
-    <header className="flex h-11 shrink-0 items-center gap-1 border-b px-2">
+    <header className="@container flex h-11 shrink-0 items-center gap-1 border-b px-2">
       <BranchPicker directory={directory} />
       <span className="flex-1" />
       <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />
@@ -38,6 +39,7 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
           )}
         </DropdownMenuContent>
       </DropdownMenu>
+      <SyncControl directory={directory} />
     </header>
   )
 }

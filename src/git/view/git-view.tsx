@@ -11,6 +11,7 @@ import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
+import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
 import { Notice } from './notice'
@@ -46,6 +47,7 @@ function Repository({ directory, visible }: GitViewProps) {
     <div className="flex h-full min-h-0 flex-col">
       <GitHeader directory={directory} onOpen={setDialog} />
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
+      <TransferNotice directory={directory} visible={visible} />
       <InProgressOperationBanner directory={directory} />
       {statusError && (
         <p role="alert" className="flex items-center gap-2 border-b bg-warning-background px-3 py-1.5 text-warning">

@@ -1,0 +1,126 @@
+import type { Page } from '@playwright/test'
+import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { findBarriers } from './barriers'
+import { openChat } from './composer'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
+
+const sync = (page: Page) => page.getByRole('button', { name: /^(Sync|Publish)/ }).first()
+const notice = (page: Page) => page.getByRole('region', { name: 'Remote' })
+
+async function commit(folder: string, file: string, text: string): Promise<void> {
+  await writeFile(join(folder, file), text)
+  await git(folder, 'add', '.')
+  await git(folder, 'commit', `--message=${file}`)
+}
+
+/** The git panel of a project whose remote is a repository in the folder above. Answers that repository. */
+async function openGit(page: Page, { agent, home, project }: Workspace): Promise<string> {
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  await git(home, 'init', '--bare', '--initial-branch=main', 'remote.git')
+  const remote = join(home, 'remote.git')
+  await git(project, 'remote', 'add', 'origin', remote)
+  await openWindow(page, await agent.createSession({ title: 'Work' }))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await expect(sync(page)).toHaveText('Publish')
+  return remote
+}
+
+test('one button publishes a branch, and then brings it down and up', async ({ page, workspace }) => {
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await expect(sync(page)).toHaveAccessibleDescription('Sends “main” to origin/main and follows it from then on.')
+  await sync(page).click()
+  await expect(notice(page)).toHaveText('Published “main” as origin/main')
+  await expect(sync(page)).toHaveText('Sync')
+
+  await git(home, 'clone', remote, 'theirs')
+  await commit(join(home, 'theirs'), 'theirs.txt', 'theirs\n')
+  await git(join(home, 'theirs'), 'push')
+  await commit(project, 'mine.txt', 'mine\n')
+  await expect(sync(page)).toHaveText('Sync↑1')
+  await page.getByRole('button', { name: 'More for remotes' }).click()
+  await page.getByRole('menuitem', { name: 'Push 1 commit to origin/main' }).click()
+  await expect(notice(page)).toContainText('“main” was not pushed to origin/main')
+  expect(await findBarriers(page)).toEqual([])
+  await notice(page).getByRole('button', { name: 'Sync' }).click()
+  await expect(notice(page)).toHaveText('“main” and origin/main are in sync')
+  expect(await git(remote, 'rev-parse', 'main')).toBe(await git(project, 'rev-parse', 'main'))
+  expect(existsSync(join(project, 'theirs.txt'))).toBe(true)
+})
+
+test('a branch that follows another one asks where its commits go', async ({ page, workspace }) => {
+  const { project } = workspace
+  const remote = await openGit(page, workspace)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  const main = await git(remote, 'rev-parse', 'main')
+  await git(project, 'switch', '--create=idea', '--track', 'origin/main')
+  await commit(project, 'idea.txt', 'idea\n')
+  await expect(sync(page)).toHaveText('Sync…↑1')
+  await sync(page).click()
+  const dialog = page.getByRole('dialog', { name: 'Sync “idea”' })
+  await expect(dialog).toContainText('It is created.')
+  expect(await findBarriers(page)).toEqual([])
+  await dialog.getByRole('button', { name: 'Sync' }).click()
+  await expect(notice(page)).toHaveText('Pushed “idea” to origin/idea')
+  expect([await git(remote, 'rev-parse', 'main'), await git(remote, 'rev-parse', 'idea')]).toEqual([main, await git(project, 'rev-parse', 'idea')])
+
+  await writeFile(join(project, 'idea.txt'), 'a better idea\n')
+  await page.getByRole('checkbox', { name: 'Stage idea.txt' }).click()
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('Better')
+  await page.getByRole('button', { name: 'Commit and push to origin/idea' }).click()
+  await expect.poll(() => git(remote, 'log', '-1', '--format=%s', 'idea')).toBe('Better')
+})
+
+test('a push is found again by another window, and after a restart its end is told', async ({ page, context, workspace, expectedErrors }) => {
+  // The page notices that the server is gone.
+  expectedErrors.push(/./)
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  const [begun, go] = [join(home, 'begun'), join(home, 'go')]
+  const wait = `#!/bin/sh\ntouch ${begun}\nwhile [ ! -e ${go} ]; do sleep 0.05; done\n`
+  await writeFile(join(remote, 'hooks/pre-receive'), wait, { mode: 0o755 })
+  await sync(page).click()
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  const other = await context.newPage()
+  await other.goto(page.url())
+  await page.close()
+  await expect(notice(other)).toContainText('Pushing “main” to origin/main')
+  await expect(sync(other)).toHaveAttribute('aria-disabled', 'true')
+
+  await workspace.restart()
+  await expect(notice(other)).toContainText('The server was stopped before this had finished')
+  expect(await git(remote, 'branch')).toBe('')
+  await writeFile(go, '')
+  await notice(other).getByRole('button', { name: 'Try again' }).click()
+  await expect(notice(other)).toHaveText('Published “main” as origin/main')
+  expect(await git(remote, 'rev-parse', 'main')).toBe(await git(project, 'rev-parse', 'main'))
+})
+
+test('a message is taken back only after a question when commits were pulled since', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  const session = await agent.createSession({ title: 'Wish' })
+  await agent.prompt(session, 'A wish')
+  await agent.idle(session)
+  await git(home, 'clone', remote, 'theirs')
+  await commit(join(home, 'theirs'), 'theirs.txt', 'theirs\n')
+  await git(join(home, 'theirs'), 'push')
+  const chat = await openChat(page, session)
+  await sync(page).click()
+  await expect.poll(() => existsSync(join(project, 'theirs.txt'))).toBe(true)
+
+  const question = page.getByRole('dialog', { name: 'Commits were pulled since' })
+  await chat.send('/undo ')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(question).toBeHidden()
+  await expect(chat.prompts).toHaveCount(1)
+  await chat.send('/undo ')
+  await question.getByRole('button', { name: 'Go on anyway' }).click()
+  await expect(chat.prompts).toHaveCount(0)
+})

@@ -1,0 +1,249 @@
+import type { RemoteBranch, Transfer, TransferErrorCode, TransferTarget } from '../../src/contract/git-network'
+import { HttpFailure } from '../http/failure'
+import { changeCheckout, gitFailure, runChange, tryChange } from './change-checkout'
+import type { Checkout } from './checkout'
+import { findUnmergedFiles, requireNoUnfinishedWork } from './merging'
+import { neverAsks } from './remotes'
+import { findCommit, readCurrentBranch } from './repository'
+import { askGit, describeMessages, remoteFailureOf, tryAskGit, tryGit } from './run-git'
+import type { RunResult } from './run-program'
+import { findUnfinishedWork } from './status'
+
+export type TransferEnd = Pick<Transfer, 'state' | 'error'>
+
+export type TransferWatch = {
+  /** Ends what talks to the remote; never a merge, which would stay behind half done. */
+  signal: AbortSignal
+  onProgress(progress: Transfer['progress']): void
+  onStep(step: 'fetch' | 'pull' | 'push'): Promise<void>
+  onStart(process: number): void
+}
+
+class TransferStop extends Error {
+  constructor(readonly end: TransferEnd) {
+    super(end.error?.message)
+  }
+}
+
+function failure(code: TransferErrorCode, message: string, remoteCommit?: string): TransferStop {
+  return new TransferStop({ state: 'failed', error: { code, message, ...(remoteCommit && { remoteCommit }) } })
+}
+
+type Task = { checkout: Checkout; watch: TransferWatch }
+
+export async function transfer(checkout: Checkout, target: TransferTarget, watch: TransferWatch): Promise<TransferEnd> {
+  const task = { checkout, watch }
+  try {
+    if (target.operation === 'fetch') await fetchAll(task, target.from.remote)
+    else if (target.operation === 'push') await push(task, target)
+    else {
+      await pull(task, target)
+      if (target.operation === 'sync') await pushMerged(task, target)
+    }
+    return { state: 'succeeded' }
+  } catch (error) {
+    return endOf(error)
+  }
+}
+
+function endOf(error: unknown): TransferEnd {
+  if (error instanceof TransferStop) return error.end
+  const isDirty = error instanceof HttpFailure && error.fields.code === 'uncommitted-changes'
+  return failure(isDirty ? 'UNCOMMITTED_CHANGES' : 'FAILED', (error as Error).message).end
+}
+
+// ---- down
+
+async function fetchAll(task: Task, remote: string): Promise<void> {
+  const result = await talk(task, ['fetch', '--progress', '--no-recurse-submodules', '--', remote])
+  if (!result.isFine) throw refusal(task, result)
+}
+
+const trackingRef = ({ remote, branch }: RemoteBranch) => `refs/remotes/${remote}/${branch}`
+const fetchSpec = (from: RemoteBranch) => `+refs/heads/${from.branch}:${trackingRef(from)}`
+
+type PullTarget = Extract<TransferTarget, { operation: 'pull' | 'sync' }>
+
+async function pull(task: Task, target: PullTarget): Promise<void> {
+  const { checkout: { root }, watch } = task
+  const { from } = target
+  const result = await talk(task, ['fetch', '--progress', '--no-recurse-submodules', '--', from.remote, fetchSpec(from)])
+  if (/couldn't find remote ref/.test(result.messages)) {
+    // Else the window would go on offering to sync with it.
+    await tryGit(root, ['update-ref', '-d', trackingRef(from)])
+    throw failure('BRANCH_GONE', `${from.remote} has no branch "${from.branch}" any more.`)
+  }
+  if (!result.isFine) throw refusal(task, result)
+  await watch.onStep('fetch')
+  await changeCheckout(task.checkout, () => integrate(task, target))
+}
+
+async function integrate({ checkout, watch }: Task, { operation, branch, from }: PullTarget): Promise<void> {
+  if (watch.signal.aborted) throw new TransferStop(cancelled)
+  const { root, ownData } = checkout
+  // Nobody reads its progress once the server is gone, and git would end at the first word that it can't write.
+  const variables = { GIT_PROGRESS_DELAY: '86400' }
+  const run = (...args: string[]) => tryChange(root, args, { outlivesServer: true, onStart: watch.onStart, variables })
+  const ref = trackingRef(from)
+  if ((await readCurrentBranch(root)) !== branch) throw failure('FAILED', `"${branch}" is not checked out here any more. Nothing was merged.`)
+  const isBegun = (await findCommit(root, 'HEAD')) !== null
+  const count = async (range: string, ...more: string[]) => (isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0)
+  if (isBegun && (await count(`HEAD..${ref}`)) === 0) return
+  requireNoUnfinishedWork(checkout)
+  const hasOwn = (await count(`${ref}..HEAD`)) > 0
+  if (hasOwn) await refuseFormer(root, branch, from)
+
+  if (operation === 'pull' && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0) {
+    const rebased = await run('rebase', '--quiet', ref)
+    if (rebased.isFine) return watch.onStep('pull')
+    if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)
+    await runChange(root, ['rebase', '--abort'], { outlivesServer: true })
+  }
+  const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
+  const merged = await run('merge', '--quiet', '--ff', '--no-edit', '-m', message, ref)
+  if (merged.isFine) return watch.onStep('pull')
+  const isConflict = findUnfinishedWork(ownData) === 'merge' && (await findUnmergedFiles(root)).length > 0
+  throw isConflict ? new TransferStop(conflicted(from)) : gitFailure(merged)
+}
+
+function conflicted({ remote, branch }: RemoteBranch): TransferEnd {
+  const message = `Merging ${remote}/${branch} stopped on conflicts. Resolve them, then commit the merge.`
+  return { state: 'conflicted', error: { code: 'CONFLICT', message } }
+}
+
+/** After a rebase or an amended commit, merging would bring the former commits back, and publish all of them twice. */
+async function refuseFormer(root: string, branch: string, remote: RemoteBranch, commit?: string): Promise<void> {
+  const last = commit ?? (await findCommit(root, trackingRef(remote)))
+  const former = await tryAskGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
+  if (!last || !former.isFine || !former.output.split('\n').includes(last)) return
+  const place = `${remote.remote}/${remote.branch}`
+  throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
+}
+
+// ---- up
+
+type Push = { branch: string; commit: string; to: RemoteBranch; configureUpstream?: true; forceWithLease?: string }
+
+async function pushMerged(task: Task, { branch, from, to }: Extract<TransferTarget, { operation: 'sync' }>): Promise<void> {
+  const { root } = task.checkout
+  const commit = await findCommit(root, `refs/heads/${branch}`)
+  if (!commit) throw failure('FAILED', `There is no branch "${branch}" any more.`)
+  const isThere = from.remote === to.remote && from.branch === to.branch && commit === (await findCommit(root, trackingRef(to)))
+  if (!isThere) await push(task, { branch, commit, to })
+}
+
+async function push(task: Task, { branch, commit, to, configureUpstream, forceWithLease }: Push): Promise<void> {
+  const { root } = task.checkout
+  const destination = `refs/heads/${to.branch}`
+  // What was committed since the click stays here. Hooks look at the name, so it is used as long as it says the same.
+  const source = (await findCommit(root, `refs/heads/${branch}`)) === commit ? `refs/heads/${branch}` : commit
+  const lease = forceWithLease ? [`--force-with-lease=${destination}:${forceWithLease}`] : []
+  const quiet = ['-c', 'advice.pushUpdateRejected=false']
+  const result = await talk(task, [...quiet, 'push', '--progress', '--porcelain', ...lease, '--', to.remote, `${source}:${destination}`])
+  const reason = /^!\t[^\t]*\t(.*)$/m.exec(result.output)?.[1] ?? ''
+  if (!result.isFine && !(await hasArrivedAnyway(root, result, to, commit))) {
+    if (/non-fast-forward/.test(reason)) await refuseFormer(root, branch, to, (await readRemoteTip(root, to)) ?? undefined)
+    if (/\[rejected\]/.test(reason)) throw failure('REJECTED', `${to.remote}/${to.branch} has commits that are missing here.`)
+    throw refusal(task, result, reason)
+  }
+  if (configureUpstream) await followRemote(root, branch, to)
+  if (!/^=\t/m.test(result.output)) await task.watch.onStep('push')
+}
+
+async function followRemote(root: string, branch: string, to: RemoteBranch): Promise<void> {
+  await runChange(root, ['config', `branch.${branch}.remote`, to.remote])
+  await runChange(root, ['config', `branch.${branch}.merge`, `refs/heads/${to.branch}`])
+}
+
+/** When a push is cut off after it has begun to send, only the remote can tell whether it took the commits. */
+async function hasArrivedAnyway(root: string, { messages, output }: RunResult, to: RemoteBranch, commit: string): Promise<boolean> {
+  const hasSent = /Writing objects|^Total \d/m.test(messages)
+  if (!hasSent || /^!\t.*\[(remote )?rejected\]/m.test(output)) return false
+  const isThere = await hasArrived(root, to, commit)
+  if (isThere === undefined) throw new TransferStop(unknownOutcome)
+  return isThere
+}
+
+const longestLook = 20_000
+
+/** Null: there is no such branch. Undefined: the remote can't be asked. */
+async function readRemoteTip(root: string, { remote, branch }: RemoteBranch): Promise<string | null | undefined> {
+  const options = { variables: neverAsks(), signal: AbortSignal.timeout(longestLook) }
+  const { isFine, output } = await tryGit(root, ['ls-remote', '--', remote, `refs/heads/${branch}`], options)
+  return isFine ? output.split('\t')[0] || null : undefined
+}
+
+async function hasArrived(root: string, to: RemoteBranch, commit: string): Promise<boolean | undefined> {
+  const tip = await readRemoteTip(root, to)
+  if (tip === undefined) return undefined
+  const isThere = tip === commit || (tip !== null && (await tryAskGit(root, ['merge-base', '--is-ancestor', commit, tip])).isFine)
+  // Git notes what it pushed only when it has seen the end of it.
+  if (isThere) await tryGit(root, ['update-ref', trackingRef(to), tip!])
+  return isThere
+}
+
+// ---- talking
+
+function talk({ checkout: { root }, watch }: Task, args: string[]): Promise<RunResult> {
+  return tryGit(root, args, {
+    signal: watch.signal,
+    variables: neverAsks(),
+    onMessage: (text) => readProgress(text).forEach(watch.onProgress),
+    onStart: watch.onStart,
+  })
+}
+
+export const unknownOutcome: TransferEnd = {
+  state: 'outcome-unknown',
+  error: { code: 'INTERRUPTED', message: 'It was cut off, and the remote can’t be asked what has become of it. Trying again does no harm.' },
+}
+
+const cancelled: TransferEnd = { state: 'cancelled', error: { code: 'INTERRUPTED', message: 'It was cancelled.' } }
+
+function refusal({ watch }: Task, { messages }: RunResult, reason = ''): TransferStop {
+  if (watch.signal.aborted) return new TransferStop(cancelled)
+  const kind = remoteFailureOf(messages)
+  const isOtherKey = /HAS CHANGED|has changed and you have requested strict/.test(messages)
+  const isNewHost = /Host key verification failed/.test(messages)
+  // Somebody may stand in between. Nothing but ssh's own words would do.
+  const code = isOtherKey ? 'FAILED' : isNewHost ? 'UNKNOWN_HOST'
+    : kind === 'access' ? 'AUTHENTICATION_REQUIRED' : kind === 'network' ? 'UNREACHABLE' : 'FAILED'
+  return failure(code, [describeMessages(messages), reason].filter(Boolean).join('\n') || 'Git was stopped.')
+}
+
+const phases = {
+  'Writing objects': 'sending', 'Receiving objects': 'receiving', 'Resolving deltas': 'resolving', 'Updating files': 'checkout',
+} as const
+
+function readProgress(text: string): Transfer['progress'][] {
+  const reports = text.matchAll(/(?<!remote: )(Writing objects|Receiving objects|Resolving deltas|Updating files): +(\d+)%/g)
+  return [...reports].map(([, phase, percent]) => ({ phase: phases[phase as keyof typeof phases], percent: Number(percent) }))
+}
+
+// ---- after the server was stopped in the middle
+
+const interrupted = failure('INTERRUPTED', 'The server was stopped before this had finished. Start it again: it goes on where it was cut off.').end
+
+/** Looks at what stands, here and at the remote. */
+export async function findOutcome(checkout: Checkout, target: TransferTarget, completedSteps: readonly string[]): Promise<TransferEnd> {
+  const { root, ownData } = checkout
+  if (target.operation === 'fetch') return interrupted
+  if (target.operation === 'push') return outcomeOfPush(checkout, target)
+  if (!completedSteps.includes('fetch')) return interrupted
+  const unfinished = findUnfinishedWork(ownData)
+  if (unfinished === 'merge' && (await findUnmergedFiles(root)).length > 0) return conflicted(target.from)
+  if (unfinished) return failure('INTERRUPTED', `The server was stopped in the middle of a ${unfinished}. Go on with it, or abort it.`).end
+  const isMerged = (await tryAskGit(root, ['merge-base', '--is-ancestor', trackingRef(target.from), `refs/heads/${target.branch}`])).isFine
+  if (!isMerged) return interrupted
+  if (target.operation === 'pull') return { state: 'succeeded' }
+  const commit = await findCommit(root, `refs/heads/${target.branch}`)
+  return commit ? outcomeOfPush(checkout, { ...target, commit }) : interrupted
+}
+
+async function outcomeOfPush({ root }: Checkout, { branch, commit, to, configureUpstream }: Push): Promise<TransferEnd> {
+  const isThere = await hasArrived(root, to, commit)
+  if (isThere === undefined) return unknownOutcome
+  if (!isThere) return interrupted
+  if (configureUpstream) await followRemote(root, branch, to)
+  return { state: 'succeeded' }
+}

@@ -1,0 +1,169 @@
+import { hasOperationEnded, type Transfer, type TransferTarget } from '../../contract/git-network'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { pause } from '../../lib/pause'
+import { ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { openConflicts } from '../merging/conflicts-store'
+import { MalformedOperationError } from '../network-operation-api'
+import { describeFailure, describeSuccess } from './transfer-texts'
+import {
+  cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, getGitRemotes, planTransfer, readTransfer,
+} from './transfers-api'
+import { isUnderWay, showRemotes, showTransfer, useTransfersStore } from './transfers-store'
+
+// A transfer belongs to its folder, not to the view that began it: it is followed to its end wherever the user goes meanwhile.
+
+export function isTransferring(directory: string): boolean {
+  return isUnderWay(useTransfersStore.getState().transfers.get(directory))
+}
+
+/** Never rejects: the user is told how it ends. Does nothing while another one runs in the folder. */
+export async function runTransfer(path: string, target: TransferTarget): Promise<void> {
+  const directory = normalizePath(path)
+  if (isTransferring(directory)) return
+  const runtime = captureRuntime()
+  showTransfer(directory, { target, transfer: null })
+  try {
+    const plan = await planAndAsk(directory, target)
+    if (plan) return await follow(directory, plan, true)
+    showTransfer(directory, null)
+  } catch (error) {
+    if (!runtime.isCurrent()) return
+    showTransfer(directory, null)
+    // Another window was quicker. Its work shows instead.
+    if (error instanceof ServerCallError && error.code === 'busy') return findTransfer(directory)
+    toast.error(describeFailure(target), { description: (error as Error).message })
+    void loadRemotes(directory)
+  }
+}
+
+/** Null: the user doesn't want to push there. */
+async function planAndAsk(directory: string, target: TransferTarget): Promise<Transfer | null> {
+  try {
+    return await planTransfer(directory, target)
+  } catch (error) {
+    if (!(error instanceof ServerCallError) || error.code !== 'other-host') throw error
+    const isMeant = await confirmQuestion.ask({
+      title: translateNow('gitView.sync.otherHost.title'), message: error.message, action: translateNow('gitView.sync.otherHost.confirm'),
+    })
+    return isMeant ? planTransfer(directory, target, true) : null
+  }
+}
+
+const followed = new Set<string>()
+/** Their end was told, or closed. An older answer of the server must not bring them back. */
+const settled = new Set<string>()
+
+const longestPause = 5_000
+const progressInterval = 500
+
+async function follow(directory: string, known: Transfer, isOwn: boolean): Promise<void> {
+  if (followed.has(known.operationId)) return
+  followed.add(known.operationId)
+  const runtime = captureRuntime()
+  const show = (transfer: Transfer, isLost?: boolean) => {
+    const { isCancelling } = useTransfersStore.getState().transfers.get(directory) ?? {}
+    showTransfer(directory, { target: known.target, transfer, isCancelling, isLost })
+  }
+  show(known)
+  const look = () => readTransfer(known).then((fresh) => followed.has(known.operationId) && runtime.isCurrent() && show(fresh), () => {})
+  const progress = setInterval(() => void look(), progressInterval)
+  try {
+    const ended = await untilEnded(directory, known, () => show(known, true))
+    clearInterval(progress)
+    followed.delete(known.operationId)
+    if (runtime.isCurrent()) tellEnd(directory, ended, isOwn)
+  } finally {
+    clearInterval(progress)
+    followed.delete(known.operationId)
+  }
+}
+
+/** The server goes on when the connection is lost, and after a restart it finds out what has become of it. */
+async function untilEnded(directory: string, known: Transfer, onLost: () => void): Promise<Transfer> {
+  const runtime = captureRuntime()
+  for (let wait = 300; ; wait = Math.min(wait * 2, longestPause)) {
+    try {
+      return await executeTransfer(directory, known)
+    } catch (error) {
+      runtime.assertCurrent()
+      const status = error instanceof ServerCallError ? error.status : 0
+      if (status === 404) throw new Error(translateNow('gitView.transfer.neverBegan'), { cause: error })
+      if (status === 409 || error instanceof MalformedOperationError) throw error
+      onLost()
+    }
+    await pause(wait)
+    runtime.assertCurrent()
+  }
+}
+
+/** Folders whose git view shows. It tells by itself how things end; a toast would lie over its buttons. */
+const watched = new Map<string, number>()
+
+export function watchTransfers(directory: string): () => void {
+  const change = (by: number) => watched.set(directory, (watched.get(directory) ?? 0) + by)
+  change(1)
+  return () => void change(-1)
+}
+
+const successTime = 3_000
+
+function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
+  const { state, operationId, target, error } = ended
+  const isSeen = Boolean(watched.get(directory))
+  settled.add(operationId)
+  showTransfer(directory, state === 'cancelled' ? null : { target, transfer: ended })
+  if (state === 'succeeded') {
+    if (!isSeen) toast.success(describeSuccess(ended))
+    setTimeout(() => hideSuccess(directory, operationId), successTime)
+  } else if (state !== 'cancelled' && !isSeen) toast.error(describeFailure(target), { description: error?.message.split('\n')[0] })
+  if (state === 'conflicted' && isOwn) openConflicts(directory)
+}
+
+function hideSuccess(directory: string, operationId: string): void {
+  if (useTransfersStore.getState().transfers.get(directory)?.transfer?.operationId === operationId) showTransfer(directory, null)
+}
+
+export async function cancelShownTransfer(directory: string): Promise<void> {
+  const shown = useTransfersStore.getState().transfers.get(directory)
+  if (!shown?.transfer) return
+  showTransfer(directory, { ...shown, isCancelling: true })
+  await cancelTransfer(shown.transfer).catch((error: Error) => {
+    const now = useTransfersStore.getState().transfers.get(directory)
+    if (now?.isCancelling) showTransfer(directory, { ...now, isCancelling: undefined })
+    toast.error(translateNow('gitView.transfer.cancelFailed'), { description: error.message })
+  })
+}
+
+/** Takes a failure off the screen, of all windows. */
+export function closeShownTransfer(directory: string): void {
+  const { transfer } = useTransfersStore.getState().transfers.get(directory) ?? {}
+  if (!transfer || !hasOperationEnded(transfer)) return
+  settled.add(transfer.operationId)
+  showTransfer(directory, null)
+  // Another window, or a reload, would show it once more.
+  closeTransfer(transfer).catch(() => {})
+}
+
+/** Finds what another window began, or this one before it was closed, and follows it to its end. */
+export async function findTransfer(directory: string): Promise<void> {
+  const runtime = captureRuntime()
+  const found = await getCurrentTransfer(directory).catch(() => undefined)
+  if (found === undefined || !runtime.isCurrent() || isTransferring(directory)) return
+  if (found && settled.has(found.operationId)) return
+  if (!found && useTransfersStore.getState().transfers.get(directory)?.transfer?.state === 'succeeded') return
+  if (!found || hasOperationEnded(found)) return showTransfer(directory, found && { target: found.target, transfer: found })
+  await follow(directory, found, false).catch(() => runtime.isCurrent() && showTransfer(directory, null))
+}
+
+export async function loadRemotes(directory: string): Promise<void> {
+  const runtime = captureRuntime()
+  const remotes = await getGitRemotes(directory).catch(() => null)
+  if (remotes && runtime.isCurrent()) showRemotes(directory, remotes)
+}
+
+registerRuntimeReset('git', () => [followed, settled].forEach((known) => known.clear()))

@@ -1,0 +1,97 @@
+import { useEffect, useState } from 'react'
+import { hasOperationEnded, type Transfer, type TransferErrorCode } from '../../contract/git-network'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+import { replaceOnRemote, syncBranch } from '../sync/run-sync'
+import { cancelShownTransfer, closeShownTransfer, runTransfer } from './run-transfer'
+import { describeFailure, describeRunning, describeSuccess, placeOf } from './transfer-texts'
+import { useTransfersStore, type ShownTransfer } from './transfers-store'
+import { useTransfers } from './use-transfers'
+
+/** What runs between the folder and its remotes, or how the last one failed. Draws nothing otherwise. */
+export function TransferNotice({ directory: path, visible }: { directory: string; visible: boolean }) {
+  const { t } = useI18n()
+  const directory = normalizePath(path)
+  useTransfers(directory, visible)
+  const shown = useTransfersStore((state) => state.transfers.get(directory))
+  const { transfer } = shown ?? {}
+  const isOver = transfer ? hasOperationEnded(transfer) : false
+  return (
+    <section aria-label={t('gitView.transfer.title')} aria-live="polite" className="shrink-0">
+      {shown && !isOver && <Running directory={directory} shown={shown} />}
+      {/* The button shows it. */}
+      {transfer?.state === 'succeeded' && <p className="sr-only">{describeSuccess(transfer)}</p>}
+      {/* A merge that stopped has a notice of its own. */}
+      {transfer && isOver && !['succeeded', 'conflicted'].includes(transfer.state) && <Failure directory={directory} transfer={transfer} />}
+    </section>
+  )
+}
+
+/** Most are over before anybody could read a line, or wants to cancel. */
+const quickTime = 800
+
+function Running({ directory, shown }: { directory: string; shown: ShownTransfer }) {
+  const { t } = useI18n()
+  const { target, transfer, isCancelling, isLost } = shown
+  const { progress } = transfer ?? {}
+  const [isLong, setLong] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setLong(true), quickTime)
+    return () => clearTimeout(timer)
+  }, [])
+  if (!isLong) return null
+  return (
+    <div className="flex min-h-9 items-center gap-2 border-b px-3 py-1">
+      <Spinner className="shrink-0" />
+      <p className="min-w-0 flex-1 truncate">
+        {isCancelling ? t('gitView.transfer.cancelling') : isLost ? t('gitView.transfer.lost') : describeRunning(target)}
+      </p>
+      {/* Read aloud, each percent would be one more interruption. */}
+      {progress && !isLost && <span aria-hidden className="text-meta text-muted-foreground tabular-nums">{progress.percent} %</span>}
+      <Button size="xs" variant="outline" disabled={!transfer || isCancelling} onClick={() => void cancelShownTransfer(directory)}>
+        {t('gitView.common.cancel')}
+      </Button>
+    </div>
+  )
+}
+
+const adviceCodes = [
+  'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'REJECTED', 'REWRITTEN', 'BRANCH_GONE',
+] as const satisfies TransferErrorCode[]
+
+function Failure({ directory, transfer }: { directory: string; transfer: Transfer }) {
+  const { t } = useI18n()
+  const { target, state, error } = transfer
+  const advice = adviceCodes.find((code) => code === error?.code)
+  const isUnknown = state === 'outcome-unknown' && 'to' in target
+  return (
+    <div className="flex flex-wrap items-start gap-x-2 gap-y-1.5 border-b bg-error-background py-2 ps-3 pe-1.5">
+      <div className="min-w-48 flex-1 wrap-anywhere">
+        <p className="font-medium text-error">
+          {isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target)}
+        </p>
+        <p className="max-h-32 overflow-y-auto text-meta whitespace-pre-line">{error?.message}</p>
+        {advice && <p className="text-meta text-muted-foreground">{t(`gitView.transfer.advice.${advice}`)}</p>}
+      </div>
+      <div className="flex items-center gap-1">
+        <WayOut directory={directory} transfer={transfer} />
+        <IconButton icon="close" label={t('gitView.transfer.close')} onClick={() => closeShownTransfer(directory)} />
+      </div>
+    </div>
+  )
+}
+
+function WayOut({ directory, transfer }: { directory: string; transfer: Transfer }) {
+  const { t } = useI18n()
+  const { target, error } = transfer
+  if (error?.code === 'BRANCH_GONE') return null
+  const [label, act] = error?.code === 'REWRITTEN'
+    ? [t('gitView.transfer.replace'), () => replaceOnRemote(directory, transfer)] as const
+    : error?.code === 'REJECTED' && 'to' in target
+      ? [t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const
+      : [t('gitView.transfer.tryAgain'), () => runTransfer(directory, target)] as const
+  return <Button size="sm" variant="outline" onClick={() => void act()}>{label}</Button>
+}

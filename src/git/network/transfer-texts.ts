@@ -1,0 +1,33 @@
+import type { Transfer, TransferTarget } from '../../contract/git-network'
+import { translateNow } from '../../i18n/translate-now'
+
+export function placeOf({ remote, branch }: { remote: string; branch?: string }): string {
+  return branch ? `${remote}/${branch}` : remote
+}
+
+/** The remote branches that it is about. */
+function placesOf(target: TransferTarget): { from: string; to: string; branch: string } {
+  return {
+    from: 'from' in target ? placeOf(target.from) : '',
+    to: 'to' in target ? placeOf(target.to) : '',
+    branch: 'branch' in target ? target.branch : '',
+  }
+}
+
+export function describeRunning(target: TransferTarget): string {
+  return translateNow(`gitView.transfer.running.${target.operation}`, placesOf(target))
+}
+
+export function describeFailure(target: TransferTarget): string {
+  return translateNow(`gitView.transfer.failed.${target.operation}`, placesOf(target))
+}
+
+export function describeSuccess({ target, completedSteps }: Transfer): string {
+  const places = placesOf(target)
+  if (target.operation === 'fetch') return translateNow('gitView.toast.fetchedFromRemote', places)
+  if (target.operation === 'push' && target.configureUpstream) return translateNow('gitView.publish.succeeded', places)
+  const [hasPulled, hasPushed] = [completedSteps.includes('pull'), completedSteps.includes('push')]
+  if (hasPulled && hasPushed) return translateNow('gitView.toast.syncedChanges', places)
+  if (hasPulled) return translateNow('gitView.toast.pulledFromRemote', places)
+  return translateNow(hasPushed ? 'gitView.toast.pushedToUpstream' : 'gitView.toast.alreadyUpToDate', places)
+}

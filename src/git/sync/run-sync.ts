@@ -1,0 +1,84 @@
+import type { GitRemote, Transfer, TransferTarget } from '../../contract/git-network'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { askBesideSessions } from '../ask-beside-sessions'
+import { useGitStore } from '../git-store'
+import { isTransferring, loadRemotes, runTransfer } from '../network/run-transfer'
+import { placeOf } from '../network/transfer-texts'
+import { removeGitRemote } from '../network/transfers-api'
+import { useTransfersStore } from '../network/transfers-store'
+import { withEndpoint, type Place, type SyncTargets } from './sync-plan'
+
+const remotesOf = (directory: string) => useTransfersStore.getState().remotes.get(normalizePath(directory)) ?? []
+const statusOf = (directory: string) => useGitStore.getState().directories.get(normalizePath(directory))?.status
+
+/** These change files: an agent at work in the folder would lose its ground. */
+async function runOverFiles(directory: string, target: TransferTarget): Promise<void> {
+  const runtime = captureRuntime()
+  if (isTransferring(normalizePath(directory))) return
+  if ((await askBesideSessions(directory)) && runtime.isCurrent()) await runTransfer(directory, target)
+}
+
+export async function syncBranch(directory: string, branch: string, targets: SyncTargets): Promise<void> {
+  const from = withEndpoint(targets.from ?? targets.to, 'fetch', remotesOf(directory))
+  const to = withEndpoint(targets.to, 'push', remotesOf(directory))
+  if (from && to) await runOverFiles(directory, { operation: 'sync', branch, from, to })
+}
+
+export async function pullBranch(directory: string, branch: string, place: Place): Promise<void> {
+  const from = withEndpoint(place, 'fetch', remotesOf(directory))
+  if (from) await runOverFiles(directory, { operation: 'pull', branch, from })
+}
+
+/**
+ * Up to the last commit that the window shows, or to one that was just made. A branch that follows nothing yet follows what it
+ * is pushed to.
+ */
+export async function pushBranch(directory: string, place: Place, made?: string): Promise<void> {
+  const status = statusOf(directory)
+  const commit = made ?? status?.commit
+  const to = withEndpoint(place, 'push', remotesOf(directory))
+  if (!status || !commit || !to) return
+  if (made && isTransferring(normalizePath(directory))) return void toast.warning(translateNow('gitView.publish.commitKept'))
+  await runTransfer(directory, {
+    operation: 'push', branch: status.current, commit, to, ...(!status.tracking && { configureUpstream: true }),
+  })
+}
+
+export async function fetchRemote(directory: string, { name, fetch }: GitRemote): Promise<void> {
+  await runTransfer(directory, { operation: 'fetch', from: { remote: name, endpoint: fetch } })
+}
+
+/** After a rebase the remote has only what the branch was before. */
+export async function replaceOnRemote(directory: string, { target, error }: Transfer): Promise<void> {
+  const status = statusOf(directory)
+  if (target.operation === 'fetch' || !error?.remoteCommit || !status?.commit || status.current !== target.branch) return
+  const place = target.operation === 'pull' ? target.from : target.to
+  const to = withEndpoint(place, 'push', remotesOf(directory))
+  const names = { to: placeOf(place), branch: target.branch }
+  const isMeant = await confirmQuestion.ask({
+    title: translateNow('gitView.transfer.replaceTitle', names),
+    message: translateNow('gitView.transfer.replaceMessage', names),
+    action: translateNow('gitView.transfer.replaceConfirm'),
+    destructive: true,
+  })
+  if (!isMeant || !to) return
+  await runTransfer(directory, { operation: 'push', branch: target.branch, commit: status.commit, to, forceWithLease: error.remoteCommit })
+}
+
+export async function removeRemote(directory: string, { name, fetch }: GitRemote): Promise<void> {
+  const isMeant = await confirmQuestion.ask({
+    title: translateNow('gitView.header.removeRemoteTitle', { name }),
+    message: translateNow('gitView.header.removeRemoteMessage', { address: fetch.displayUrl }),
+    action: translateNow('gitView.header.removeRemoteConfirm'),
+    destructive: true,
+  })
+  if (!isMeant) return
+  await removeGitRemote(directory, name).catch((error: Error) => {
+    toast.error(translateNow('gitView.header.removeRemoteFailed'), { description: error.message })
+  })
+  await loadRemotes(normalizePath(directory))
+}

@@ -1,0 +1,188 @@
+import { useState } from 'react'
+import type { GitStatus } from '../../contract/git'
+import type { GitRemote } from '../../contract/git-network'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { LateDialog } from '../../ui/late-view'
+import {
+  DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
+import { Spinner } from '../../ui/spinner'
+import { useGitStore } from '../git-store'
+import { placeOf } from '../network/transfer-texts'
+import { isUnderWay, useTransfersStore } from '../network/transfers-store'
+import { fetchRemote, pullBranch, pushBranch, removeRemote, syncBranch } from './run-sync'
+import { findTracked, hasUncommittedChanges, type SyncPlan, type SyncTargets } from './sync-plan'
+import { rememberTargets, useSyncPlan } from './use-sync-plan'
+
+const loadDialog = () => import('./sync-targets-dialog').then((module) => module.SyncTargetsDialog)
+
+/** Brings the branch up and down. The button names what it will do. */
+export function SyncControl({ directory: path }: { directory: string }) {
+  const directory = normalizePath(path)
+  const status = useGitStore((state) => state.directories.get(directory)?.status)
+  return status ? <KnownBranch directory={directory} status={status} /> : null
+}
+
+function KnownBranch({ directory, status }: { directory: string; status: GitStatus }) {
+  const remotes = useTransfersStore((state) => state.remotes.get(directory))
+  const plan = useSyncPlan(directory, status)
+  return remotes && plan ? <Control {...{ directory, status, remotes, plan }} /> : null
+}
+
+type ControlProps = { directory: string; status: GitStatus; remotes: GitRemote[]; plan: SyncPlan }
+
+function Control({ directory, status, remotes, plan }: ControlProps) {
+  const { t } = useI18n()
+  const shown = useTransfersStore((state) => state.transfers.get(directory))
+  const isBusy = isUnderWay(shown)
+  const isDone = shown?.transfer?.state === 'succeeded'
+  const [asked, setAsked] = useState<'push' | 'sync' | null>(null)
+  const { current, ahead, behind } = status
+  const { action, targets, problem } = plan
+  const tooltip = useTooltip({ status, remotes, plan })
+
+  const push = () => (targets ? void pushBranch(directory, targets.to) : setAsked('push'))
+  const act = () => {
+    if (action === 'publish') push()
+    else if (targets) void syncBranch(directory, current, targets)
+    else setAsked('sync')
+  }
+  const choose = (chosen: SyncTargets) => {
+    if (chosen.from) {
+      rememberTargets(directory, current, chosen)
+      void syncBranch(directory, current, chosen)
+    } else void pushBranch(directory, chosen.to)
+  }
+  const icon = action === 'publish' ? 'upload-2' : 'refresh'
+  const name = t(action === 'publish' ? 'gitView.publish.title' : 'gitView.sync.sync')
+  const isAsking = !targets && !problem
+  const distance = [behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean).join(' ')
+  const isDisabled = isBusy || problem !== undefined
+  return (
+    <div className="flex shrink-0">
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button
+            size="sm"
+            variant={distance || action === 'publish' ? 'secondary' : 'ghost'}
+            // It keeps the focus, and tells why it does nothing.
+            aria-disabled={isDisabled}
+            aria-description={tooltip}
+            className="rounded-e-none px-2 aria-disabled:pointer-events-auto"
+            onClick={() => !isDisabled && act()}
+          >
+            {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
+            <span className={distance && '@max-sm:sr-only'}>{name}{isAsking && '…'}</span>
+            {distance && <span className="tabular-nums">{distance}</span>}
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent side="bottom" className="max-w-72">{tooltip}</TooltipContent>
+      </Tooltip>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button
+            size="sm"
+            variant={distance || action === 'publish' ? 'secondary' : 'ghost'}
+            disabled={isBusy || remotes.length === 0}
+            aria-label={t('gitView.sync.moreActionsAria')}
+            className="rounded-s-none px-1"
+          >
+            <Icon name="arrow-down-s" />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" className="max-h-80 w-[min(22.5rem,calc(100vw-2rem))]">
+          <SyncMenu {...{ directory, status, remotes, plan }} onPush={push} onAsk={() => setAsked('sync')} />
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {asked && (
+        <LateDialog
+          load={loadDialog}
+          props={{ directory, action: asked, status, remotes, onChoose: choose, onClose: () => setAsked(null) }}
+          onFailure={() => setAsked(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>): string {
+  const { t } = useI18n()
+  const { current, tracking, ahead, behind } = status
+  const { action, targets, problem } = plan
+  if (problem === 'uncommitted') return t('gitView.sync.commitOrStashTooltip')
+  if (problem) return t(`gitView.publish.${problem}`)
+  if (action === 'publish') {
+    return targets ? t('gitView.publish.tooltip', { branch: current, to: placeOf(targets.to) }) : t('gitView.publish.asks', { branch: current })
+  }
+  if (!targets && !findTracked(tracking, remotes)) return t('gitView.sync.noRemoteTooltip')
+  if (!targets) return t('gitView.sync.asks', { branch: current, tracking: tracking ?? '' })
+  const places = { from: placeOf(targets.from ?? targets.to), to: placeOf(targets.to) }
+  const parts = [
+    behind > 0 && t(behind === 1 ? 'gitView.sync.pullsSingle' : 'gitView.sync.pulls', { count: behind, ...places }),
+    ahead > 0 && t(ahead === 1 ? 'gitView.sync.pushesSingle' : 'gitView.sync.pushes', { count: ahead, ...places }),
+  ].filter(Boolean)
+  return parts.join(' ') || t('gitView.sync.lookAt', places)
+}
+
+type SyncMenuProps = ControlProps & { onPush: () => void; onAsk: () => void }
+
+function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuProps) {
+  const { t } = useI18n()
+  const { current, tracking, ahead } = status
+  const { targets, problem } = plan
+  const tracked = findTracked(tracking, remotes)
+  const isDetached = problem === 'detached'
+  const to = targets ? placeOf(targets.to) : ''
+  const isElsewhere = targets && tracking !== to
+  const pushText = () => {
+    if (!tracking) return `${t('gitView.publish.title')}${targets ? '' : '…'}`
+    if (!targets) return t('gitView.sync.pushAsks')
+    if (ahead === 0) return t('gitView.sync.nothingToPush', { to })
+    return t(ahead === 1 ? 'gitView.sync.pushSingle' : 'gitView.sync.push', { count: ahead, to })
+  }
+  const removable = remotes.filter(({ name }) => name !== tracked?.remote)
+  return (
+    <>
+      <DropdownMenuItem disabled={isDetached || problem === 'noCommits' || Boolean(tracking && ahead === 0 && !isElsewhere)} onClick={onPush}>
+        <Icon name="arrow-up" />
+        <span className="min-w-0 truncate">{pushText()}</span>
+      </DropdownMenuItem>
+      {tracked && (
+        <DropdownMenuItem
+          disabled={isDetached || hasUncommittedChanges(status)}
+          onClick={() => void pullBranch(directory, current, tracked)}
+        >
+          <Icon name="arrow-down" />
+          <span className="min-w-0 truncate">{t('gitView.sync.pullRebase', { from: placeOf(tracked) })}</span>
+        </DropdownMenuItem>
+      )}
+      {tracking && !isDetached && (
+        <DropdownMenuItem disabled={problem === 'uncommitted'} onClick={onAsk}>
+          <Icon name="refresh" />
+          {t('gitView.sync.chooseTargets')}
+        </DropdownMenuItem>
+      )}
+      <DropdownMenuSeparator />
+      {remotes.map((remote) => (
+        <DropdownMenuItem key={remote.name} onClick={() => void fetchRemote(directory, remote)}>
+          <Icon name="download" />
+          <span className="min-w-0">
+            <span className="block truncate">{t('gitView.sync.fetchFromRemote', { name: remote.name })}</span>
+            <span className="block truncate text-meta text-muted-foreground" title={remote.fetch.displayUrl}>{remote.fetch.displayUrl}</span>
+          </span>
+        </DropdownMenuItem>
+      ))}
+      {removable.length > 0 && <DropdownMenuSeparator />}
+      {removable.map((remote) => (
+        <DropdownMenuItem key={remote.name} variant="destructive" onClick={() => void removeRemote(directory, remote)}>
+          <Icon name="delete-bin" />
+          {t('gitView.header.removeRemote', { name: remote.name })}
+        </DropdownMenuItem>
+      ))}
+    </>
+  )
+}

@@ -1,0 +1,52 @@
+import type { GitStatus } from '../../contract/git'
+import type { GitRemote, RemoteBranch } from '../../contract/git-network'
+
+// What the sync button will do, said before it does it.
+
+export type Place = { remote: string; branch: string }
+/** `from` is missing for a push. */
+export type SyncTargets = { from?: Place; to: Place }
+
+export type SyncPlan = {
+  action: 'publish' | 'sync'
+  /** Null: the user has to choose. */
+  targets: SyncTargets | null
+  problem?: 'detached' | 'noCommits' | 'noRemotes' | 'uncommitted'
+}
+
+/** Remotes and branches may both have a "/" in their names. */
+export function findTracked(tracking: string | null, remotes: readonly GitRemote[]): Place | null {
+  const [remote] = remotes
+    .map(({ name }) => name)
+    .filter((name) => tracking?.startsWith(`${name}/`))
+    .toSorted((one, other) => other.length - one.length)
+  return remote ? { remote, branch: tracking!.slice(remote.length + 1) } : null
+}
+
+export function planSync(status: GitStatus, remotes: readonly GitRemote[], chosen?: SyncTargets): SyncPlan {
+  const { current, tracking, commit, behind } = status
+  const action = tracking ? 'sync' : 'publish'
+  if (current === 'HEAD') return { action, targets: null, problem: 'detached' }
+  if (remotes.length === 0) return { action: 'publish', targets: null, problem: 'noRemotes' }
+  if (!commit && !tracking) return { action, targets: null, problem: 'noCommits' }
+  const isInTheWay = tracking && behind > 0 && hasUncommittedChanges(status)
+  return { action, targets: chosen ?? findTargets(status, remotes), ...(isInTheWay && { problem: 'uncommitted' }) }
+}
+
+/** A branch that was begun from another one follows that, and its commits don't belong there: only the same name is meant. */
+function findTargets({ current, tracking }: GitStatus, remotes: readonly GitRemote[]): SyncTargets | null {
+  if (!tracking) return remotes.length === 1 ? { to: { remote: remotes[0]!.name, branch: current } } : null
+  const tracked = findTracked(tracking, remotes)
+  return tracked?.branch === current ? { from: tracked, to: tracked } : null
+}
+
+/** A merge leaves new files alone. */
+export function hasUncommittedChanges({ files }: GitStatus): boolean {
+  return files.some(({ index }) => index !== '?')
+}
+
+/** With the address as it is shown now. */
+export function withEndpoint(place: Place, kind: 'fetch' | 'push', remotes: readonly GitRemote[]): RemoteBranch | null {
+  const remote = remotes.find(({ name }) => name === place.remote)
+  return remote ? { remote: remote.name, endpoint: remote[kind], branch: place.branch } : null
+}

@@ -1,0 +1,145 @@
+import { useEffect, useId, useState, type FormEvent, type ReactNode } from 'react'
+import type { GitStatus } from '../../contract/git'
+import type { GitRemote } from '../../contract/git-network'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Input } from '../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
+import { fetchBranches } from '../git-state'
+import { useGitStore } from '../git-store'
+import { findTracked, type SyncTargets } from './sync-plan'
+
+type SyncTargetsDialogProps = {
+  directory: string
+  action: 'push' | 'sync'
+  status: GitStatus
+  remotes: readonly GitRemote[]
+  onChoose: (targets: SyncTargets) => void
+  onClose: () => void
+}
+
+/** Where commits go, and for a sync where they come from, when that can't be told from the branch. */
+export function SyncTargetsDialog({ directory, action, status, remotes, onChoose, onClose }: SyncTargetsDialogProps) {
+  const { t } = useI18n()
+  const { current } = status
+  const [branch] = useState(current)
+  const [tracked] = useState(() => findTracked(status.tracking, remotes))
+  const [only] = remotes.length === 1 ? remotes : []
+  const [fromRemote, setFromRemote] = useState(tracked?.remote ?? '')
+  const [fromBranch, setFromBranch] = useState(tracked?.branch ?? '')
+  const [toRemote, setToRemote] = useState(tracked?.remote ?? only?.name ?? '')
+  const [toBranch, setToBranch] = useState(branch)
+  const all = useGitStore((state) => state.directories.get(directory)?.branches?.all)
+  useEffect(() => void fetchBranches(directory), [directory])
+  // Another branch was checked out meanwhile.
+  useEffect(() => {
+    if (current !== branch) onClose()
+  }, [current, branch, onClose])
+
+  const branchesOf = (remote: string) => {
+    const start = `remotes/${remote}/`
+    return remote ? (all ?? []).flatMap((name) => (name.startsWith(start) ? [name.slice(start.length)] : [])) : []
+  }
+  const sources = branchesOf(fromRemote)
+  const destination = toBranch.trim()
+  const isUnknown = fromRemote && all && sources.length === 0
+  const isNew = toRemote && all && destination && !branchesOf(toRemote).includes(destination)
+  const canSubmit = toRemote && destination && destination !== 'HEAD' && (action === 'push' || sources.includes(fromBranch))
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (!canSubmit) return
+    onChoose({ ...(action === 'sync' && { from: { remote: fromRemote, branch: fromBranch } }), to: { remote: toRemote, branch: destination } })
+    onClose()
+  }
+  const suggestions = useId()
+  const verb = !status.tracking ? 'gitView.publish.title' : action === 'sync' ? 'gitView.sync.sync' : 'gitView.publish.push'
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent className="max-h-[85dvh] overflow-y-auto">
+        <DialogHeader>
+          <DialogTitle>{t(action === 'sync' ? 'gitView.publish.syncTitle' : 'gitView.publish.pushTitle', { branch })}</DialogTitle>
+          <DialogDescription>{t('gitView.publish.description')}</DialogDescription>
+        </DialogHeader>
+        <form className="grid gap-4" onSubmit={submit}>
+          {action === 'sync' && (
+            <Group
+              title={t('gitView.publish.fetchSource')}
+              hint={isUnknown ? t('gitView.publish.fetchFirst') : addressOf(remotes, fromRemote, 'fetch')}
+            >
+              <Choice
+                label={`${t('gitView.publish.fetchSource')}: ${t('gitView.publish.remote')}`}
+                placeholder={t('gitView.publish.selectRemote')}
+                value={fromRemote}
+                options={remotes.map(({ name }) => name)}
+                onChange={(name) => {
+                  setFromRemote(name)
+                  setFromBranch('')
+                }}
+              />
+              <Choice
+                label={`${t('gitView.publish.fetchSource')}: ${t('gitView.publish.sourceBranch')}`}
+                placeholder={t('gitView.publish.sourceBranch')}
+                value={fromBranch}
+                options={sources}
+                onChange={setFromBranch}
+              />
+            </Group>
+          )}
+          <Group
+            title={t('gitView.publish.pushDestination')}
+            hint={isNew ? t('gitView.publish.newBranch') : addressOf(remotes, toRemote, 'push')}
+          >
+            <Choice
+              label={`${t('gitView.publish.pushDestination')}: ${t('gitView.publish.remote')}`}
+              placeholder={t('gitView.publish.selectRemote')}
+              value={toRemote}
+              options={remotes.map(({ name }) => name)}
+              onChange={setToRemote}
+            />
+            <Input
+              value={toBranch}
+              list={suggestions}
+              aria-label={`${t('gitView.publish.pushDestination')}: ${t('gitView.publish.destinationBranch')}`}
+              onChange={(event) => setToBranch(event.target.value)}
+            />
+            <datalist id={suggestions}>{branchesOf(toRemote).map((name) => <option key={name} value={name} />)}</datalist>
+          </Group>
+          <DialogFooter>
+            <Button size="sm" variant="outline" onClick={onClose}>{t('gitView.common.cancel')}</Button>
+            <Button size="sm" type="submit" disabled={!canSubmit}>{t(verb)}</Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function addressOf(remotes: readonly GitRemote[], name: string, kind: 'fetch' | 'push'): string {
+  return remotes.find((remote) => remote.name === name)?.[kind].displayUrl ?? ''
+}
+
+function Group({ title, hint, children }: { title: string; hint: string; children: ReactNode }) {
+  return (
+    <fieldset className="grid min-w-0 gap-1.5">
+      <legend className="mb-1.5 text-meta font-medium text-muted-foreground">{title}</legend>
+      <div className="grid grid-cols-[minmax(0,2fr)_minmax(0,3fr)] gap-2">{children}</div>
+      <p className="min-h-4 text-meta wrap-anywhere text-muted-foreground">{hint}</p>
+    </fieldset>
+  )
+}
+
+type ChoiceProps = { label: string; placeholder: string; value: string; options: readonly string[]; onChange: (value: string) => void }
+
+function Choice({ label, placeholder, value, options, onChange }: ChoiceProps) {
+  return (
+    <Select value={value} onValueChange={onChange}>
+      <SelectTrigger aria-label={label} disabled={options.length === 0} className="w-full">
+        <SelectValue placeholder={placeholder} />
+      </SelectTrigger>
+      <SelectContent>
+        {options.map((name) => <SelectItem key={name} value={name}><span className="truncate">{name}</span></SelectItem>)}
+      </SelectContent>
+    </Select>
+  )
+}
