@@ -20,7 +20,9 @@ import { runChange } from './change-checkout'
 import { enterChangeCalls, type CheckoutFinders } from './changes-routes'
 import { type Checkout, findCheckout, requireCheckout } from './checkout'
 import { enterHistoryCalls } from './history-routes'
+import { enterHunkCalls } from './hunks'
 import { NetworkOperations } from './network-operations'
+import { enterPictureCalls } from './pictures'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
 import { readRemotes } from './remotes'
@@ -45,6 +47,8 @@ export const gitRoom: Room = ({ http }, services) => {
   enterNetworkCalls(http, services, finders)
   enterChangeCalls(http, finders, services)
   enterHistoryCalls(http, finders, services)
+  enterHunkCalls(http, finders)
+  enterPictureCalls(http, finders)
 }
 
 /** The folder that a request, or one entry of it, is about, when git may look there. */

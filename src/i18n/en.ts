@@ -29,6 +29,7 @@ import { projectConfigError } from './en/project-config-error'
 import { projectActions } from './en/project-actions'
 import { projects } from './en/projects'
 import { pwa } from './en/pwa'
+import { review } from './en/review'
 import { routing } from './en/routing'
 import { sessionAuth } from './en/session-auth'
 import { sessionRows } from './en/session-rows'
@@ -81,6 +82,7 @@ export const english = {
   ...projectActions,
   ...projects,
   ...pwa,
+  ...review,
   ...routing,
   ...sessionAuth,
   ...sessionRows,

@@ -1,0 +1,116 @@
+import type { Page } from '@playwright/test'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expectNoBarriers } from './barriers'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
+
+// What was changed, beside the chat: read, staged, unstaged and taken back part by part.
+
+const panelOf = (page: Page) => page.getByRole('region', { name: 'Right panel' })
+const fileOf = (page: Page, name: string) => panelOf(page).getByRole('region', { name })
+
+/** Lines of a file by their numbers, with others in the place of some. */
+const numbered = (count: number, changes: Record<number, string> = {}) => {
+  return Array.from({ length: count }, (_, index) => `${changes[index + 1] ?? `line ${index + 1}`}\n`).join('')
+}
+
+async function openChanges(page: Page, { agent }: Workspace): Promise<string> {
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+  return session
+}
+
+async function choose(page: Page, scope: string): Promise<void> {
+  await panelOf(page).getByRole('button', { name: 'Shown changes' }).click()
+  await page.getByRole('menuitemradio', { name: scope }).click()
+}
+
+test('single parts of a file are staged, unstaged and discarded', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'list.txt')
+  await writeFile(path, numbered(60))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=List')
+  await writeFile(path, numbered(60, { 5: 'five', 30: 'thirty', 55: 'fifty-five' }))
+  await writeFile(join(project, 'new.txt'), 'new\n')
+  await openChanges(page, workspace)
+  const list = fileOf(page, 'list.txt')
+  await expect(list.getByText('fifty-five')).toBeVisible()
+  await expectNoBarriers(panelOf(page))
+
+  await list.getByRole('button', { name: 'Stage change 2' }).press('Enter')
+  await expect(list.getByText('thirty')).toBeHidden()
+  await expect(list.getByRole('button', { name: 'Stage change 2' })).toBeFocused()
+  expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 30: 'thirty' }).trim())
+
+  await list.getByRole('button', { name: 'Discard change 1' }).click()
+  await page.getByRole('button', { name: 'Discard', exact: true }).click()
+  await expect(list.getByText('five', { exact: true })).toBeHidden()
+  expect(await readFile(path, 'utf8')).toBe(numbered(60, { 30: 'thirty', 55: 'fifty-five' }))
+
+  await fileOf(page, 'new.txt').getByRole('button', { name: 'Discard change 1' }).click()
+  await expect(page.getByText('It is deleted, and git has no copy')).toBeVisible()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect(fileOf(page, 'new.txt')).toBeHidden()
+
+  await choose(page, 'Staged')
+  await list.getByRole('button', { name: 'Unstage change 1' }).click()
+  await expect(page.getByText('Nothing is staged.')).toBeVisible()
+  expect(await git(project, 'diff', '--cached')).toBe('')
+})
+
+test('the diff follows whoever writes, and what is read stays where it is', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'long.txt')
+  await writeFile(path, numbered(400))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Long')
+  const own = Object.fromEntries(Array.from({ length: 100 }, (_, index) => [index * 4 + 1, `own ${index}`]))
+  await writeFile(path, numbered(400, own))
+  await openChanges(page, workspace)
+  const read = fileOf(page, 'long.txt').getByText('own 70', { exact: true })
+  await expect(fileOf(page, 'long.txt').getByText('own 0', { exact: true })).toBeVisible()
+  await panelOf(page).locator('.overlay-scrollbar-target').last().evaluate((element) => element.scrollTo({ top: 6_800 }))
+  await expect(read).toBeInViewport()
+  const before = await read.boundingBox()
+
+  // Above in the same file, and a file above that.
+  await writeFile(join(project, 'above.txt'), numbered(30))
+  await writeFile(path, `first\nsecond\nthird\n${numbered(400, { ...own, 390: 'the end' })}`)
+  await expect(panelOf(page).getByRole('button', { name: /above\.txt/ })).toBeAttached()
+  await expect(fileOf(page, 'long.txt').getByRole('heading')).toContainText('+104')
+  await expect.poll(async () => Math.abs((await read.boundingBox())!.y - before!.y)).toBeLessThan(2)
+})
+
+test('white space is hidden, and the view says so', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'code.py')
+  await writeFile(path, 'if a:\n  b = 1\n  c = 2\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Code')
+  await writeFile(path, 'if a:\n    b = 1\n    c = 3\n')
+  await openChanges(page, workspace)
+  const code = fileOf(page, 'code.py')
+  await expect(code.getByRole('deletion')).toHaveCount(2)
+  await panelOf(page).getByRole('button', { name: 'Hide changes of white space' }).click()
+  await expect(code.getByRole('deletion')).toHaveCount(1)
+  await expect(code.getByText('1 line that differs only in white space is shown as unchanged.')).toBeVisible()
+  await expect(code.getByRole('button', { name: 'Stage change' })).toHaveCount(0)
+  await code.getByRole('button', { name: 'Show them' }).click()
+  await expect(code.getByRole('deletion')).toHaveCount(2)
+})
+
+test('the last turn shows what the agent did, also when that is committed', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await openChanges(page, workspace)
+  await expect(page.getByText('Every change is staged or committed.')).toBeVisible()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs').getByText('const decimals = 2')).toBeVisible()
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Done')
+  await page.getByRole('button', { name: 'Show the agent’s last turn' }).click()
+  await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs').getByText('const decimals = 2')).toBeVisible()
+  await expect(panelOf(page).getByRole('button', { name: 'Stage change' })).toHaveCount(0)
+})

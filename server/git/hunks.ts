@@ -1,0 +1,88 @@
+import type { Hono } from 'hono'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { applyHunkRequestSchema, type ApplyHunkRequest } from '../../src/contract/git-hunks'
+import { answerJson } from '../files/calls'
+import { readBody } from '../http/body'
+import { HttpFailure } from '../http/failure'
+import { changeCheckout, tryChange } from './change-checkout'
+import type { CheckoutFinders } from './changes-routes'
+import type { Checkout } from './checkout'
+import { askGit, tryAskGit } from './run-git'
+
+export function enterHunkCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
+  http.post('/api/git/apply-hunk', async (context) => {
+    const request = await readBody(context.req.raw, applyHunkRequestSchema)
+    const checkout = await ownCheckoutOf(context)
+    await changeCheckout(checkout, (signal) => applyHunk(checkout, request, signal))
+    return answerJson({ success: true })
+  })
+}
+
+/**
+ * What is applied is git's own hunk of this moment, found by what the user saw. So nothing but a change that is really there can be
+ * moved, and files in any encoding keep their bytes: these texts hold one letter for each.
+ */
+async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-hunk-'))
+  const file = join(folder, 'patch')
+  try {
+    await writeDiff(root, request, file)
+    const [head = '', ...hunks] = (await readFile(file, 'latin1')).split(/(?<=\n)(?=@@ )/)
+    const hunk = findHunk(hunks, request.hunk)
+    if (!hunk || isTwoFiles(head, hunks)) throw changedFailure()
+    const isBackwards = request.action !== 'stage'
+    await writeFile(file, headOf(head) + alone(hunk, isBackwards), 'latin1')
+    const options = [...(request.action === 'revert' ? [] : ['--cached']), ...(isBackwards ? ['--reverse'] : [])]
+    const { isFine } = await tryChange(root, ['apply', '-p1', '--whitespace=nowarn', '--no-ignore-whitespace', ...options, file], { signal })
+    if (!isFine) throw changedFailure()
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+function changedFailure(): HttpFailure {
+  return new HttpFailure(409, 'This part of the file has changed meanwhile. Look at it again.', { code: 'changed' })
+}
+
+/** With the same options as the diff that the user saw, since they decide where hunks begin and end. */
+async function writeDiff(root: string, { path, from, action }: ApplyHunkRequest, file: string): Promise<void> {
+  const options = ['--full-index', '--find-renames', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/', `--output=${file}`]
+  const isKnown = (await askGit(root, ['ls-files', '-z', '--', path])) !== ''
+  if (action === 'unstage') await askGit(root, ['diff', '--cached', ...options, '--', path, ...(from ? [from] : [])])
+  else if (isKnown) await askGit(root, ['diff', ...options, '--', path])
+  // Git calls a difference a failure.
+  else await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path])
+}
+
+/** The file may have changed elsewhere, which moves the hunk. Then only one that is there once can be meant. */
+function findHunk(hunks: readonly string[], wanted: string): string | undefined {
+  const textOf = (hunk: string) => Buffer.from(hunk, 'latin1').toString('utf8')
+  const bodyOf = (text: string) => text.slice(text.indexOf('\n') + 1)
+  const alike = hunks.filter((hunk) => bodyOf(textOf(hunk)) === bodyOf(wanted))
+  return alike.length === 1 ? alike[0] : alike.find((hunk) => textOf(hunk) === wanted)
+}
+
+/** A file that became a link, or the other way round: both halves belong together. */
+function isTwoFiles(head: string, hunks: readonly string[]): boolean {
+  return [head, ...hunks].join('').split(/^diff --git /m).length > 2
+}
+
+/** Only a new or deleted file brings its mode. Else a hunk is lines alone: a new name or mode stays as it is. */
+function headOf(head: string): string {
+  const lines = head.split('\n')
+  const target = lines.find((line) => line.startsWith('+++ ')) ?? ''
+  if (target === '+++ /dev/null' || lines.includes('--- /dev/null')) return head
+  const source = target.replace(/^\+\+\+ ("?)b\//, '--- $1a/')
+  return `diff --git ${source.slice(4).trimEnd()} ${target.slice(4).trimEnd()}\n${source}\n${target}\n`
+}
+
+/** Git looks for a hunk first where its second number says. That counts the hunks above it, which are not applied. */
+function alone(hunk: string, isBackwards: boolean): string {
+  return hunk.replace(/^@@ -(\d+)(,\d+)? \+(\d+)(,\d+)? @@/, (header, oldStart, oldCount = '', newStart, newCount = '') => {
+    if (oldCount === ',0' || newCount === ',0') return header
+    const start = isBackwards ? newStart : oldStart
+    return `@@ -${start}${oldCount} +${start}${newCount} @@`
+  })
+}

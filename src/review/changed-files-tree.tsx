@@ -1,0 +1,108 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
+import { flattenChangesTree } from '../git/changes/changes-tree'
+import { useI18n } from '../i18n/i18n-provider'
+import { toggleSetMember } from '../lib/collections'
+import { changedFileBasename } from '../lib/paths'
+import { useDeviceInfo } from '../runtime/platform'
+import { Icon } from '../ui/icons/icon'
+import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
+import type { ReviewFile } from './files/review-files'
+import { StatusLetter } from './files/status-letter'
+
+type ChangedFilesTreeProps = {
+  files: readonly ReviewFile[]
+  selectedPath: string | undefined
+  onSelect: (path: string) => void
+}
+
+/** All changed files beside the one that is read. */
+export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFilesTreeProps) {
+  const { t } = useI18n()
+  const rowHeight = useDeviceInfo().hasTouchInput ? 40 : 26
+  const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
+  const rows = useMemo(() => {
+    return flattenChangesTree(files.map((file) => ({ path: file.label, file })), closed)
+  }, [files, closed])
+  const [revealed, setRevealed] = useState(selectedPath)
+  if (revealed !== selectedPath) {
+    setRevealed(selectedPath)
+    const label = files.find(({ path }) => path === selectedPath)?.label
+    if (label && [...closed].some((folder) => label.startsWith(folder))) setClosed(new Set([...closed].filter((folder) => !label.startsWith(folder))))
+  }
+
+  const scroller = useRef<HTMLDivElement>(null)
+  // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
+  const list = useVirtualizer({ count: rows.length, getScrollElement: () => scroller.current, estimateSize: () => rowHeight, overscan: 12 })
+  const selectedRow = rows.findIndex((row) => row.kind === 'file' && row.file.file.path === selectedPath)
+  useEffect(() => {
+    if (selectedRow >= 0) list.scrollToIndex(selectedRow)
+    // oxlint-disable-next-line react/exhaustive-deps -- a list that only grows is left where it is
+  }, [selectedPath])
+
+  return (
+    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="h-full" className="p-1.5">
+      <div role="list" aria-label={t('diffView.section.files')} className="relative" style={{ height: list.getTotalSize() }} onKeyDown={moveFocus}>
+        {list.getVirtualItems().map(({ index, start }) => {
+          const row = rows[index]!
+          const style = { paddingInlineStart: 6 + row.depth * 14 }
+          const shared = 'flex h-full w-full items-center gap-1.5 rounded-md pe-1.5 text-start'
+          return (
+            <div key={index} role="listitem" aria-setsize={rows.length} aria-posinset={index + 1} className="absolute inset-x-0" style={{ height: rowHeight, top: start }}>
+              {row.kind === 'directory'
+                ? (
+                  <button
+                    type="button"
+                    aria-expanded={row.isOpen}
+                    title={row.path}
+                    className={`${shared} text-muted-foreground hover:bg-hover`}
+                    style={style}
+                    onClick={() => setClosed((folders) => toggleSetMember(folders, row.path))}
+                  >
+                    <Icon name={row.isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
+                    <bdi className="truncate">{row.label}</bdi>
+                  </button>
+                )
+                : <FileRow file={row.file.file} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
+            </div>
+          )
+        })}
+      </div>
+    </ScrollableOverlay>
+  )
+}
+
+type FileRowProps = { file: ReviewFile; isSelected: boolean; className: string; style: object; onSelect: (path: string) => void }
+
+function FileRow({ file: { path, label, status, lines, isDeleted }, isSelected, className, style, onSelect }: FileRowProps) {
+  return (
+    <button
+      type="button"
+      aria-current={isSelected || undefined}
+      title={label}
+      className={`${className} ${isSelected ? 'bg-selection text-selection-foreground' : 'hover:bg-hover'}`}
+      style={style}
+      onClick={() => onSelect(path)}
+    >
+      <StatusLetter status={status} />
+      <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{changedFileBasename(label)}</bdi>
+      {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
+    </button>
+  )
+}
+
+/** As they stand below one another when every folder is open. */
+export function inTreeOrder(files: readonly ReviewFile[]): ReviewFile[] {
+  const rows = flattenChangesTree(files.map((file) => ({ path: file.label, file })), new Set())
+  return rows.flatMap((row) => (row.kind === 'file' ? row.file.file : []))
+}
+
+/** The arrow keys go from row to row. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const step = event.key === 'ArrowDown' ? 'nextElementSibling' : event.key === 'ArrowUp' ? 'previousElementSibling' : null
+  const target = step && (event.target as HTMLElement).closest('[role="listitem"]')?.[step]?.querySelector('button')
+  if (!target) return
+  event.preventDefault()
+  target.focus()
+}

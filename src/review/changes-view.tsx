@@ -1,0 +1,119 @@
+import { useEffect, useMemo, useState } from 'react'
+import { Notice } from '../git/view/notice'
+import { UnreadableRepository } from '../git/view/unreadable-repository'
+import { useRepository } from '../git/view/use-repository'
+import { useI18n } from '../i18n/i18n-provider'
+import { isPathWithin } from '../lib/paths'
+import { getRuntimeKey } from '../runtime/endpoint'
+import { useChatsRoot } from '../sessions/chat-scope'
+import { readRepository } from '../sessions/worktrees/read-repository'
+import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
+import { useUIStore } from '../shell/ui-store'
+import { Button } from '../ui/button'
+import { ChangedFiles } from './changed-files'
+import { useDiffTexts } from './diff/diff-texts'
+import { getDiffWorkers } from './diff/diff-workers'
+import { listRepositoryFiles } from './files/review-files'
+import { useTurnFiles } from './files/use-turn-files'
+import { readReviewScope, type ReviewCounts, type ReviewScope } from './review-scopes'
+import { ReviewToolbar } from './review-toolbar'
+
+/** What has changed in a folder: in its files, in git's index, or by the agent's last turn. */
+export function ChangesView({ directory, tab, visible }: SurfacePlace) {
+  const folder = tab.targetDirectory ?? directory
+  // Nothing that was begun in one folder goes on in another.
+  return <Changes key={`${getRuntimeKey()} ${folder}`} folder={folder} {...{ directory, tab, visible }} />
+}
+
+function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: string }) {
+  const { t } = useI18n()
+  const chatsRoot = useChatsRoot()
+  const isInRepository = folder !== '' && !isPathWithin(folder, chatsRoot)
+  const { isGitRepo, status, statusError, changedLines } = useRepository(folder, visible && isInRepository)
+  const [controls, setControls] = useState<HTMLElement | null>(null)
+  const root = useRepositoryTop(folder, isGitRepo === true)
+  const turn = useTurnFiles(folder, visible)
+  const hasRepository = isInRepository && isGitRepo !== false
+  const scope = hasRepository ? readReviewScope(tab.diffScope) : 'turn'
+  const repository = useMemo(() => {
+    if (!status || !root) return null
+    const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, { root, directory: folder })
+    return { working: list('working'), staged: list('staged') }
+  }, [status, changedLines, root, folder])
+  const files = scope === 'turn' ? turn.files : repository?.[scope]
+  const counts: ReviewCounts = {
+    ...(hasRepository && { working: repository?.working.length, staged: repository?.staged.length }),
+    turn: turn.files?.length,
+  }
+  const setScope = (next: ReviewScope) => {
+    useUIStore.getState().openContextPanelTab(directory, {
+      mode: 'diff', diffScope: next, stagedDiff: next === 'staged', targetPath: null, targetDirectory: tab.targetDirectory,
+    })
+  }
+
+  useDiffTexts()
+  // They take a moment to start, and the first diff comes soon.
+  useEffect(() => void getDiffWorkers(), [])
+
+  const draw = () => {
+    if (!folder) return <Notice>{t('diffView.state.selectSessionDirectory')}</Notice>
+    if (scope === 'turn') {
+      if (!files) return <Notice isBusy>{t('diffView.state.loadingDiff')}</Notice>
+      if (files.length === 0 && turn.failure) {
+        return <Notice title={t('diffView.state.failedToLoadDiff')} action={<Button size="sm" variant="outline" onClick={turn.reload}>{t('diffView.actions.retry')}</Button>}>{turn.failure}</Notice>
+      }
+    } else {
+      if (!status && statusError) return <UnreadableRepository directory={folder} failure={statusError} />
+      if (!files) return <Notice isBusy>{t('diffView.state.loadingRepositoryStatus')}</Notice>
+    }
+    if (files.length === 0) return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
+    return (
+      <ChangedFiles
+        key={scope}
+        files={files}
+        targetPath={tab.targetPath}
+        directory={folder}
+        panelDirectory={directory}
+        scope={scope === 'turn' ? null : scope}
+        isVisible={visible}
+        controls={controls}
+      />
+    )
+  }
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <ReviewToolbar scope={scope} counts={counts} files={files ?? []} onScopeChange={setScope} controls={setControls} />
+      <div className="min-h-0 flex-1">{draw()}</div>
+    </div>
+  )
+}
+
+type NothingChangedProps = { scope: ReviewScope; counts: ReviewCounts; onScopeChange: (scope: ReviewScope) => void }
+
+const emptyTexts = { working: 'diffView.state.cleanWorkingTree', staged: 'diffView.state.nothingStaged', turn: 'diffView.state.noLastTurnChanges' } as const
+const leads = { working: 'diffView.actions.showChanged', staged: 'diffView.actions.showStaged', turn: 'diffView.actions.showLastTurn' } as const
+
+/** An agent may have staged or committed what it did: the way there is one press. */
+function NothingChanged({ scope, counts, onScopeChange }: NothingChangedProps) {
+  const { t } = useI18n()
+  const elsewhere = (['working', 'staged', 'turn'] as const).find((other) => other !== scope && counts[other])
+  const action = elsewhere && <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>{t(leads[elsewhere])}</Button>
+  return <Notice action={action}>{t(emptyTexts[scope])}</Notice>
+}
+
+/** Git names files from there. */
+function useRepositoryTop(folder: string, isRepository: boolean): string | null {
+  const [top, setTop] = useState<string | null>(null)
+  useEffect(() => {
+    if (!isRepository) return
+    let isOver = false
+    readRepository(folder).then(
+      ({ repository }) => !isOver && setTop(repository?.worktreeRoot ?? folder),
+      () => !isOver && setTop(folder),
+    )
+    return () => {
+      isOver = true
+    }
+  }, [folder, isRepository])
+  return top
+}

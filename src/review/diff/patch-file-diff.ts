@@ -1,0 +1,65 @@
+import { processFile, type FileDiffMetadata } from '@pierre/diffs'
+
+/** One file's change, as the viewer draws it. It is never changed, but for the lines that the viewer reads later. */
+export type ParsedFileDiff = FileDiffMetadata
+export type ParsedHunk = ParsedFileDiff['hunks'][number]
+export type HunkContentRun = ParsedHunk['hunkContent'][number]
+
+/** What comes before the first hunk, and each hunk from its line "@@" on. */
+export function splitPatch(patch: string): { head: string; hunks: string[] } {
+  const parts = patch.split(/(?<=^|\n)(?=@@ )/)
+  const head = parts[0]?.startsWith('@@ ') ? '' : (parts.shift() ?? '')
+  return { head, hunks: parts }
+}
+
+/** Patches that hold no lines of text. */
+export function isBinaryPatch(head: string): boolean {
+  return /^(Binary files .+ differ|GIT binary patch)$/m.test(head)
+}
+
+let lastKey = 0
+
+/**
+ * Null: the patch has no lines. Names in heads come in many forms, and tools leave heads out: the path is known anyway.
+ * `pairsLines`: lines that resemble each other stand side by side.
+ */
+export function parsePatchFileDiff(path: string, patch: string, { pairsLines = true } = {}): ParsedFileDiff | null {
+  const { head, hunks } = splitPatch(patch)
+  if (hunks.length === 0) return null
+  const isNew = /^--- \/dev\/null/m.test(head)
+  const isDeleted = /^\+\+\+ \/dev\/null/m.test(head)
+  const names = `--- ${isNew ? '/dev/null' : 'a/file'}\n+++ ${isDeleted ? '/dev/null' : 'b/file'}\n`
+  const mode = isNew ? 'new file mode 100644\n' : isDeleted ? 'deleted file mode 100644\n' : ''
+  // Git can be told to leave out the blank that marks an empty line as unchanged.
+  const body = hunks.join('').replaceAll(/\n(?=\n)/g, '\n ')
+  const cacheKey = `review-${(lastKey += 1)}`
+  const diff = processFile(`diff --git a/file b/file\n${mode}${names}${body}`, { cacheKey, isGitDiff: true, disableLineMatching: !pairsLines })
+  return diff ? { ...diff, name: path, isPartial: !isWholeFile(diff) } : null
+}
+
+/** Git leaves out unchanged lines only where there are three of them around a change. */
+function isWholeFile({ hunks: [first, ...others] }: ParsedFileDiff): boolean {
+  const last = first?.hunkContent.at(-1)
+  return first !== undefined && others.length === 0 && first.deletionStart <= 1 && first.additionStart <= 1
+    && (last?.type === 'change' || (last?.lines ?? 0) < 3)
+}
+
+/** Where the buttons of a hunk stand: at its last changed line. */
+export type HunkAnchor = { index: number; side: 'deletions' | 'additions'; lineNumber: number }
+
+export function getHunkAnchors({ hunks }: ParsedFileDiff): HunkAnchor[] {
+  return hunks.flatMap((hunk, index): HunkAnchor[] => {
+    const last = hunk.hunkContent.findLast((run) => run.type === 'change')
+    if (last?.type !== 'change') return []
+    const lineOf = (start: number, first: number, line: number) => start + line - first
+    return [last.additions > 0
+      ? { index, side: 'additions', lineNumber: lineOf(hunk.additionStart, hunk.additionLineIndex, last.additionLineIndex + last.additions - 1) }
+      : { index, side: 'deletions', lineNumber: lineOf(hunk.deletionStart, hunk.deletionLineIndex, last.deletionLineIndex + last.deletions - 1) }]
+  })
+}
+
+export function countChangedLines({ hunks }: ParsedFileDiff): { added: number; removed: number } {
+  return hunks.reduce(({ added, removed }, { additionLines, deletionLines }) => {
+    return { added: added + additionLines, removed: removed + deletionLines }
+  }, { added: 0, removed: 0 })
+}

@@ -1,0 +1,188 @@
+import { useMemo, useRef, useState, type ReactNode } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { getGitDiff } from '../../git/api/changes-api'
+import { isImageFile } from '../../lib/file-kinds'
+import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
+import { Spinner } from '../../ui/spinner'
+import { DiffFileViewer } from '../diff/diff-file-viewer'
+import { hideWhitespaceChanges } from '../diff/hide-whitespace'
+import { countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch } from '../diff/patch-file-diff'
+import { holdsSelection } from '../diff/text-selection'
+import { readWholeFiles } from '../diff/whole-files'
+import { useReviewChoicesStore } from '../review-choices-store'
+import { HunkActionBar } from './hunk-action-bar'
+import { PictureDiff } from './picture-diff'
+import type { ReviewFile } from './review-files'
+import { useFilePatch } from './use-file-patch'
+import { useHunkActions } from './use-hunk-actions'
+
+/** More than these are only drawn when somebody asks for them. */
+const mostChangedLines = 500
+const mostLetters = 200_000
+
+type FileDiffProps = {
+  file: ReviewFile
+  isSplit: boolean
+}
+
+type RepositoryFileDiffProps = FileDiffProps & {
+  directory: string
+  isStaged: boolean
+  /** False far from the screen: what is there stays, and is not read again. */
+  isSeen: boolean
+  canChange: boolean
+}
+
+/** A file's change as git tells it. It follows whoever writes in the file. */
+export function RepositoryFileDiff({ directory, file, isStaged, isSeen, canChange, isSplit }: RepositoryFileDiffProps) {
+  const { t } = useI18n()
+  const frame = useRef<HTMLDivElement>(null)
+  const { path, change, lines } = file
+  const count = lines ? lines.insertions + lines.deletions : 0
+  const [isWanted, setWanted] = useState(false)
+  // Once it was read it stays open, however much is written meanwhile.
+  const [wasRead, setRead] = useState(false)
+  const isOpen = isWanted || wasRead || count <= mostChangedLines
+  const signature = `${change?.index}${change?.working_dir} ${lines?.insertions} ${lines?.deletions}`
+  const isHeld = () => holdsSelection(frame.current)
+  const { answer, reload } = useFilePatch({ directory, path, from: change?.from, isStaged, signature }, isSeen && isOpen, isHeld)
+  const { diff: patch, failure, isCut = false } = answer ?? {}
+  const { busy, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
+  const loadWholeFiles = async () => {
+    const whole = await getGitDiff(directory, { path, from: change?.from, staged: isStaged, contextLines: 1_000_000 })
+    return readWholeFiles(whole, patch ?? '')
+  }
+  const isPicture = isImageFile(path)
+  const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U'
+  if (answer && !wasRead) setRead(true)
+  if (!isOpen) return <LargeDiff count={count} onShow={() => setWanted(true)} />
+  return (
+    <div ref={frame}>
+      {failure && (
+        <Note isAlert action={<Button variant="outline" size="xs" onClick={() => void reload()}>{t('diffView.actions.retry')}</Button>}>
+          {t('diffView.state.failedToLoadDiff')} {failure}
+        </Note>
+      )}
+      {isPicture && patch !== undefined && <PictureDiff {...{ directory, file, isStaged, isSplit }} version={patch} />}
+      {patch === undefined
+        ? !failure && <Loading file={file} />
+        : !(isPicture && isBinaryPatch(splitPatch(patch).head)) && (
+          <PatchDiff
+            file={file}
+            patch={patch}
+            isSplit={isSplit}
+            isWanted={isWanted}
+            loadWholeFiles={loadWholeFiles}
+            renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={isStaged} busy={busy} onAction={(...press) => void act(...press)} /> : undefined}
+          />
+        )}
+      {isCut && <Note>{t('diffView.state.cut')}</Note>}
+    </div>
+  )
+}
+
+type PatchDiffProps = FileDiffProps & {
+  patch: string
+  /** The reader has asked for it, however long it is. */
+  isWanted?: boolean
+  loadWholeFiles?: () => Promise<{ before: string; after: string }>
+  renderHunkActions?: (index: number) => ReactNode
+}
+
+/** A patch, with what it says beside its lines. */
+export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
+  const { t } = useI18n()
+  const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
+  const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
+  const isLong = patch.length > mostLetters
+  // To look for lines that resemble each other takes too long there.
+  const pairsLines = !hidesWhitespace && !isLong
+  const whole = useMemo(() => parsePatchFileDiff(file.path, patch, { pairsLines }), [file.path, patch, pairsLines])
+  const diff = whole && hidesWhitespace ? hideWhitespaceChanges(whole) : whole
+  const [isShown, setShown] = useState(isWanted)
+  const counts = whole && countChangedLines(whole)
+  const count = counts ? counts.added + counts.removed : 0
+  const isLarge = !isShown && (count > mostChangedLines || isLong)
+  // A file that grows while it is read stays open.
+  if (whole && !isLarge && !isShown) setShown(true)
+  if (isLarge) return <LargeDiff count={count} onShow={() => setShown(true)} />
+
+  const left = diff && countChangedLines(diff)
+  const hidden = counts && left ? Math.max(counts.added - left.added, counts.removed - left.removed) : 0
+  const notes = describeHead(patch, file)
+  return (
+    <>
+      {notes.map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)}
+      {hidden > 0 && (
+        <Note action={<ShowWhitespaceButton />}>
+          {diff?.hunks.length === 0 ? t('diffView.state.whitespaceOnly') : t(hidden === 1 ? 'diffView.state.whitespaceHiddenLine' : 'diffView.state.whitespaceHidden', { count: hidden })}
+        </Note>
+      )}
+      {diff && diff.hunks.length > 0 && (
+        <DiffFileViewer
+          fileDiff={diff}
+          isSplit={isSplit}
+          wrapsLines={wrapsLines}
+          loadWholeFiles={loadWholeFiles}
+          renderHunkActions={diff === whole ? renderHunkActions : undefined}
+        />
+      )}
+      {!diff && notes.length === 0 && patch !== '' && <Note>{t(file.status.letter === 'A' ? 'diffView.state.emptyFile' : 'diffView.state.noLines')}</Note>}
+    </>
+  )
+}
+
+type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' | 'diffView.note.executable' | 'diffView.note.notExecutable' | 'diffView.note.conflict'; parameters?: Record<string, string> }
+
+/** What git says of a file above its lines. */
+function describeHead(patch: string, { change }: ReviewFile): HeadNote[] {
+  const { head } = splitPatch(patch)
+  const notes: HeadNote[] = []
+  if (change?.index === 'U') notes.push({ key: 'diffView.note.conflict' })
+  if (/^rename from /m.test(head) && change?.from) notes.push({ key: 'diffView.note.renamed', parameters: { path: change.from } })
+  if (/^new mode 100755$/m.test(head)) notes.push({ key: 'diffView.note.executable' })
+  if (/^new mode 100644$/m.test(head)) notes.push({ key: 'diffView.note.notExecutable' })
+  if (isBinaryPatch(head)) notes.push({ key: 'diffView.binary.unavailable' })
+  return notes
+}
+
+function ShowWhitespaceButton() {
+  const { t } = useI18n()
+  const show = () => useUIStore.getState().setDiffHideWhitespace(false)
+  return <Button variant="link" size="xs" onClick={show}>{t('diffView.actions.showWhitespace')}</Button>
+}
+
+function LargeDiff({ count, onShow }: { count: number; onShow: () => void }) {
+  const { t } = useI18n()
+  return (
+    <Note action={<Button variant="outline" size="xs" onClick={onShow}>{t('diffView.actions.renderAnyway')}</Button>}>
+      {count > mostChangedLines ? t('diffView.state.largeDiff', { count }) : t('diffView.state.longLines')}
+    </Note>
+  )
+}
+
+/** In pixels, before the diff is there. */
+export function estimateHeight({ lines }: ReviewFile): number {
+  const count = lines ? lines.insertions + lines.deletions : 1
+  return count > mostChangedLines ? 36 : (count + 6) * 20
+}
+
+/** As high as the diff will be, so that little moves when it comes. */
+function Loading({ file }: { file: ReviewFile }) {
+  const { t } = useI18n()
+  return (
+    <div role="status" aria-label={t('diffView.state.loadingDiff')} className="flex justify-center pt-4" style={{ height: estimateHeight(file) }}>
+      <Spinner />
+    </div>
+  )
+}
+
+function Note({ isAlert = false, action, children }: { isAlert?: boolean; action?: ReactNode; children: ReactNode }) {
+  return (
+    <p role={isAlert ? 'alert' : undefined} className="flex flex-wrap items-center gap-x-2 border-b border-border/60 px-3 py-1.5 text-meta text-muted-foreground last:border-b-0">
+      <span className="min-w-0 wrap-anywhere">{children}</span>
+      {action}
+    </p>
+  )
+}

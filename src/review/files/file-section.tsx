@@ -1,0 +1,108 @@
+import { memo, useEffect, useRef, useState } from 'react'
+import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
+import { getGitDiff } from '../../git/api/changes-api'
+import { useI18n } from '../../i18n/i18n-provider'
+import { changedFileBasename } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
+import { isSameContent } from '../../sync/same-content'
+import { Icon } from '../../ui/icons/icon'
+import { FileIcon } from '../../ui/icons/file-icon'
+import { IconButton } from '../../ui/icon-button'
+import { useDiffScroller } from '../diff/diff-scroller'
+import { SteadyScroll } from '../diff/steady-scroll'
+import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
+import { NestedRepositoryChanges } from './nested-repository-changes'
+import type { RepositoryScope, ReviewFile } from './review-files'
+import { StatusLetter } from './status-letter'
+
+/** What the files of a list have in common. */
+export type SectionPlace = {
+  /** Any folder of the repository. */
+  directory: string
+  /** The folder whose panel shows it. */
+  panelDirectory: string
+  /** Null: the last turn, whose files bring their changes. */
+  scope: RepositoryScope | null
+  canChange: boolean
+  isSplit: boolean
+  isVisible: boolean
+}
+
+type FileSectionProps = SectionPlace & {
+  file: ReviewFile
+  isOpen: boolean
+  /** Without it the file stands alone, and stays open. */
+  onToggle?: (path: string) => void
+}
+
+/** A changed file: its name sticks at the top for as long as its lines are on screen. */
+export const FileSection = memo(function FileSection(props: FileSectionProps) {
+  const { file, isOpen, onToggle, isVisible } = props
+  const { t } = useI18n()
+  const { path, label, status, lines, isDeleted, change } = file
+  const name = changedFileBasename(label)
+  const [section, isNear] = useIsNear()
+  const [isMade, setMade] = useState(false)
+  if (isOpen && isNear && !isMade) setMade(true)
+  const height = isOpen ? estimateHeight(file) : 0
+  const title = (
+    <>
+      {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
+      <StatusLetter status={status} />
+      <FileIcon filePath={label} className="size-4 shrink-0" />
+      <span className="flex min-w-0 items-baseline gap-2">
+        <bdi className={`max-w-full shrink-0 truncate font-medium ${isDeleted ? 'line-through' : ''}`}>{name}</bdi>
+        {label !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{label.slice(0, -name.length - 1)}</bdi>}
+      </span>
+    </>
+  )
+  const titleClass = 'flex h-full min-w-0 flex-1 items-center gap-1.5 text-start'
+  return (
+    <section
+      ref={section}
+      data-review-file={path}
+      aria-label={label}
+      className="border-b [content-visibility:auto]"
+      style={{ containIntrinsicBlockSize: `auto ${headerHeight + height}px` }}
+    >
+      <h2 className={`sticky top-0 z-20 flex h-9 items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`} title={label}>
+        {onToggle
+          ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path)}>{title}</button>
+          : <span className={titleClass}>{title}</span>}
+        {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
+        {!isDeleted && !change?.nested && (
+          <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+        )}
+      </h2>
+      {isOpen && (isMade ? <SteadyScroll><SectionBody {...props} isNear={isNear && isVisible} /></SteadyScroll> : <div style={{ height }} />)}
+    </section>
+  )
+}, isSameContent)
+
+/** In pixels. */
+const headerHeight = 37
+
+async function openAtChange({ file, directory, panelDirectory, scope }: FileSectionProps): Promise<void> {
+  const { path, place, change } = file
+  const request = { path, from: change?.from, staged: scope === 'staged' }
+  const patch = file.patch ?? (await getGitDiff(directory, request).then(({ diff }) => diff, () => undefined))
+  const line = firstChangedLine(patch)
+  const { openContextFile, openContextFileAtLine } = useUIStore.getState()
+  if (line) openContextFileAtLine(panelDirectory, place, line)
+  else openContextFile(panelDirectory, place)
+}
+
+function SectionBody({ file, directory, scope, canChange, isSplit, isNear, isVisible }: FileSectionProps & { isNear: boolean }) {
+  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} isSplit={isSplit} />
+  if (file.change?.nested === 'repository') return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
+  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} isStaged={scope === 'staged'} isSeen={isNear} />
+}
+
+function useIsNear() {
+  const { nearWatch } = useDiffScroller()
+  const ref = useRef<HTMLElement>(null)
+  const [isNear, setNear] = useState(false)
+  useEffect(() => nearWatch.watch(ref.current!, setNear), [nearWatch])
+  return [ref, isNear] as const
+}

@@ -1,0 +1,46 @@
+import type { HunkAction } from '../../contract/git-hunks'
+import type { TranslationKey } from '../../i18n/translate'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { IconName } from '../../ui/icons/icon-sprite'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+
+export type BusyHunk = { index: number; action: HunkAction }
+
+type HunkActionBarProps = {
+  index: number
+  isStaged: boolean
+  busy: BusyHunk | null
+  onAction: (index: number, action: HunkAction) => void
+}
+
+const looks: Record<HunkAction, { icon: IconName; label: TranslationKey; className: string }> = {
+  stage: { icon: 'add', label: 'diffView.hunk.stageTitle', className: 'text-success hover:text-success' },
+  unstage: { icon: 'subtract', label: 'diffView.hunk.unstageTitle', className: '' },
+  revert: { icon: 'arrow-go-back', label: 'diffView.hunk.discardTitle', className: 'text-error hover:text-error' },
+}
+
+/** What can be done with one part of a file's change. */
+export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBarProps) {
+  const { t } = useI18n()
+  const actions: HunkAction[] = isStaged ? ['unstage'] : ['revert', 'stage']
+  return (
+    <span data-hunk-actions={index} className="flex rounded-md border bg-elevated">
+      {actions.map((action) => {
+        const { icon, label, className } = looks[action]
+        if (busy?.index === index && busy.action === action) return <Spinner key={action} className="m-0.75 size-3.5" />
+        return (
+          <IconButton
+            key={action}
+            icon={icon}
+            label={t(label, { index: index + 1 })}
+            className={`size-5 pointer-coarse:size-9 ${className}`}
+            iconClassName="size-3.5"
+            aria-disabled={busy !== null || undefined}
+            onClick={() => !busy && onAction(index, action)}
+          />
+        )
+      })}
+    </span>
+  )
+}

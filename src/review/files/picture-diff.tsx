@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react'
+import { changedPicturesSchema, type ChangedPictures } from '../../contract/git-pictures'
+import { useI18n } from '../../i18n/i18n-provider'
+import { callServer } from '../../runtime/call-server'
+import type { ReviewFile } from './review-files'
+
+type PictureDiffProps = {
+  directory: string
+  file: ReviewFile
+  isStaged: boolean
+  isSplit: boolean
+  /** Another one each time the picture has changed. */
+  version: string
+}
+
+/** A picture before and after. */
+export function PictureDiff({ directory, file, isStaged, isSplit, version }: PictureDiffProps) {
+  const { t } = useI18n()
+  const { path, change } = file
+  const from = change?.from
+  const [pictures, setPictures] = useState<ChangedPictures | null>(null)
+  useEffect(() => {
+    let isOver = false
+    const query = { path, from, staged: isStaged ? 'true' : undefined }
+    callServer('/api/git/pictures', changedPicturesSchema, { directory, query, failure: 'Failed to read the pictures' }).then(
+      (answer) => !isOver && setPictures(answer),
+      () => !isOver && setPictures({ before: null, after: null }),
+    )
+    return () => {
+      isOver = true
+    }
+  }, [directory, path, from, isStaged, version])
+  if (!pictures) return <div className="h-40" />
+  const { before, after } = pictures
+  if (!before && !after) return <p className="px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.binary.unavailable')}</p>
+  return (
+    <div className={`flex gap-3 p-3 ${isSplit ? '' : 'flex-col'}`}>
+      {before && <Picture source={before} caption={t('diffView.image.original')} description={t('diffView.image.originalAlt', { path })} />}
+      {after && (
+        <Picture source={after} caption={t(before ? 'diffView.image.modified' : 'diffView.image.new')} description={t('diffView.image.modifiedAlt', { path })} />
+      )}
+    </div>
+  )
+}
+
+function Picture({ source, caption, description }: { source: string; caption: string; description: string }) {
+  return (
+    <figure className="flex min-w-0 flex-1 flex-col items-center gap-1">
+      <img src={source} alt={description} className="max-h-[60vh] max-w-full rounded-sm border object-contain" />
+      <figcaption className="text-meta text-muted-foreground">{caption}</figcaption>
+    </figure>
+  )
+}

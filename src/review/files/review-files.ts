@@ -1,0 +1,71 @@
+import type { FileDiffInfo } from '@opencode-ai/client'
+import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
+import { isStaged } from '../../git/changes/changes-rows'
+import { describeFileStatus, type FileStatus } from '../../git/changes/file-status'
+import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
+
+/** A changed file of any scope. */
+export type ReviewFile = {
+  /** As its source names it: git from the top of the repository, the last turn from the project. */
+  path: string
+  /** As the reader sees it, from the folder of the chat. */
+  label: string
+  /** On the disk. */
+  place: string
+  status: FileStatus
+  /** Unknown until they are counted. */
+  lines?: { insertions: number; deletions: number }
+  isDeleted: boolean
+  /** What git says of it; missing in the last turn, which brings its own patch. */
+  change?: ChangedFile
+  patch?: string
+}
+
+export type RepositoryScope = 'working' | 'staged'
+
+type Folders = {
+  /** The top of the repository. */
+  root: string
+  /** Where the chat works. */
+  directory: string
+}
+
+export function listRepositoryFiles({ files }: GitStatus, changedLines: ChangedLines | undefined, scope: RepositoryScope, folders: Folders): ReviewFile[] {
+  const isListed = scope === 'staged' ? isStaged : ({ working_dir: letter }: ChangedFile) => letter !== ' '
+  return sortByLabel(files.filter(isListed).map((change): ReviewFile => {
+    const { path } = change
+    const place = resolvePath(folders.root, path)
+    return {
+      path,
+      label: isPathWithin(place, folders.directory) ? relativePath(place, folders.directory) : path,
+      place,
+      status: describeFileStatus(change, scope === 'staged'),
+      lines: changedLines?.[scope][path],
+      isDeleted: (scope === 'staged' ? change.index : change.working_dir) === 'D',
+      change,
+    }
+  }))
+}
+
+const turnLetters: Record<FileDiffInfo['status'], string> = { added: 'A', deleted: 'D', modified: 'M' }
+
+export function listTurnFiles(diffs: readonly FileDiffInfo[], directory: string): ReviewFile[] {
+  return sortByLabel(diffs.filter(({ file }) => file).map(({ file, status, additions, deletions, patch }): ReviewFile => {
+    const place = resolvePath(directory, file)
+    const letter = turnLetters[status] ?? 'M'
+    return {
+      path: file,
+      label: isPathWithin(place, directory) ? relativePath(place, directory) : file,
+      place,
+      status: describeFileStatus({ path: file, index: ' ', working_dir: letter }, false),
+      lines: { insertions: additions, deletions },
+      isDeleted: letter === 'D',
+      patch,
+    }
+  }))
+}
+
+function sortByLabel(files: ReviewFile[]): ReviewFile[] {
+  const { compare } = new Intl.Collator()
+  return files.sort((one, other) => compare(one.label, other.label))
+}

@@ -1,0 +1,72 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { GitDiff } from '../../contract/git-changes'
+import { isPathWithin } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { onGitMutation } from '../../git/api/change-repository'
+import { getGitDiff } from '../../git/api/changes-api'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { keepIfSame } from '../../sync/same-content'
+import { inTurn } from './in-turn'
+
+/** Editors and terminals change files too, and tell nobody. */
+const lookingAgain = 5_000
+/** A repository that takes long to read is read less often. */
+const restFactor = 10
+
+type Request = {
+  directory: string
+  path: string
+  from?: string
+  isStaged: boolean
+  /** Another one when the list of changed files says something new of it. */
+  signature: string
+}
+export type FilePatch = Partial<GitDiff> & { failure?: string }
+
+/** The change of a file as git tells it, read again for as long as somebody sees it. Null before the first answer. */
+export function useFilePatch(
+  { directory, path, from, isStaged, signature }: Request,
+  isSeen: boolean,
+  /** While it answers true, what is shown stays. */
+  isHeld: () => boolean,
+): { answer: FilePatch | null; reload: () => Promise<void> } {
+  const [answer, setAnswer] = useState<FilePatch | null>(null)
+  const held = useRef(isHeld)
+  const newest = useRef<object | null>(null)
+  useEffect(() => {
+    held.current = isHeld
+  })
+
+  const read = useCallback(async () => {
+    const own = (newest.current = {})
+    const runtime = captureRuntime()
+    const next = await inTurn(() => getGitDiff(directory, { path, from, staged: isStaged })).catch((error: Error): FilePatch => ({ failure: error.message }))
+    if (newest.current !== own || !runtime.isCurrent() || held.current()) return
+    setAnswer((known) => keepIfSame(known ?? undefined, 'failure' in next ? { ...known, ...next } : next))
+  }, [directory, path, from, isStaged])
+
+  useEffect(() => {
+    if (!isSeen) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    const look = async () => {
+      clearTimeout(timer)
+      const begin = performance.now()
+      if (!document.hidden) await read()
+      clearTimeout(timer)
+      if (!isOver) timer = setTimeout(() => void look(), Math.max(lookingAgain, (performance.now() - begin) * restFactor))
+    }
+    const lookIfInside = (changed: string) => {
+      if (isPathWithin(changed, directory) || isPathWithin(directory, changed)) void look()
+    }
+    void look()
+    const stops = [onGitRefreshHint((hint) => lookIfInside(hint.directory)), onGitMutation(lookIfInside)]
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+      for (const stop of stops) stop()
+    }
+  }, [isSeen, read, directory, signature])
+
+  return { answer, reload: read }
+}

@@ -1,0 +1,63 @@
+import type { FileDiffInfo } from '@opencode-ai/client'
+import { useEffect, useMemo, useState } from 'react'
+import { isPathWithin } from '../../lib/paths'
+import { opencodeClient } from '../../runtime/opencode/client'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { describeFailure } from '../../sessions/describe-failure'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { keepIfSame } from '../../sync/same-content'
+import { useSessionMessageList } from '../../sync/sync-hooks'
+import { listTurnFiles, type ReviewFile } from './review-files'
+
+type Answer = { turn: string; diffs: FileDiffInfo[]; failure?: string }
+
+export type TurnFiles = {
+  /** Null while they are being read for the first time. */
+  files: ReviewFile[] | null
+  failure?: string
+  reload: () => void
+}
+
+/** What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count. */
+export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
+  const sessionId = useSessionUiStore((state) => state.currentSessionId)
+  const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
+  const end = messages.findLastIndex(({ info }) => info.role === 'assistant')
+  const to = messages[end]?.info.id
+  const from = messages.slice(0, Math.max(0, end)).findLast(({ info }) => info.role === 'user')?.info.id
+  const turn = sessionId && from ? `${sessionId} ${from}` : null
+  const [answer, setAnswer] = useState<Answer | null>(null)
+  const [attempt, setAttempt] = useState(0)
+
+  useEffect(() => {
+    if (!isVisible || !sessionId || !from || !turn) return
+    const runtime = captureRuntime()
+    let newest: object | null = null
+    const read = async () => {
+      const own = (newest = {})
+      const next = await opencodeClient.getSessionTurnDiff(sessionId, { directory, from, to }).then(
+        (diffs): Answer => ({ turn, diffs }),
+        (error: unknown) => describeFailure(error) ?? String(error),
+      )
+      if (newest !== own || !runtime.isCurrent()) return
+      // What was read before is better than nothing.
+      setAnswer((known) => {
+        if (typeof next !== 'string') return keepIfSame(known ?? undefined, next)
+        return { turn, diffs: known?.turn === turn ? known.diffs : [], failure: next }
+      })
+    }
+    void read()
+    const stop = onGitRefreshHint(({ directory: changed }) => {
+      if (isPathWithin(changed, directory) || isPathWithin(directory, changed)) void read()
+    })
+    return () => {
+      newest = null
+      stop()
+    }
+  }, [isVisible, sessionId, directory, from, to, turn, attempt])
+
+  const known = answer?.turn === turn ? answer : null
+  const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
+  return { files, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+}

@@ -1,0 +1,15 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import type { DiffFileLayout } from '../shell/ui-choices'
+import { createWindowStorage } from '../shell/window-storage'
+
+type ReviewChoices = {
+  /** Null: as there is room. */
+  layout: DiffFileLayout | null
+  wrapsLines: boolean
+}
+
+/** How this device shows changes. Whether white space counts is a setting of the user's. */
+export const useReviewChoicesStore = create<ReviewChoices>()(
+  persist((): ReviewChoices => ({ layout: null, wrapsLines: false }), { name: 'morvalen.review', storage: createWindowStorage<ReviewChoices>() }),
+)

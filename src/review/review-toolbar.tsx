@@ -1,0 +1,50 @@
+import { useMemo, type Ref } from 'react'
+import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
+import { useI18n } from '../i18n/i18n-provider'
+import { useUIStore } from '../shell/ui-store'
+import { IconButton } from '../ui/icon-button'
+import type { ReviewFile } from './files/review-files'
+import { useReviewChoicesStore } from './review-choices-store'
+import type { ReviewCounts, ReviewScope } from './review-scopes'
+import { ScopeSelector } from './scope-selector'
+
+type ReviewToolbarProps = {
+  scope: ReviewScope
+  counts: ReviewCounts
+  files: readonly ReviewFile[]
+  onScopeChange: (scope: ReviewScope) => void
+  /** For controls of the list below. */
+  controls: Ref<HTMLSpanElement>
+}
+
+/** Which changes are shown, how much that is, and how they are drawn. */
+export function ReviewToolbar({ scope, counts, files, onScopeChange, controls }: ReviewToolbarProps) {
+  const { t } = useI18n()
+  const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
+  const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
+  const total = useMemo(() => files.reduce((sum, { lines }) => ({
+    added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
+  }), { added: 0, removed: 0 }), [files])
+  return (
+    <div role="toolbar" aria-label={t('diffView.toolbar')} className="flex h-9 shrink-0 items-center gap-1 border-b px-1.5">
+      <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
+      {total.added + total.removed > 0 && <DiffCountsText {...total} />}
+      <span className="flex-1" />
+      <span ref={controls} className="contents" />
+      <IconButton
+        icon="space"
+        label={t('diffView.actions.hideWhitespace')}
+        aria-pressed={hidesWhitespace}
+        className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+        onClick={() => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace)}
+      />
+      <IconButton
+        icon="text-wrap"
+        label={t('diffView.actions.wrapLines')}
+        aria-pressed={wrapsLines}
+        className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+        onClick={() => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines })}
+      />
+    </div>
+  )
+}
