@@ -28,7 +28,7 @@ export function HelpDialog() {
           </DialogTitle>
           <DialogDescription>{t('helpDialog.description')}</DialogDescription>
         </DialogHeader>
-        <ScrollableOverlay outerClassName="min-h-0" fillContainer={false} disableHorizontal>
+        <ScrollableOverlay outerClassName="min-h-0" fillContainer={false} disableHorizontal tabIndex={0} aria-label={t('helpDialog.title')}>
           <div className="grid gap-x-12 gap-y-6 px-5 pt-4 pb-6 lg:grid-cols-2">
             <Column sections={sections.filter(({ column }) => column === 'left')} />
             <div className="flex flex-col gap-6">
