@@ -98,6 +98,32 @@ test('from opening to a changed setting no pointer is needed', async ({ page, wo
   await expect.poll(read).toMatchObject({ groupTurnActivity: false })
 })
 
+test('readback takes only a model that the server can ask, or none', async ({ page }) => {
+  const small = '**/api/small-model*'
+  await page.route(small, (route) => route.fulfill({ json: { available: false, authenticatedProviders: [] } }))
+  await page.goto('/?settings=chat')
+  const settings = settingsOf(page)
+  await settings.getByRole('button', { name: 'Assistance' }).click()
+  const model = settings.getByRole('button', { name: /^Model: / })
+  const options = page.getByRole('option', { name: /Swift/ })
+  await model.click()
+  await expect(page.getByText('No models found')).toBeVisible()
+  await page.unroute(small)
+  await page.reload()
+
+  await settings.getByRole('button', { name: 'Assistance' }).click()
+  await model.click()
+  await options.first().click()
+  await expect(model).toHaveText('Swift')
+  await settings.getByRole('button', { name: 'Choose none' }).click()
+  await expect(model).toHaveText('Select model')
+
+  const ofConversation = settings.getByRole('textbox', { name: 'From the conversation' })
+  await expect(ofConversation).toBeEnabled()
+  await settings.getByRole('button', { name: 'This message' }).click()
+  await expect(ofConversation).toBeDisabled()
+})
+
 test('a shortcut gets other keys, takes them from another action and gives them back', async ({ page, context }) => {
   const other = await context.newPage()
   await openWindow(other)

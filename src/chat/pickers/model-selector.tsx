@@ -19,12 +19,14 @@ type ModelSelectorProps = {
   onChange(providerId: string, modelId: string): void
   /** Whose models are offered; left out: those of the active folder. */
   directory?: string | null
+  /** Only their models are offered; left out: those of all. */
+  providerIds?: readonly string[]
   className?: string
   'aria-label'?: string
 }
 
 /** A model for a form. What the composer uses stays as it is. */
-export function ModelSelector({ providerId, modelId, onChange, directory, className, 'aria-label': name }: ModelSelectorProps) {
+export function ModelSelector({ providerId, modelId, onChange, directory, providerIds, className, 'aria-label': name }: ModelSelectorProps) {
   const { t } = useI18n()
   const isMobile = useUIStore((state) => state.isMobile)
   const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
@@ -58,7 +60,7 @@ export function ModelSelector({ providerId, modelId, onChange, directory, classN
   )
   const list = (
     <ModelList
-      providers={providers}
+      providers={providerIds ? providers.filter(({ id }) => providerIds.includes(id)) : providers}
       selectedModel={model}
       onSelect={(entry) => {
         onChange(entry.providerId, entry.modelId)

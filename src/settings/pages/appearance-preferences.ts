@@ -1,5 +1,5 @@
 import { isVSCodeWebView } from '../../runtime/platform'
-import type { PreferenceSection } from '../preferences/preference'
+import { notOnPhone, type PreferenceSection } from '../preferences/preference'
 
 export const themeSection: PreferenceSection = {
   title: 'settings.appearance.section.theme',
@@ -42,7 +42,7 @@ export const layoutSection: PreferenceSection = {
     {
       id: 'appearance.wide-chat', control: 'switch', setting: 'wideChatLayoutEnabled',
       label: 'settings.appearance.wideChat.label', description: 'settings.appearance.wideChat.description',
-      keywords: 'column width full screen',
+      keywords: 'column width full screen', isOffered: notOnPhone,
     },
     {
       id: 'appearance.scrollbars', control: 'switch', setting: 'alwaysShowScrollbars',

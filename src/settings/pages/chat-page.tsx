@@ -1,7 +1,9 @@
 import { useId, useState } from 'react'
 import { ModelSelector } from '../../chat/pickers/model-selector'
+import { useCallableModelProviders } from '../../config/models/callable-providers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { IconButton } from '../../ui/icon-button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { SettingsPageFrame } from '../kit/page-frame'
@@ -97,13 +99,16 @@ function ReadbackModelRow() {
   const { t } = useI18n()
   const [model = '', change] = useSetting('readbackModel')
   const split = model.indexOf('/')
+  const callableProviders = useCallableModelProviders()
   const label = t('settings.readback.modelLabel')
   return (
     <SettingsCardRow label={label} description={t('settings.readback.modelDescription')} settingsItem="chat.readback-model" settings={['readbackModel']}>
+      {model && <IconButton icon="close" label={t('settings.morvalen.defaults.actions.clear')} onClick={() => change('')} />}
       <ModelSelector
         aria-label={label}
         providerId={model.slice(0, Math.max(0, split))}
         modelId={model.slice(split + 1)}
+        providerIds={callableProviders}
         onChange={(providerId, modelId) => change(providerId && modelId ? `${providerId}/${modelId}` : '')}
       />
     </SettingsCardRow>

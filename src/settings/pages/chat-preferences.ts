@@ -1,9 +1,6 @@
-import { isPhoneShell } from '../../runtime/platform'
-import type { PreferenceSection } from '../preferences/preference'
+import { notOnPhone, type PreferenceSection } from '../preferences/preference'
 
 // The chat page has three tabs, with a table each.
-
-const notOnPhone = () => !isPhoneShell()
 
 export const messagesSections: readonly PreferenceSection[] = [
   {
@@ -191,10 +188,12 @@ export const assistanceSections: readonly PreferenceSection[] = [
       },
       {
         id: 'chat.readback-turns', control: 'number', setting: 'readbackTurnLimit', min: 1, max: 6,
+        needs: { setting: 'readbackContextMode', value: 'conversation' },
         unit: 'settings.readback.contextConversationUnit', label: 'settings.readback.turnLimit', keywords: 'conversation length',
       },
       {
         id: 'chat.readback-messages', control: 'number', setting: 'readbackUserLimit', min: 1, max: 12,
+        needs: { setting: 'readbackContextMode', value: 'user-only' },
         unit: 'settings.readback.contextUserUnit', label: 'settings.readback.userLimit', keywords: 'conversation length',
       },
     ],

@@ -1,10 +1,8 @@
 import { isDesktopShell } from '../../runtime/platform'
 import type { SettingsItem } from '../../shell/settings-pages'
 import { useUIStore } from '../../shell/ui-store'
-import { itemsOf, type PreferenceSection } from '../preferences/preference'
+import { itemsOf, notOnPhone, type PreferenceSection } from '../preferences/preference'
 
-/** Phones show files without the tree beside them. */
-const hasFileTree = () => !useUIStore.getState().isMobile
 const hasVimKeys = () => useUIStore.getState().fileEditorKeymap === 'vim'
 
 export const generalSections: readonly PreferenceSection[] = [
@@ -36,9 +34,14 @@ export const generalSections: readonly PreferenceSection[] = [
         keywords: 'vimrc remap jk escape', isOffered: hasVimKeys,
       },
       {
+        id: 'appearance.editor-font-size', control: 'number', setting: 'editorFontSize', min: 8, max: 32,
+        label: 'settings.morvalen.visual.field.editorFontSize',
+        keywords: 'font bigger smaller zoom code',
+      },
+      {
         id: 'appearance.file-tree-side', control: 'choice', setting: 'fileTreeSide',
         label: 'settings.morvalen.visual.field.fileTreeSide',
-        keywords: 'explorer position', isOffered: hasFileTree,
+        keywords: 'explorer position', isOffered: notOnPhone,
         options: [
           { value: 'left', label: 'settings.morvalen.visual.option.fileTreeSide.left' },
           { value: 'right', label: 'settings.morvalen.visual.option.fileTreeSide.right' },
@@ -47,7 +50,7 @@ export const generalSections: readonly PreferenceSection[] = [
       {
         id: 'appearance.confirm-file-tree-move', control: 'switch', setting: 'confirmFileTreeMove',
         label: 'settings.morvalen.visual.field.confirmFileTreeMove',
-        keywords: 'drag drop question rename folder', isOffered: hasFileTree,
+        keywords: 'drag drop question rename folder', isOffered: notOnPhone,
       },
       {
         id: 'chat.dotfiles', control: 'own',
@@ -101,7 +104,7 @@ export const generalSections: readonly PreferenceSection[] = [
       {
         id: 'appearance.session-tabs', control: 'switch', setting: 'sessionTabsEnabled',
         label: 'settings.morvalen.visual.field.sessionTabs', description: 'settings.morvalen.visual.field.sessionTabsInfo',
-        keywords: 'tab bar strip open sessions',
+        keywords: 'tab bar strip open sessions', isOffered: notOnPhone,
       },
       {
         id: 'appearance.layout-animations', control: 'switch', setting: 'layoutAnimations',

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { describeFailure } from '../../config/describe-failure'
 import { messageIndexStatusSchema, type MessageIndexStatus } from '../../contract/message-search'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
@@ -6,6 +7,7 @@ import { formatFileSize } from '../../lib/file-size'
 import { pause } from '../../lib/pause'
 import { callServer } from '../../runtime/call-server'
 import { Button } from '../../ui/button'
+import { toast } from '../../ui/toast'
 import { SettingsCardRow } from '../preferences/preference-section'
 import { useSetting } from '../preferences/setting-values'
 
@@ -40,7 +42,9 @@ export function SearchIndexRow() {
 
   const maintain = async () => {
     setBusy(true)
-    await callServer(address, messageIndexStatusSchema, { method: 'POST', failure: '' }).catch(() => {})
+    await callServer(address, messageIndexStatusSchema, { method: 'POST', failure: '' }).catch((error: unknown) => {
+      toast.error(t('settings.morvalen.messageSearch.actions.failed'), { description: describeFailure(error, '') })
+    })
     setBusy(false)
   }
   const canMaintain = typeof known === 'object' && (isOn ? known.state !== 'off' : known.state === 'off' && known.sizeBytes > 0)

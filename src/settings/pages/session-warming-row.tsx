@@ -5,6 +5,7 @@ import { callServer } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../runtime/settings/settings-record'
+import { Button } from '../../ui/button'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { SettingsCardRow } from '../preferences/preference-section'
 
@@ -13,17 +14,22 @@ export function SessionWarmingRow() {
   const { t } = useI18n()
   const labelId = useId()
   const [isOn, setOn] = useState<boolean | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [attempt, setAttempt] = useState(0)
   const changes = useRef(0)
   useEffect(() => {
     let isCurrent = true
     opencodeClient.getConfig().then(
       ({ warming }) => isCurrent && changes.current === 0 && setOn(Boolean(warming)),
-      (error: unknown) => console.warn('[session-warming] failed to read config', error),
+      (error: unknown) => {
+        console.warn('[session-warming] failed to read config', error)
+        if (isCurrent) setFailed(true)
+      },
     )
     return () => {
       isCurrent = false
     }
-  }, [])
+  }, [attempt])
 
   async function change(enabled: boolean): Promise<void> {
     const runtime = captureRuntime()
@@ -40,6 +46,10 @@ export function SessionWarmingRow() {
       if (own === changes.current) setOn(!enabled)
     }
   }
+  const retry = () => {
+    setFailed(false)
+    setAttempt(attempt + 1)
+  }
   return (
     <SettingsCardRow
       label={t('settings.morvalen.defaults.field.sessionWarming')}
@@ -47,6 +57,12 @@ export function SessionWarmingRow() {
       labelId={labelId}
       settingsItem="sessions.warming"
       isMuted={isOn === null}
+      footer={hasFailed && (
+        <span role="alert" className="flex items-center justify-between gap-4 text-meta text-error">
+          {t('settings.morvalen.defaults.sessionWarming.unread')}
+          <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>
+        </span>
+      )}
     >
       <ToggleSwitch aria-labelledby={labelId} checked={isOn === true} disabled={isOn === null} onCheckedChange={(next) => void change(next)} />
     </SettingsCardRow>

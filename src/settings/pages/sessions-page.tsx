@@ -3,12 +3,15 @@ import { AgentSelector } from '../../chat/pickers/agent-selector'
 import { ModelSelector } from '../../chat/pickers/model-selector'
 import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
 import { isPrimaryAgentMode } from '../../config/agent-labels'
+import { useAgentsStore } from '../../config/catalogues/agents-store'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useKeshBlockedByEnterprise } from '../../config/enterprise-policy-store'
+import { useCallableModelProviders } from '../../config/models/callable-providers'
 import { useSafetyModeAvailability } from '../../config/models/safety-mode'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { LinkButton } from '../../ui/link-button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -121,11 +124,19 @@ function PermissionModeRow() {
         options={modes.map((value) => ({ value, label: t(`settings.sessions.permissions.mode.${value}`) }))}
         onChange={change}
       />
-      {!available && !isBlocked && (
-        <LinkButton className="basis-full justify-end text-meta" onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>
-      )}
+      <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
+        {!available && !isBlocked && <LinkButton onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
+        <LinkButton onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
+      </span>
     </SettingsCardRow>
   )
+}
+
+/** Those of the agent that new sessions begin with. */
+function openAgentRules(): void {
+  const { settingsDefaultAgent, currentAgentName } = useConfigStore.getState()
+  useAgentsStore.getState().setSelectedAgent(settingsDefaultAgent || currentAgentName || null)
+  useUIStore.getState().requestSettingsJump('agents', 'agents.permissions')
 }
 
 function SmallModelRows() {
@@ -133,6 +144,7 @@ function SmallModelRows() {
   const labelId = useId()
   const [isAutomatic, setAutomatic] = useStoredSetting('smallModelUseDefault')
   const [model, setModel] = useStoredSetting('smallModelOverride')
+  const callableProviders = useCallableModelProviders(isAutomatic === false)
   const label = t('settings.morvalen.defaults.smallModel.title')
   return (
     <>
@@ -147,7 +159,12 @@ function SmallModelRows() {
       </SettingsCardRow>
       {isAutomatic === false && (
         <SettingsCardRow label={label}>
-          <ModelSelector aria-label={label} {...splitModel(model)} onChange={(providerId, modelId) => setModel(joinModel(providerId, modelId))} />
+          <ModelSelector
+            aria-label={label}
+            {...splitModel(model)}
+            providerIds={callableProviders}
+            onChange={(providerId, modelId) => setModel(joinModel(providerId, modelId))}
+          />
         </SettingsCardRow>
       )}
     </>

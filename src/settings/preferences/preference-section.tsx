@@ -91,8 +91,9 @@ export function PreferenceRow({ preference }: { preference: DrawnPreference }) {
   const { t } = useI18n()
   const { id, label, description, needs } = preference
   const rowId = useId()
-  const [isNeededOn] = useSetting(needs ?? preference.setting)
-  const disabled = needs !== undefined && isNeededOn !== true
+  const need = typeof needs === 'string' ? { setting: needs, value: true } : needs
+  const [present] = useSetting<SettingKey>(need?.setting ?? preference.setting)
+  const disabled = need !== undefined && present !== need.value
   const labelId = `${rowId}label`
   const descriptionId = description && `${rowId}description`
   return (

@@ -1,6 +1,7 @@
 import type { SettingKey, SettingValue } from '../../contract/settings'
 import type { TranslationKey } from '../../i18n/translate'
 import type { SettingsItem } from '../../shell/settings-pages'
+import { useUIStore } from '../../shell/ui-store'
 
 // A page of the settings is a table of sections and rows. The rows are drawn from it (preference-section.tsx), and the search
 // finds them in it, so that neither can know one that the other doesn't.
@@ -20,6 +21,9 @@ type Control =
   /** The page draws it by itself. */
   | { control: 'own' }
 
+/** Another setting that must have a certain value. */
+type Need = { [Key in KeyOf<string>]: { setting: Key; value: SettingValue<Key> } }[KeyOf<string>]
+
 export type Preference = Control & {
   /** "page.name", by which the search and other rooms jump to it. */
   id: string
@@ -28,8 +32,8 @@ export type Preference = Control & {
   /** What people call it that its texts don't say, in English. */
   keywords?: string
   isOffered?: () => boolean
-  /** It has no effect while this one is off. */
-  needs?: KeyOf<boolean>
+  /** It has no effect while this one is off, or has another value. */
+  needs?: KeyOf<boolean> | Need
 }
 
 export type PreferenceSection = {
@@ -38,6 +42,9 @@ export type PreferenceSection = {
   description?: TranslationKey
   rows: readonly Preference[]
 }
+
+/** For what phones don't have: file trees, tabs and wide columns, or an Enter key that sends. */
+export const notOnPhone = () => !useUIStore.getState().isMobile
 
 export function itemsOf(sections: readonly PreferenceSection[], prepare?: () => void): SettingsItem[] {
   return sections.flatMap(({ rows }) =>

@@ -33,10 +33,26 @@ export const addAction = (name: string, command: string) => ({ personal }: Proje
   return [write('personal', [...personal.projectActions, { id, name, command }])]
 }
 
-export const editAction = (entry: ActionEntry, change: { name: string } | { command: string }) => (setup: ProjectSetup) => {
+export const editAction = (entry: ActionEntry, change: Partial<Pick<ProjectAction, 'name' | 'command' | 'platforms'>>) => (setup: ProjectSetup) => {
   const list = setup[entry.scope].projectActions
   const at = place(setup, entry)
   return [write(entry.scope, list.with(at, { ...list[at]!, ...change }))]
+}
+
+export const actionPlatforms = ['darwin', 'linux', 'win32'] as const
+type Platform = (typeof actionPlatforms)[number]
+
+/** An action that names none is for all. */
+export function platformsOf({ platforms }: ProjectAction): readonly Platform[] {
+  return platforms?.length ? platforms : actionPlatforms
+}
+
+/** On one system more, or less. What would be left without any is offered on all again. */
+export const offerAction = (entry: ActionEntry, platform: Platform, isOffered: boolean) => (setup: ProjectSetup) => {
+  const present = platformsOf(setup[entry.scope].projectActions[place(setup, entry)]!)
+  const next = actionPlatforms.filter((other) => (other === platform ? isOffered : present.includes(other)))
+  const isForAll = next.length === 0 || next.length === actionPlatforms.length
+  return editAction(entry, { platforms: isForAll ? undefined : next })(setup)
 }
 
 export const removeAction = (entry: ActionEntry) => (setup: ProjectSetup) => {

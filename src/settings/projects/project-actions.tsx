@@ -7,6 +7,7 @@ import { Input } from '../../ui/input'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { SettingsCard } from '../preferences/preference-section'
 import { addAction, editAction, hideAction, listActions, moveAction, removeAction, type ActionEntry } from './action-entries'
+import { ActionPlatforms, describePlatforms } from './action-platforms'
 import { CommandField } from './command-field'
 import { projectCards } from './project-tabs'
 import { SetupEntryRow } from './setup-entry-row'
@@ -44,17 +45,23 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
   const { t } = useI18n()
   const { scope, action, isHidden } = entry
   const { name, command } = action
+  const systems = describePlatforms(action)
   return (
     <SetupEntryRow
       scope={scope}
       summary={`${name}\n${command}`}
-      note={isHidden && t('settings.projects.actions.hidden')}
+      note={isHidden ? t('settings.projects.actions.hidden') : systems !== null && t('settings.projects.actions.onlyOn', { systems })}
       menuLabel={t('settings.projects.actions.menuAria', { name })}
-      menuItems={scope === 'shared' && (
-        <DropdownMenuItem onSelect={() => void change(hideAction(entry, !isHidden))}>
-          <Icon name={isHidden ? 'eye' : 'eye-off'} />
-          {t(isHidden ? 'settings.projects.actions.show' : 'settings.projects.actions.hide')}
-        </DropdownMenuItem>
+      menuItems={(
+        <>
+          {(canShare || scope === 'personal') && <ActionPlatforms entry={entry} change={change} />}
+          {scope === 'shared' && (
+            <DropdownMenuItem onSelect={() => void change(hideAction(entry, !isHidden))}>
+              <Icon name={isHidden ? 'eye' : 'eye-off'} />
+              {t(isHidden ? 'settings.projects.actions.show' : 'settings.projects.actions.hide')}
+            </DropdownMenuItem>
+          )}
+        </>
       )}
       canShare={canShare}
       onMove={() => change(moveAction(entry))}

@@ -45,7 +45,13 @@ export function ProjectGeneral({ project }: ProjectProps) {
             </SettingsCardRow>
           ),
           'projects.icon': (
-            <SettingsCardRow key="icon" label={t('sessions.sidebar.projectEdit.icon')} settingsItem="projects.icon" isMuted={Boolean(iconImage)}>
+            <SettingsCardRow
+              key="icon"
+              label={t('sessions.sidebar.projectEdit.icon')}
+              description={iconImage && t('settings.projects.look.iconHidden')}
+              settingsItem="projects.icon"
+              isMuted={Boolean(iconImage)}
+            >
               <div className="max-w-56 pointer-coarse:max-w-none">
                 <ProjectSymbolChoices icon={icon} label={label} onChange={(next) => change(project, { icon: next })} />
               </div>

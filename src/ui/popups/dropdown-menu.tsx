@@ -160,6 +160,19 @@ export function DropdownMenuRadioItem({ className, children, ...props }: WithCla
   )
 }
 
+/** The menu stays open: several may be meant. */
+export function DropdownMenuCheckboxItem({ className, children, ...props }: WithClassName<Menu.CheckboxItem.Props>) {
+  const { Menu } = popups()
+  return (
+    <Menu.CheckboxItem data-slot="dropdown-menu-checkbox-item" className={mergeClassNames(menuItemClasses, 'pe-2', className)} {...props}>
+      <span className="flex min-w-0 grow gap-2">{children}</span>
+      <span className="flex h-5 w-4 shrink-0 items-center">
+        <Menu.CheckboxItemIndicator render={<Icon name="check" />} />
+      </span>
+    </Menu.CheckboxItem>
+  )
+}
+
 export function DropdownMenuLabel({ inset, className, ...props }: ComponentProps<'div'> & { inset?: boolean }) {
   return (
     <div

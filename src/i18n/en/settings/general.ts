@@ -16,6 +16,7 @@ export const general = {
   'settings.morvalen.visual.field.fileEditorVimMappings': 'Vim mappings',
   'settings.morvalen.visual.field.fileEditorVimMappingsInfo': 'One mapping command per line, such as nnoremap or imap.',
   'settings.morvalen.visual.field.fileEditorVimMappingsInvalid': 'Not understood: line {lines}',
+  'settings.morvalen.visual.field.editorFontSize': 'Text size in the file editor',
   'settings.morvalen.visual.field.fileTreeSide': 'File tree',
   'settings.morvalen.visual.option.fileTreeSide.left': 'Left',
   'settings.morvalen.visual.option.fileTreeSide.right': 'Right',

@@ -10,6 +10,7 @@ export const projects = {
   'settings.projects.tab.actions': 'Actions',
 
   'settings.projects.look.title': 'Name and look',
+  'settings.projects.look.iconHidden': 'It shows once the image is removed.',
   'settings.projects.page.section.chatDefaults': 'New sessions in this project',
   'settings.projects.page.section.chatDefaultsDescription': 'What you leave empty is taken from the Sessions page.',
 
@@ -34,6 +35,8 @@ export const projects = {
   'settings.projects.actions.hidden': 'Hidden',
   'settings.projects.actions.hide': 'Hide it from yourself',
   'settings.projects.actions.show': 'Show it again',
+  'settings.projects.actions.platforms': 'Offer it on',
+  'settings.projects.actions.onlyOn': 'Only on {systems}',
   'settings.projects.actions.menuAria': 'More for {name}',
   'settings.projects.actions.nameAria': 'Name of {name}',
   'settings.projects.actions.commandAria': 'Command of {name}',

@@ -3,6 +3,7 @@ export const searchIndex = {
   'settings.morvalen.messageSearch.actions.rebuild': 'Rebuild',
   'settings.morvalen.messageSearch.actions.delete': 'Delete',
   'settings.morvalen.messageSearch.actions.working': 'One moment…',
+  'settings.morvalen.messageSearch.actions.failed': 'The index could not be changed. Try again in a moment.',
   'settings.morvalen.messageSearch.status.loading': 'Checking…',
   'settings.morvalen.messageSearch.status.error': 'Its state could not be read.',
   'settings.morvalen.messageSearch.status.off': 'There is none.',

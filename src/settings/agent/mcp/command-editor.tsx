@@ -39,7 +39,6 @@ export function McpCommandEditor({ value, onChange, onDetectUrl, ...labels }: Mc
   }
   return (
     <Textarea
-     
       dir="ltr"
       rows={Math.max(4, value.length + 1)}
       value={text}

@@ -152,7 +152,7 @@ function AccountRenameForm({ initial, onSave, onCancel }: AccountRenameFormProps
     else onSave(label)
   }
   return (
-    <form className="flex min-w-0 grow items-center gap-2" onSubmit={submit}>
+    <form data-unsaved={text !== initial} className="flex min-w-0 grow items-center gap-2" onSubmit={submit}>
       <Input
         autoFocus
         inputSize="compact"
