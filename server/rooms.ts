@@ -21,6 +21,7 @@ import { themesRoom } from './themes/routes'
 import { updatesRoom } from './updates/routes'
 import { limitsRoom } from './usage/limit-routes'
 import { statisticsRoom } from './usage/statistics-routes'
+import { voiceRoom } from './voice/routes'
 
 export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
@@ -28,6 +29,6 @@ export const rooms: RoomTable = {
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
     updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
-    probeRoom, terminalRoom, openCodeRoom,
+    probeRoom, terminalRoom, voiceRoom, openCodeRoom,
   ],
 }

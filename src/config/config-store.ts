@@ -62,12 +62,6 @@ export type SettingsFields = {
   /** A model id of the Zen provider. */
   settingsZenModel: string | undefined
   settingsMessageStreamTransport: SettingValue<'messageStreamTransport'> | undefined
-  dictationEnabled: boolean
-  sttProvider: SettingValue<'sttProvider'>
-  sttServerUrl: string
-  sttModel: string
-  sttLocalModel: string
-  sttLanguage: string
 }
 
 type SettingsReading = {
@@ -76,8 +70,9 @@ type SettingsReading = {
   settingsDefaultsLoaded: boolean
 }
 
-/** The settings of speech output. They have the names and defaults of the settings record, and follow it by themselves. */
+/** The settings of dictation and speech output. They have the names and defaults of the settings record, and follow it by themselves. */
 const voiceSettingKeys = [
+  'dictationEnabled', 'sttProvider', 'sttServerUrl', 'sttModel', 'sttLocalModel', 'sttLanguage',
   'voiceProvider', 'speechRate', 'speechPitch', 'speechVolume', 'browserVoice', 'openaiVoice', 'sayVoice',
   'openaiCompatibleUrl', 'openaiCompatibleVoice', 'openaiCompatibleTtsModel', 'localTtsModelId', 'localTtsVoiceId',
   'ttsInputMode', 'ttsChunkedMode', 'ttsFollowTextLanguage', 'showMessageTTSButtons',
@@ -97,12 +92,6 @@ const initialSettings: SettingsFields = {
   settingsDefaultFileViewerPreview: settings.defaultFileViewerPreview.initial,
   settingsZenModel: undefined,
   settingsMessageStreamTransport: undefined,
-  dictationEnabled: settings.dictationEnabled.initial,
-  sttProvider: settings.sttProvider.initial,
-  sttServerUrl: settings.sttServerUrl.initial,
-  sttModel: settings.sttModel.initial,
-  sttLocalModel: settings.sttLocalModel.initial,
-  sttLanguage: settings.sttLanguage.initial,
 }
 
 const initialVoice = Object.fromEntries(voiceSettingKeys.map((key) => [key, settings[key].initial])) as VoiceSettings

@@ -21,6 +21,7 @@ import '../terminal/register'
 import { AppFontProvider } from '../theme/app-fonts'
 import { ThemeSystemProvider } from '../theme/theme-system'
 import '../usage/register'
+import '../voice/register'
 
 /** The main application. What the stores remember shows at once. */
 export async function mountApplication(apis: RuntimeApis): Promise<void> {

@@ -47,6 +47,7 @@ import { terminalViewport } from './en/terminal-viewport'
 import { textarea } from './en/textarea'
 import { updateDialog } from './en/update-dialog'
 import { usageStats } from './en/usage-stats'
+import { voice } from './en/voice'
 import { worktree } from './en/worktree'
 
 /** Every text of the application in English, by key. A new area of keys joins here. */
@@ -100,5 +101,6 @@ export const english = {
   ...textarea,
   ...updateDialog,
   ...usageStats,
+  ...voice,
   ...worktree,
 }

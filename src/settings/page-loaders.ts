@@ -21,6 +21,10 @@ export const pageLoaders = {
     load: () => import('./pages/notifications-page').then((module) => module.NotificationsPage),
     loadItems: async () => (await loadItems()).notifications,
   },
+  voice: {
+    load: () => import('./pages/voice-page').then((module) => module.VoicePage),
+    loadItems: async () => (await loadItems()).voice,
+  },
   shortcuts: {
     load: () => import('./pages/shortcuts/shortcuts-page').then((module) => module.ShortcutsPage),
     loadItems: async () => (await import('./pages/shortcuts/shortcut-items')).listShortcutItems(),

@@ -73,11 +73,5 @@ function toSessionDefaults(record: SettingsRecord, before: ConfigState, now: Con
     settingsDefaultFileViewerPreview: record.defaultFileViewerPreview ?? true,
     settingsZenModel: record.zenModel || undefined,
     settingsMessageStreamTransport: record.messageStreamTransport ?? now.settingsMessageStreamTransport,
-    dictationEnabled: record.dictationEnabled ?? now.dictationEnabled,
-    sttProvider: record.sttProvider ?? now.sttProvider,
-    sttServerUrl: record.sttServerUrl ?? now.sttServerUrl,
-    sttModel: record.sttModel ?? now.sttModel,
-    sttLocalModel: record.sttLocalModel ?? now.sttLocalModel,
-    sttLanguage: record.sttLanguage ?? now.sttLanguage,
   }
 }

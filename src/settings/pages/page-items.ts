@@ -6,6 +6,7 @@ import { useChatSettingsTabStore } from './chat-tab-store'
 import { generalItems } from './general-preferences'
 import { deliverySection, eventsSection } from './notification-preferences'
 import { sessionSections } from './session-preferences'
+import { dictationSection } from './voice-preferences'
 
 const { setTab } = useChatSettingsTabStore.getState()
 
@@ -20,4 +21,5 @@ export const pageItems = {
   ],
   notifications: itemsOf([deliverySection, eventsSection]),
   sessions: itemsOf(sessionSections),
+  voice: itemsOf([dictationSection]),
 } satisfies Record<string, readonly SettingsItem[]>

@@ -1,4 +1,5 @@
 import { useCallback, useSyncExternalStore } from 'react'
+import { useConfigStore } from '../../config/config-store'
 import { settings, type SettingKey, type SettingValue } from '../../contract/settings'
 import { readBoundSetting, writeBoundSetting } from '../../runtime/settings/setting-bindings'
 import { hasFailedSettings, subscribeToSettingsSaveState, updateDesktopSettings } from '../../runtime/settings/settings-record'
@@ -8,7 +9,7 @@ import { useSessionDisplayModeStore } from '../../shell/session-display-mode-sto
 import { useUIStore } from '../../shell/ui-store'
 
 /** The stores that show what this screen changes. */
-const stores = [useUIStore, useSessionDisplayModeStore, useMessageQueueStore, usePromptHistoryStore]
+const stores = [useUIStore, useSessionDisplayModeStore, useMessageQueueStore, usePromptHistoryStore, useConfigStore]
 
 function subscribe(listener: () => void): () => void {
   const stops = stores.map((store) => store.subscribe(listener))

@@ -1,7 +1,9 @@
 import { memo } from 'react'
+import { useConfigStore } from '../../../config/config-store'
 import { useSendGateStore } from '../../../config/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
+import { LateView, leaveOut } from '../../../ui/late-view'
 import { LinkButton } from '../../../ui/link-button'
 import { ModelControls } from '../../pickers/model-controls'
 import type { ComposerSelection } from '../../pickers/use-session-selection'
@@ -11,6 +13,8 @@ import { AttachButton } from './attach-button'
 import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
 import { PermissionModeButton } from './permission-mode-button'
 import { ComposerSendControl } from './send-control'
+
+const loadDictation = () => import('../../../voice/dictation-control').then((module) => module.ComposerDictationControl)
 
 type ComposerFooterProps = {
   composer: Composer
@@ -22,6 +26,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const { target } = composer
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
+  const hasDictation = useConfigStore((state) => state.dictationEnabled && state.sttServerUrl !== '') && !isSide
   return (
     <div data-chat-input-footer="true" className="@container flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
       <AttachButton />
@@ -34,6 +39,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls />}
       </div>
+      {hasDictation && <LateView load={loadDictation} props={{ composer }} onFailure={leaveOut} />}
       <ComposerSendControl composer={composer} />
     </div>
   )

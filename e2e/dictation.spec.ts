@@ -1,0 +1,136 @@
+import type { Page } from '@playwright/test'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
+import { openSpeechService } from '../server/voice/test-speech-service'
+import { chatOf, openChat } from './composer'
+import { hearNumbers, recordNumbers } from './spoken-numbers'
+import { expect, test } from './workspace'
+
+const recording = join(tmpdir(), 'morvalen-spoken-numbers.wav')
+const fakeMicrophone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', `--use-file-for-fake-audio-capture=${recording}%noloop`]
+
+test.use({
+  launchOptions: { executablePath: findHeadlessShell() ?? findChromium() ?? undefined, args: [...withoutOwnPages, ...fakeMicrophone] },
+})
+
+let service: Awaited<ReturnType<typeof openSpeechService>>
+
+test.beforeAll(async () => {
+  recordNumbers(recording, 58)
+  service = await openSpeechService(({ samples }) => hearNumbers(samples))
+})
+test.afterAll(() => service.close())
+
+function dictationOf(page: Page) {
+  const panel = page.getByRole('dialog', { name: 'Dictation' })
+  return {
+    panel,
+    start: () => chatOf(page).card.getByRole('button', { name: 'Dictate' }).click(),
+    press: (name: string) => panel.getByRole('button', { name, exact: true }).click(),
+    heard: (number: number) => expect(panel).toContainText(new RegExp(`\\b${number}\\b`), { timeout: 60_000 }),
+    recorded: (time: string) => expect(panel).toContainText(time, { timeout: 60_000 }),
+  }
+}
+
+/** Every number from 1 on, once and in order. */
+function expectAllNumbers(text: string, atLeast: number): void {
+  const numbers = text.trim().split(/\s+/).map(Number)
+  expect(numbers).toEqual(numbers.map((_, index) => index + 1))
+  expect(numbers.length).toBeGreaterThanOrEqual(atLeast)
+}
+
+test('words appear while they are spoken, go into the draft, and can be sent at once', async ({ page, workspace }) => {
+  await workspace.saveSettings({ sttServerUrl: service.address })
+  const chat = await openChat(page)
+  const { start, heard, press, panel } = dictationOf(page)
+  await chat.field.fill('Count:')
+  await start()
+  await heard(4)
+  await page.keyboard.press('Enter')
+  await expect(panel).toBeHidden()
+  const first = await chat.field.innerText()
+  expect(first).toMatch(/^Count: 1 /)
+  expectAllNumbers(first.replace('Count:', ''), 4)
+
+  await start()
+  await heard(3)
+  await press('Insert and send')
+  await expect(chat.prompts).toContainText(first.trim())
+  const sent = await chat.prompts.getByText('Count:').innerText()
+  expectAllNumbers(sent.slice(first.trim().length), 3)
+})
+
+test('nothing is lost when the connection breaks, the server starts anew and the speech service fails', async ({ page, workspace, expectedErrors }) => {
+  test.setTimeout(150_000)
+  expectedErrors.push(/WebSocket|ERR_CONNECTION|Failed to load resource|EventSource/)
+  let isCut = false
+  const open = new Set<{ close(): Promise<void> }>()
+  await page.routeWebSocket(/\/api\/dictation\/ws/, (socket) => {
+    if (isCut) return void socket.close()
+    socket.connectToServer()
+    open.add(socket)
+  })
+  await workspace.saveSettings({ sttServerUrl: service.address })
+  const chat = await openChat(page)
+  const { start, heard, press, panel, recorded } = dictationOf(page)
+  await start()
+  await heard(4)
+  isCut = true
+  for (const socket of open) await socket.close()
+  await expect(panel).toContainText('No connection to the server. The recording goes on.')
+  await recorded('0:25')
+  isCut = false
+  await heard(45)
+  await workspace.restart()
+
+  const { answer } = service
+  service.answer = (_, response) => {
+    response.writeHead(500).end()
+    return null
+  }
+  await press('Insert')
+  await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  service.answer = answer
+  await press('Try again')
+  await expect(panel).toBeHidden()
+  expectAllNumbers(await chat.field.innerText(), 48)
+})
+
+test('who turns to another chat finds the words in the first one', async ({ page, workspace }) => {
+  await workspace.saveSettings({ sttServerUrl: service.address })
+  const session = await workspace.agent.createSession({ title: 'First' })
+  await workspace.agent.createSession({ title: 'Second' })
+  const chat = await openChat(page, session)
+  const { start, heard, panel } = dictationOf(page)
+  const openFromSidebar = (name: string) => page.locator('[data-session-row]').getByRole('button', { name, exact: true }).click()
+  await start()
+  await heard(4)
+  await openFromSidebar('Second')
+  await expect(panel).toBeHidden()
+  await chat.expectEmpty()
+  await openFromSidebar('First')
+  await expect(chat.field).toContainText('1 2 3 4')
+})
+
+test('whoever has no speech service yet is led to it, and told why there is no microphone', async ({ page, workspace }) => {
+  await page.addInitScript(() => {
+    const refusals = ['NotAllowedError', 'NotFoundError']
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', refusals.shift()))
+  })
+  const chat = await openChat(page)
+  const { start, panel } = dictationOf(page)
+  await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeHidden()
+  await page.keyboard.press('ControlOrMeta+Alt+v')
+  await page.getByRole('button', { name: 'Set up' }).click()
+  const address = page.getByRole('textbox', { name: 'Address of the speech service' })
+  await address.fill(service.address)
+  await address.press('Enter')
+  await expect.poll(async () => (await fetch(`${workspace.address}/api/config/settings`)).json()).toMatchObject({ sttServerUrl: service.address })
+  await page.keyboard.press('Escape')
+  for (const sentence of ['The browser may not use the microphone.', 'No microphone was found.']) {
+    await start()
+    await expect(page.getByText(sentence)).toBeVisible()
+    await expect(panel).toBeHidden()
+  }
+})

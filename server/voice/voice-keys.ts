@@ -1,0 +1,20 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import { type VoiceKeyKind, voiceKeyKinds } from '../../src/contract/voice'
+import { parseUrl } from '../../src/lib/parse-url'
+import { JsonFile } from '../storage/json-file'
+
+const storedKeys = z.partialRecord(z.enum(voiceKeyKinds), z.object({ key: z.string(), origin: z.string() }))
+
+/** The keys of speech services. Only the user can read the file. */
+export type VoiceKeysFile = JsonFile<z.output<typeof storedKeys>>
+
+export function openVoiceKeys(dataDirectory: string): Promise<VoiceKeysFile> {
+  return JsonFile.open(join(dataDirectory, 'voice-keys.json'), {}, storedKeys.parse)
+}
+
+/** A key goes only to the service that it was entered for: the address is an ordinary setting that other windows can change. */
+export function keyFor({ value }: VoiceKeysFile, kind: VoiceKeyKind, address: string): string | null {
+  const stored = value[kind]
+  return stored && stored.origin === parseUrl(address)?.origin ? stored.key : null
+}

@@ -1,0 +1,47 @@
+import { z } from 'zod'
+import { speechRate } from './speech-format'
+
+// Speech becomes text while it is spoken: the frames of /api/dictation/ws, each one JSON object. A socket carries several
+// recordings at once, told apart by `dictationId`.
+
+const dictationId = z.string().min(1).max(100)
+const count = z.int().min(0)
+
+export const dictationRequest = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('start'),
+    dictationId,
+    format: z.object({ encoding: z.literal('pcm_s16le'), sampleRate: z.literal(speechRate), channels: z.literal(1) }),
+  }),
+  /** `seq` goes up from 0 without gaps. `audio`: little-endian samples in base64. */
+  z.object({ type: z.literal('chunk'), dictationId, seq: count, audio: z.string() }),
+  /** `finalSeq`: the last chunk's number. */
+  z.object({ type: z.literal('finish'), dictationId, finalSeq: count }),
+  z.object({ type: z.literal('cancel'), dictationId }),
+])
+export type DictationRequest = z.output<typeof dictationRequest>
+
+export const dictationAnswer = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('ready') }),
+  z.object({ type: z.literal('ack'), dictationId }),
+  /** All of the text so far. */
+  z.object({ type: z.literal('partial'), dictationId, text: z.string() }),
+  /** The speech service fails at the moment; null: it works again. The recording goes on. */
+  z.object({ type: z.literal('trouble'), dictationId, error: z.string().nullable() }),
+  /** Repeated while the server is at work: the next answer comes within this time. */
+  z.object({ type: z.literal('finish_accepted'), dictationId, timeoutMs: z.number() }),
+  z.object({ type: z.literal('final'), dictationId, text: z.string() }),
+  z.object({ type: z.literal('error'), dictationId, error: z.string() }),
+])
+export type DictationAnswer = z.output<typeof dictationAnswer>
+
+// ---- /api/voice/keys
+
+export const voiceKeyKinds = ['dictation'] as const
+export type VoiceKeyKind = (typeof voiceKeyKinds)[number]
+
+/** PUT /{kind}. The key goes to the origin of this address only. Null removes it. */
+export const voiceKeyChange = z.object({ key: z.string().trim().regex(/^[!-~]+$/).nullable(), address: z.string() })
+
+/** For each kind the origin that its key is for. No key is ever answered. */
+export const voiceKeys = z.object({ keys: z.partialRecord(z.enum(voiceKeyKinds), z.string()) })

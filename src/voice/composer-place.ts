@@ -1,0 +1,55 @@
+import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
+import { giveBackContent, noContent } from '../chat/composer/content/composer-content'
+import { getComposerText } from '../chat/composer/content/composer-texts'
+import { submitComposer } from '../chat/composer/submit/submit-composer'
+import { fitInsertion } from '../chat/editor/paste-text'
+import { draftKey } from '../sessions/drafts/composer-drafts'
+import { useSessionUiStore } from '../sessions/session-ui-store'
+import type { DictationPlace } from './dictation'
+
+/** The composers on screen that can be dictated into, by their place. */
+export const shownComposers = new Map<string, Composer>()
+
+/** There is one draft of a new session at a time. A recording that failed there waits for the next one. */
+export function placeKey({ draftId, identity }: ComposerTarget): string {
+  return draftId === null ? draftKey(identity) : 'draft'
+}
+
+/** What is dictated goes to the chat in which it was begun, whatever the window shows by then. */
+export function placeOf(composer: Composer): DictationPlace {
+  const { target } = composer
+  const key = placeKey(target)
+  const choice = composer.readChoice()
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+
+  /** A draft can move to another project, and become a session. */
+  function findShown(): Composer | undefined {
+    return [...shownComposers.values()].find(({ target: shown }) => {
+      if (draftKey(shown.identity) === draftKey(target.identity)) return true
+      return target.draftId !== null && (shown.draftId === target.draftId || shown.sessionId === draft.sessionId)
+    })
+  }
+
+  function insert(text: string): void {
+    const shown = findShown()
+    const editor = shown?.editor.current
+    if (!editor) return giveBackContent(target, { ...noContent, text, inputMode: getComposerText(target.identity).inputMode })
+    const { start, end } = editor.getSelection()
+    editor.insertText(fitInsertion(text, editor.getText(Math.max(0, start - 1), start), editor.getText(end, end + 1)))
+  }
+
+  return {
+    key,
+    isShown: () => shownComposers.has(key),
+    insert,
+    insertAndSend(text) {
+      insert(text)
+      const shown = findShown()
+      // A command is looked at before it runs.
+      if (getComposerText((shown ?? composer).target.identity).inputMode === 'shell') return
+      if (shown) return void submitComposer(shown)
+      // A draft that was left has nobody to go to. It keeps the words.
+      if (target.sessionId) void submitComposer({ ...composer, readChoice: () => choice, onSent() {}, offerToReadback: () => false })
+    },
+  }
+}

@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { Composer } from '../chat/composer/composer-types'
+import { FooterButton } from '../chat/composer/footer/footer-button'
+import { useI18n } from '../i18n/i18n-provider'
+import { Icon } from '../ui/icons/icon'
+import { LateView } from '../ui/late-view'
+import { toast } from '../ui/toast'
+import { placeKey, placeOf, shownComposers } from './composer-place'
+import { useDictationStore } from './dictation-store'
+import { isDictationSupported } from './is-dictation-supported'
+
+const loadPanel = () => import('./dictation-panel').then((module) => module.DictationPanel)
+
+/** The microphone in a composer's footer, and what covers the composer while somebody speaks. */
+export function ComposerDictationControl({ composer }: { composer: Composer }) {
+  const { t } = useI18n()
+  const [button, setButton] = useState<HTMLElement | null>(null)
+  const key = placeKey(composer.target)
+  const state = useDictationStore((dictations) => dictations[key])
+  const card = button?.closest('section')
+
+  useEffect(() => {
+    shownComposers.set(key, composer)
+    return () => {
+      if (shownComposers.get(key) === composer) shownComposers.delete(key)
+    }
+  }, [key, composer])
+  useEffect(() => () => {
+    // The same composer may only be drawn anew.
+    setTimeout(() => !shownComposers.has(key) && useDictationStore.getState()[key]?.dictation.leave(), 0)
+  }, [key])
+
+  const start = () => {
+    const place = placeOf(composer)
+    import('./dictation').then((module) => module.startDictation(place), () => toast.error(t('layout.view.loadFailed')))
+  }
+
+  if (!isDictationSupported()) return null
+  return (
+    <>
+      <FooterButton ref={setButton} label={t('chat.dictation.start')} disabled={state !== undefined} onClick={start}>
+        <Icon name="mic" />
+      </FooterButton>
+      {state && card && createPortal(<LateView load={loadPanel} props={{ state, composer }} />, card)}
+    </>
+  )
+}

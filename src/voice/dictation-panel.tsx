@@ -1,0 +1,154 @@
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import type { Composer } from '../chat/composer/composer-types'
+import { useI18n } from '../i18n/i18n-provider'
+import { useDeviceInfo } from '../runtime/platform'
+import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
+import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
+import { IconButton } from '../ui/icon-button'
+import { isImeComposing } from '../ui/ime-composing'
+import { Spinner } from '../ui/spinner'
+import { useWaitingDim } from '../ui/use-ticker'
+import type { Dictation } from './dictation'
+import type { DictationState } from './dictation-store'
+import { DictationLevelMeter } from './level-meter'
+
+type PanelProps = { state: DictationState; composer: Composer }
+
+/** Lies over the composer, and grows upwards with the words. */
+export function DictationPanel({ state, composer }: PanelProps) {
+  const { t } = useI18n()
+  const { status, text, trouble, dictation } = state
+  const panelRef = useRef<HTMLDivElement>(null)
+  useCoveredComposer(panelRef, composer)
+  useDictationKeys(panelRef, status, dictation)
+  const statusLine = {
+    preparing: t('chat.dictation.preparing'),
+    recording: t('chat.dictation.listening'),
+    uploading: t('chat.dictation.processing'),
+    failed: '',
+  }[status]
+  const consequence = { preparing: '', recording: t('chat.dictation.goesOn'), uploading: '', failed: t('chat.dictation.kept') }[status]
+  return (
+    <div
+      ref={panelRef}
+      role="dialog"
+      tabIndex={-1}
+      aria-label={t('chat.dictation.overlayAria')}
+      className={mergeClassNames(
+        'mv-dictation-overlay absolute -inset-x-px -bottom-px z-30 flex max-h-[min(28rem,60dvh)] min-h-[calc(100%+2px)] flex-col',
+        'rounded-xl border border-border-strong bg-elevated outline-none',
+        // What the agent asks meanwhile stands above the composer, and stays in view.
+        'in-[[data-composer-bound]:has([data-composer-panel])]:max-h-[calc(100%+2px)]',
+      )}
+    >
+      {/* Turned round, a list stays at its end by itself. */}
+      <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1">
+        <div className="mb-auto text-markdown">
+          {text && <p className="whitespace-pre-wrap">{text}</p>}
+          <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
+          {(trouble || status === 'failed') && (
+            <p role="alert" className={mergeClassNames('text-ui', status === 'failed' ? 'text-error' : 'text-warning')}>
+              {trouble} {consequence}
+            </p>
+          )}
+        </div>
+      </div>
+      <div className="flex shrink-0 items-center gap-2 px-3.5 pt-1.5 pb-2">
+        {status === 'recording' && <Recording state={state} />}
+        {status === 'uploading' && <Spinner className="text-muted-foreground" />}
+        <div className="ms-auto flex shrink-0 items-center gap-1.5"><Actions state={state} /></div>
+      </div>
+    </div>
+  )
+}
+
+function Recording({ state: { seconds, dictation } }: { state: DictationState }) {
+  const dim = useWaitingDim(true)
+  return (
+    <>
+      <span className={mergeClassNames('size-2 shrink-0 rounded-full bg-error', dim)} />
+      <DictationLevelMeter dictation={dictation} className="h-4 min-w-0 flex-1 text-muted-foreground" />
+      <span className="text-meta text-muted-foreground tabular-nums">{Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}</span>
+    </>
+  )
+}
+
+/** They are pressed while walking, too. */
+const touchSize = 'pointer-coarse:size-touch'
+
+function Actions({ state: { status, text, dictation } }: { state: DictationState }) {
+  const { t } = useI18n()
+  if (status === 'failed') {
+    return (
+      <>
+        <IconButton icon="delete-bin" label={t('chat.dictation.discard')} className={touchSize} onClick={() => dictation.discard()} />
+        {text && <Button variant="ghost" size="sm" className="pointer-coarse:h-touch" onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</Button>}
+        <Button size="sm" className="pointer-coarse:h-touch" onClick={() => void dictation.retry()}>{t('chat.dictation.retry')}</Button>
+      </>
+    )
+  }
+  return (
+    <>
+      <IconButton icon="close" label={t('chat.dictation.cancel')} className={touchSize} onClick={() => dictation.discard()} />
+      {status === 'recording' && (
+        <>
+          <IconButton icon="check" label={t('chat.dictation.insert')} className={touchSize} onClick={() => void dictation.finish('insert')} />
+          <IconButton
+            variant="default"
+            icon="arrow-up"
+            label={t('chat.dictation.insertAndSend')}
+            className={`size-7.5 rounded-lg ${touchSize}`}
+            onClick={() => void dictation.finish('insertAndSend')}
+          />
+        </>
+      )}
+    </>
+  )
+}
+
+/** What lies below takes no keys: Enter would send the draft without the words that are still on their way. */
+function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }: Composer): void {
+  const { hasTouchOnlyPointer } = useDeviceInfo()
+  const returnFocus = useEffectEvent(() => {
+    // On a phone the keyboard would come up over the words.
+    if (!hasTouchOnlyPointer) editor.current?.focus({ preventScroll: true })
+  })
+  useEffect(() => {
+    const panel = panelRef.current
+    const card = panel?.parentElement
+    if (!panel || !card) return undefined
+    const isFree = () => document.activeElement === document.body || card.contains(document.activeElement)
+    const hadFocus = isFree()
+    const covered = [...card.children].filter((child): child is HTMLElement => child !== panel && child instanceof HTMLElement)
+    for (const element of covered) element.inert = true
+    if (hadFocus) panel.focus({ preventScroll: true })
+    return () => {
+      const isLeftAlone = isFree()
+      for (const element of covered) element.inert = false
+      if (isLeftAlone) returnFocus()
+    }
+  }, [panelRef])
+}
+
+/** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat. */
+function useDictationKeys(panelRef: RefObject<HTMLElement | null>, status: DictationState['status'], dictation: Dictation): void {
+  const take = useEffectEvent((event: KeyboardEvent) => {
+    const { target, key } = event
+    const isOurs = target === document.body || (target instanceof Node && panelRef.current?.contains(target))
+    const isPlain = !event.shiftKey && !event.metaKey && !event.ctrlKey && !event.altKey
+    if (!isOurs || !isPlain || isImeComposing(event) || isShortcutGuardActive()) return
+    const isCancel = key === 'Escape' && (status === 'recording' || status === 'preparing')
+    const isInsert = key === 'Enter' && status === 'recording' && !(target instanceof HTMLButtonElement)
+    if (!isCancel && !isInsert) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (isCancel) dictation.discard()
+    else void dictation.finish('insert')
+  })
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => take(event)
+    window.addEventListener('keydown', listen, true)
+    return () => window.removeEventListener('keydown', listen, true)
+  }, [])
+}

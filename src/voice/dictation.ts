@@ -1,0 +1,195 @@
+import { longestSpeech } from '../contract/speech-format'
+import type { TranslationKey } from '../i18n/translate'
+import { translateNow } from '../i18n/translate-now'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { toast } from '../ui/toast'
+import { type DictationState, useDictationStore } from './dictation-store'
+import { isDictationSupported } from './is-dictation-supported'
+import { type Microphone, openMicrophone } from './microphone'
+import { SpeechUpload } from './speech-upload'
+
+// Dictations live here and not in a view: who opens another chat meanwhile loses nothing of them.
+
+/** The composer that a dictation is for. */
+export type DictationPlace = {
+  /** Tells it from all others. */
+  key: string
+  isShown(): boolean
+  insert(text: string): void
+  insertAndSend(text: string): void
+}
+
+type HandOff = 'insert' | 'insertAndSend'
+
+/** There is one microphone: a recording for another place ends, and its words go there. */
+export function startDictation(place: DictationPlace): void {
+  if (place.key in useDictationStore.getState()) return
+  if (!isDictationSupported()) return void toast.error(translateNow('chat.dictation.unsupported'))
+  for (const dictation of listDictations()) dictation.leave()
+  void new Dictation(place).start()
+}
+
+function listDictations(): Dictation[] {
+  return Object.values(useDictationStore.getState()).map(({ dictation }) => dictation)
+}
+
+const segmentsASecond = 10
+/** Whoever discards less by mistake says it once more. */
+const worthBringingBack = 3
+
+export class Dictation {
+  readonly levels = new Set<(level: number) => void>()
+  #state: DictationState = { status: 'preparing', text: '', seconds: 0, trouble: null, dictation: this }
+  #segments = 0
+  #microphone: Microphone | null = null
+  #handOff: HandOff = 'insert'
+  readonly #upload = new SpeechUpload({
+    onText: (text) => this.#show({ text }),
+    onTrouble: (trouble) => this.#show({ trouble }),
+  }, translateNow('chat.dictation.trouble.connection'))
+
+  constructor(private readonly place: DictationPlace) {}
+
+  async start(): Promise<void> {
+    this.#enter()
+    this.#upload.open()
+    try {
+      const microphone = await openMicrophone({
+        onSegment: (segment) => this.#take(segment),
+        onGone: () => {
+          toast.warning(translateNow('chat.dictation.trouble.unplugged'))
+          void this.finish('insert')
+        },
+      })
+      if (this.#isUnderWay()) this.#microphone = microphone
+      else void microphone.stop()
+    } catch (error) {
+      if (!this.#isUnderWay()) return
+      this.#end()
+      toast.error(translateNow(describeMicrophoneError(error)))
+    }
+  }
+
+  async finish(handOff: HandOff): Promise<void> {
+    if (this.#state.status !== 'recording') return
+    this.#handOff = handOff
+    this.#show({ status: 'uploading' })
+    await this.#microphone?.stop()
+    this.#microphone = null
+    if (this.#isUnderWay()) await this.#writeDown()
+  }
+
+  /** Sends the recording once more. */
+  async retry(): Promise<void> {
+    if (this.#state.status !== 'failed') return
+    this.#handOff = 'insert'
+    await this.#writeDown()
+  }
+
+  /** In place of the whole text. */
+  insertPart(): void {
+    this.#handOff = 'insert'
+    this.#deliver(this.#state.text)
+  }
+
+  /** The user can think again for as long as the notice shows. */
+  discard(): void {
+    this.#end()
+    if (this.#state.seconds < worthBringingBack) return
+    const bringBack = () => {
+      if (this.place.key in useDictationStore.getState()) return this.place.insert(this.#state.text)
+      this.#state = { ...this.#state, status: 'failed', trouble: null }
+      this.#enter()
+    }
+    toast.info(translateNow('chat.dictation.discarded'), { action: { label: translateNow('chat.dictation.bringBack'), onClick: bringBack } })
+  }
+
+  /** The user turns to something else: nobody goes on listening. */
+  leave(): void {
+    if (this.#state.status === 'preparing') this.#end()
+    else void this.finish('insert')
+  }
+
+  /** What was said to one server never goes to another. */
+  leaveServer(): void {
+    this.#end()
+    toast.warning(translateNow('chat.dictation.serverChanged'))
+    if (this.#state.text) this.place.insert(this.#state.text)
+  }
+
+  #take(segment: Int16Array): void {
+    this.#upload.add(segment)
+    this.#segments += 1
+    const level = measureLevel(segment)
+    for (const listener of this.levels) listener(level)
+    const seconds = Math.floor(this.#segments / segmentsASecond)
+    const { status } = this.#state
+    if (status === 'preparing') this.#show({ status: 'recording' })
+    else if (seconds !== this.#state.seconds) this.#show({ seconds })
+    if (seconds < longestSpeech || status !== 'recording') return
+    toast.info(translateNow('chat.dictation.timeLimit'))
+    void this.finish('insert')
+  }
+
+  async #writeDown(): Promise<void> {
+    this.#show({ status: 'uploading', trouble: null })
+    try {
+      const text = await this.#upload.finish()
+      this.#deliver(text.trim() || this.#state.text.trim())
+    } catch (error) {
+      const { message } = error as Error
+      this.#show({ status: 'failed', trouble: message })
+      if (this.place.isShown()) return
+      const description = translateNow('chat.dictation.failedElsewhereHint', { problem: message })
+      toast.error(translateNow('chat.dictation.failedElsewhere'), { description })
+    }
+  }
+
+  #deliver(text: string): void {
+    this.#end()
+    if (text) return this.place[this.#handOff](text)
+    toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
+  }
+
+  #isUnderWay(): boolean {
+    return useDictationStore.getState()[this.place.key]?.dictation === this
+  }
+
+  #end(): void {
+    void this.#microphone?.stop()
+    this.#microphone = null
+    this.#upload.close()
+    if (!this.#isUnderWay()) return
+    const { [this.place.key]: _ended, ...others } = useDictationStore.getState()
+    useDictationStore.setState(others, true)
+  }
+
+  #enter(): void {
+    useDictationStore.setState({ [this.place.key]: this.#state })
+  }
+
+  #show(change: Partial<DictationState>): void {
+    this.#state = { ...this.#state, ...change }
+    if (this.#isUnderWay()) this.#enter()
+  }
+}
+
+/** From 0 to 1. */
+function measureLevel(segment: Int16Array): number {
+  const sum = segment.reduce((total, sample) => total + (sample / 32768) ** 2, 0)
+  return Math.min(1, 2 * Math.sqrt(sum / segment.length))
+}
+
+function describeMicrophoneError(error: unknown): TranslationKey {
+  const { name } = error as Error
+  if (name === 'NotAllowedError') return 'chat.dictation.trouble.refused'
+  return name === 'NotFoundError' ? 'chat.dictation.trouble.noMicrophone' : 'chat.dictation.trouble.busy'
+}
+
+registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
+  if (runtimeKey !== previousRuntimeKey) for (const dictation of listDictations()) dictation.leaveServer()
+})
+
+window.addEventListener('beforeunload', (event) => {
+  if (listDictations().length > 0) event.preventDefault()
+})

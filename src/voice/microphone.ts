@@ -1,0 +1,55 @@
+// oxlint-disable-next-line import/default -- the build makes the address of the worklet's script the default export
+import workletAddress from './speech-worklet?worker&url'
+
+export type Microphone = {
+  /** Resolves when the last segment has been handed over. */
+  stop(): Promise<void>
+}
+
+type MicrophoneEvents = {
+  onSegment(segment: Int16Array): void
+  /** It was unplugged, or the permission was taken back. */
+  onGone(): void
+}
+
+/** A browser whose audio has fallen asleep doesn't answer any more. */
+const longestGoodbye = 1_000
+
+/** Rejects with the browser's error when there is no microphone, or none for this page. */
+export async function openMicrophone({ onSegment, onGone }: MicrophoneEvents): Promise<Microphone> {
+  const context = new AudioContext()
+  const wanted = { channelCount: 1, noiseSuppression: true, echoCancellation: true, autoGainControl: true }
+  const opening = navigator.mediaDevices.getUserMedia({ audio: wanted })
+  // A phone that goes to sleep while its owner walks and talks would stop listening.
+  const awake = 'wakeLock' in navigator ? navigator.wakeLock.request('screen').catch(() => null) : null
+  const release = async () => {
+    void awake?.then((lock) => lock?.release())
+    const stream = await opening.catch(() => null)
+    stream?.getTracks().forEach((track) => track.stop())
+    await context.close()
+  }
+  try {
+    // Where sound needs a press first, this waits for one.
+    void context.resume()
+    const [stream] = await Promise.all([opening, context.audioWorklet.addModule(workletAddress)])
+    const node = new AudioWorkletNode(context, 'speech', { channelCount: 1, channelCountMode: 'explicit' })
+    const ended = new Promise<void>((resolve) => {
+      node.port.onmessage = ({ data }: MessageEvent<Int16Array>) => (data.length > 0 ? onSegment(data) : resolve())
+    })
+    context.createMediaStreamSource(stream).connect(node)
+    // What isn't connected isn't played, and so not heard either. The node gives out silence.
+    node.connect(context.destination)
+    stream.getAudioTracks()[0]?.addEventListener('ended', onGone)
+    return {
+      async stop() {
+        // oxlint-disable-next-line require-post-message-target-origin -- a worklet has no origin
+        node.port.postMessage('stop')
+        await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, longestGoodbye))])
+        await release()
+      },
+    }
+  } catch (error) {
+    void release()
+    throw error
+  }
+}

@@ -1,0 +1,199 @@
+import { speechFormat } from '../contract/speech-format'
+import { dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
+import { openRuntimeSocket } from '../runtime/socket'
+import type { RuntimeSocket } from '../runtime/transport'
+import { ensureRealtimeAuthToken } from '../runtime/url-token'
+import { getRuntimeUrls } from '../runtime/urls'
+
+type UploadEvents = {
+  /** All of the text so far. */
+  onText(text: string): void
+  /** Why no words come at the moment, in a sentence; null: they do again. */
+  onTrouble(sentence: string | null): void
+}
+
+/** One try to bring the recording to the server. */
+type Stream = {
+  dictationId: string
+  socket: RuntimeSocket | null
+  isAccepted: boolean
+  /** Segments. */
+  sent: number
+  /** By then a slow line has carried what was there at the beginning. */
+  caughtUpAt: number
+  hasAskedForText: boolean
+  /** The text of an earlier try is worth more until this one has come as far. */
+  shortestText: number
+}
+
+const patience = 10_000
+const longestPause = 3_000
+/** So long without any answer the whole text is waited for. Then the user decides. */
+const longestOutage = 45_000
+/** After so many segments other work of the page gets its turn. */
+const batch = 200
+/** A line that is just good enough for a call carries a recording in the time that it took. */
+const segmentTime = 100
+
+/**
+ * Holds a recording and brings it to the server while it grows. Whenever the connection breaks, all of it is sent again from the
+ * beginning: the server keeps nothing of a recording that it lost sight of.
+ */
+export class SpeechUpload {
+  readonly #segments: string[] = []
+  #stream: Stream | null = null
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #textLength = 0
+  #failures = 0
+  #lastAnswer = 0
+  #ending: { resolve(text: string): void; reject(error: Error): void } | null = null
+
+  constructor(
+    private readonly events: UploadEvents,
+    /** The sentence for a server that can't be reached. */
+    private readonly lostSentence: string,
+  ) {}
+
+  get isEmpty(): boolean {
+    return this.#segments.length === 0
+  }
+
+  open(): void {
+    void this.#connect()
+  }
+
+  add(segment: Int16Array): void {
+    const bytes = new Uint8Array(segment.buffer, segment.byteOffset, segment.byteLength)
+    this.#segments.push(btoa(String.fromCharCode(...bytes)))
+    if (this.#stream) this.#flush(this.#stream)
+  }
+
+  /** The whole text. After a failure it can be asked for again. */
+  finish(): Promise<string> {
+    if (this.isEmpty) {
+      this.close()
+      return Promise.resolve('')
+    }
+    return new Promise((resolve, reject) => {
+      this.#ending = { resolve, reject }
+      this.#lastAnswer = performance.now()
+      if (this.#stream?.isAccepted) this.#flush(this.#stream)
+      else void this.#connect()
+    })
+  }
+
+  /** The segments stay. */
+  close(): void {
+    clearTimeout(this.#timer)
+    const stream = this.#stream
+    this.#stream = null
+    if (!stream?.socket) return
+    // The server drops what it has of the recording.
+    stream.socket.onclose = null
+    stream.socket.close(1000, 'over')
+  }
+
+  async #connect(): Promise<void> {
+    this.close()
+    const stream: Stream = {
+      dictationId: crypto.randomUUID(), socket: null, isAccepted: false, sent: 0, caughtUpAt: 0, hasAskedForText: false,
+      shortestText: this.#textLength,
+    }
+    this.#stream = stream
+    this.#expectAnswer(patience)
+    await ensureRealtimeAuthToken().catch(() => {})
+    if (this.#stream !== stream) return
+    try {
+      const socket = openRuntimeSocket(getRuntimeUrls().websocket('/api/dictation/ws'))
+      stream.socket = socket
+      socket.onclose = () => this.#stream === stream && this.#reconnect()
+      socket.onmessage = ({ data }) => {
+        const answer = readAnswer(data)
+        if (this.#stream === stream && answer) this.#take(answer, stream)
+      }
+    } catch {
+      this.#reconnect()
+    }
+  }
+
+  #expectAnswer(within: number): void {
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.#reconnect(), within)
+  }
+
+  #reconnect(): void {
+    this.close()
+    if (this.#ending && performance.now() - this.#lastAnswer > longestOutage) return this.#fail(this.lostSentence)
+    if (this.#failures > 0) this.events.onTrouble(this.lostSentence)
+    const pause = Math.min(200 * 2 ** this.#failures, longestPause)
+    this.#failures += 1
+    this.#timer = setTimeout(() => void this.#connect(), pause)
+  }
+
+  #take(answer: DictationAnswer, stream: Stream): void {
+    if (answer.type === 'ready') return this.#send(stream, { type: 'start', dictationId: stream.dictationId, format: speechFormat })
+    if (answer.dictationId !== stream.dictationId) return
+    this.#lastAnswer = performance.now()
+    switch (answer.type) {
+      case 'ack':
+        clearTimeout(this.#timer)
+        this.#failures = 0
+        stream.isAccepted = true
+        stream.caughtUpAt = performance.now() + this.#segments.length * segmentTime
+        this.events.onTrouble(null)
+        return this.#flush(stream)
+      case 'partial': {
+        if (answer.text.length < stream.shortestText) return
+        stream.shortestText = 0
+        this.#textLength = answer.text.length
+        return this.events.onText(answer.text)
+      }
+      case 'trouble': return this.events.onTrouble(answer.error)
+      case 'finish_accepted': return this.#expectAnswer(answer.timeoutMs + 5_000)
+      case 'final': {
+        this.close()
+        this.#ending?.resolve(answer.text)
+        this.#ending = null
+        return
+      }
+      case 'error': {
+        this.close()
+        if (this.#ending) return this.#fail(answer.error)
+        this.events.onTrouble(answer.error)
+        this.#timer = setTimeout(() => void this.#connect(), longestPause)
+      }
+    }
+  }
+
+  #flush(stream: Stream): void {
+    const { dictationId } = stream
+    if (!stream.isAccepted || this.#stream !== stream) return
+    const end = Math.min(this.#segments.length, stream.sent + batch)
+    for (; stream.sent < end; stream.sent += 1) {
+      this.#send(stream, { type: 'chunk', dictationId, seq: stream.sent, audio: this.#segments[stream.sent]! })
+    }
+    if (end < this.#segments.length) return void setTimeout(() => this.#flush(stream), 0)
+    if (!this.#ending || stream.hasAskedForText) return
+    stream.hasAskedForText = true
+    this.#send(stream, { type: 'finish', dictationId, finalSeq: end - 1 })
+    this.#expectAnswer(patience + Math.max(0, stream.caughtUpAt - performance.now()))
+  }
+
+  /** On a socket that has just closed it does nothing: the close itself is told, too. */
+  #send({ socket }: Stream, request: DictationRequest): void {
+    if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(request))
+  }
+
+  #fail(sentence: string): void {
+    this.#ending?.reject(new Error(sentence))
+    this.#ending = null
+  }
+}
+
+function readAnswer(data: unknown): DictationAnswer | null {
+  try {
+    return dictationAnswer.parse(JSON.parse(String(data)))
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,29 @@
+import { useConfigStore } from '../config/config-store'
+import { translateNow } from '../i18n/translate-now'
+import { draftKey } from '../sessions/drafts/composer-drafts'
+import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
+import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
+import { useUIStore } from '../shell/ui-store'
+import { toast } from '../ui/toast'
+import { placeOf, shownComposers } from './composer-place'
+import { startDictation } from './dictation'
+import { useDictationStore } from './dictation-store'
+
+/** Begins a dictation in the composer that was used last; while one is recorded there, inserts it. */
+export function toggleDictation(): void {
+  const { isSettingsDialogOpen, isSessionSwitcherOpen, requestSettingsJump } = useUIStore.getState()
+  if (isShortcutGuardActive() || isSettingsDialogOpen || isSessionSwitcherOpen) return
+  const { dictationEnabled, sttServerUrl } = useConfigStore.getState()
+  if (!dictationEnabled || !sttServerUrl) {
+    const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.address') }
+    return void toast.info(translateNow(dictationEnabled ? 'chat.dictation.notSetUp' : 'chat.dictation.switchedOff'), { action })
+  }
+  const { attachmentDraftKey } = useComposerInputStore.getState()
+  const composers = [...shownComposers.values()]
+  const composer = composers.find(({ target }) => draftKey(target.identity) === attachmentDraftKey) ?? composers[0]
+  if (!composer) return
+  const place = placeOf(composer)
+  const running = useDictationStore.getState()[place.key]
+  if (running) void running.dictation.finish('insert')
+  else startDictation(place)
+}
