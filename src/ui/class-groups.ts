@@ -70,6 +70,8 @@ const conflictingClassGroups: Config['conflictingClassGroups'] = {
   overflow: words('overflow-x overflow-y'),
   overscroll: words('overscroll-x overscroll-y'),
   rounded: named.filter((name) => name.startsWith('rounded-')),
+  'rounded-s': words('rounded-ss rounded-es'),
+  'rounded-e': words('rounded-se rounded-ee'),
   'border-width': sides.map((side) => `border-${side}-width`),
   'border-color': sides.map((side) => `border-${side}-color`),
   touch: words('touch-x touch-y'),
