@@ -73,7 +73,9 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     return path
   } catch (error) {
     pendingWorktreeRequests.reject(requestId, error)
-    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, { bootstrapPendingDirectory: null, preserveDirectoryOverride: false })
+    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
+      bootstrapPendingDirectory: null, preserveDirectoryOverride: false, worktreeFailedAt: Date.now(),
+    })
     if (runtime.isCurrent()) {
       const report = import('./worktrees/make-draft-worktree').then((module) => module.reportFailedWorktree(awaited, error))
       report.catch(() => notify('error', 'worktree.quick.failed', String(error)))

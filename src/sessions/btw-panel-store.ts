@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { PermissionMode } from '../contract/permissions'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { enterNeighbour } from '../sync/messages/neighbours'
+import { readText, writeText } from './browser-storage'
 
 /** The panel of a side conversation, above the composer of the session that it is about. */
 export type BtwPanelState = {
@@ -22,11 +23,25 @@ type BtwPanelStore = {
   clearPanelState(parentSessionId: string): void
 }
 
+/** The sessions about which a question is being written. After a reload the composer shows it again. */
+const storageKey = 'mv.sessions.sideQuestions'
+
+function readBegunQuestions(): Record<string, BtwPanelState> {
+  const ids = (readText(storageKey, 'sessionStorage') ?? '').split(' ').filter(Boolean)
+  return Object.fromEntries(ids.map((id) => [id, { pending: true, collapsed: false }]))
+}
+
 export const useBtwPanelStore = create<BtwPanelStore>()((set) => ({
-  byParent: {},
+  byParent: readBegunQuestions(),
   setPanelState: (id, patch) => set(({ byParent }) => ({ byParent: { ...byParent, [id]: { ...byParent[id], ...patch } } })),
   clearPanelState: (id) => set(({ byParent: { [id]: _cleared, ...byParent } }) => ({ byParent })),
 }))
+
+useBtwPanelStore.subscribe(({ byParent }) => {
+  // One that is on its way is in the outbox.
+  const begun = Object.keys(byParent).filter((id) => byParent[id]?.pending && !byParent[id].creating && !byParent[id].pendingSend)
+  writeText(storageKey, begun.join(' '), 'sessionStorage')
+})
 
 export function getBtwPanelState(parentSessionId: string): BtwPanelState {
   return useBtwPanelStore.getState().byParent[parentSessionId] ?? {}

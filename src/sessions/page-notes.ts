@@ -1,3 +1,4 @@
+import { pause } from '../lib/pause'
 import { storedKeys } from './browser-storage'
 
 // A page writes down what would be lost if it went away now, and the next page takes care of it. Other windows must leave such
@@ -7,14 +8,47 @@ import { storedKeys } from './browser-storage'
 export function lockNote(key: string): Promise<(() => void) | null> {
   const locks = globalThis.navigator?.locks
   return new Promise((resolve) => {
-    if (locks) locks.request(key, () => new Promise<void>((unlock) => resolve(unlock))).catch(() => resolve(null))
-    else resolve(null)
+    if (locks) return void locks.request(key, () => new Promise<void>((unlock) => resolve(unlock))).catch(() => resolve(null))
+    ownNotes.add(key)
+    openChannel()
+    resolve(null)
   })
 }
 
 /** The keys of the notes that no living page has locked, the oldest first. */
 export async function findLeftNotes(prefix: string): Promise<string[]> {
   const keys = storedKeys(prefix).sort()
-  const locks = keys.length > 0 ? await globalThis.navigator?.locks?.query().catch(() => null) : null
-  return keys.filter((key) => !locks?.held?.some(({ name }) => name === key))
+  if (keys.length === 0) return keys
+  const locks = globalThis.navigator?.locks
+  const held = locks ? await locks.query().then((state) => state.held?.map(({ name }) => name), () => []) : await askOtherPages()
+  return keys.filter((key) => !held?.includes(key))
+}
+
+// ---- without locks, pages ask each other
+
+const question = 'whose notes?'
+/** A page that works answers much sooner. */
+const timeToAnswer = 300
+
+/** Those that were done with are no longer stored, so nobody comes across their keys. */
+const ownNotes = new Set<string>()
+let channel: BroadcastChannel | undefined
+
+function openChannel(): BroadcastChannel {
+  if (channel) return channel
+  const opened = new BroadcastChannel('morvalen.notes')
+  opened.addEventListener('message', ({ data }) => {
+    if (data === question) opened.postMessage([...ownNotes])
+  })
+  return (channel = opened)
+}
+
+async function askOtherPages(): Promise<string[]> {
+  const held: string[] = []
+  const listen = ({ data }: MessageEvent) => void (Array.isArray(data) && held.push(...data))
+  openChannel().addEventListener('message', listen)
+  openChannel().postMessage(question)
+  await pause(timeToAnswer)
+  openChannel().removeEventListener('message', listen)
+  return held
 }

@@ -25,6 +25,8 @@ export type NewSessionDraft = {
   directoryOverride: string | null
   /** A worktree that is being made for the draft; the first message waits for it. */
   pendingWorktreeRequestId: string | null
+  /** When it could not be made, and the draft went back to the folder that it had before. */
+  worktreeFailedAt?: number
   /** A worktree whose setup still runs; it counts before `directoryOverride`. */
   bootstrapPendingDirectory: string | null
   /** The folder was chosen on purpose: the project's root never takes its place. */

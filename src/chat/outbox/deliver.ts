@@ -14,7 +14,7 @@ import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { toast } from '../../ui/toast'
-import { hasContent } from '../composer/content/composer-content'
+import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
 import { renderPromptCommand } from '../composer/submit/composer-commands'
 import { mergeQueuedSend } from '../composer/submit/merge-queued'
 import { fingerprintOfPrepared, keepExisting, prepareMessage, trimLineBreaks } from '../composer/submit/prepare-message'
@@ -27,13 +27,17 @@ import { readWindowChoice } from '../sending/remember-choice'
 import { showActionFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import type { SendChoice } from '../sending/send-types'
-import { whenNothingIsTakenBack } from '../sending/take-backs'
-import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
+import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
+import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, putIntoOutbox } from './outbox'
 import { whenPageStays } from './page-leave'
 
 /** Between two questions whether a message has arrived. */
 const confirmationPause = 1_000
 
+/** The machine may have slept over it: nobody expects the agent to begin in the morning. */
+const longestWait = 60 * 60_000
+
+class ForgottenError extends Error {}
 class LeftBehindError extends Error {}
 class NoModelError extends Error {}
 class QueueNotTakenError extends Error {}
@@ -49,12 +53,13 @@ async function deliver(entry: OutboxEntry): Promise<void> {
     const { road } = entry.message
     if (road === 'queue') await queue(entry)
     else {
+      await awaitUndo(entry)
       await awaitTurn(entry)
       await awaitFiles(entry)
-      await whenOpenCodeAnswers(entry.message.target.runtimeKey)
+      await awaitOpenCode(entry)
       const choice = await awaitChoice(entry)
-      const { sessionId } = entry.message.target.identity
-      if (sessionId) await whenNothingIsTakenBack(sessionId).catch(() => Promise.reject(new LeftBehindError()))
+      // Perhaps the user has taken something back while it waited.
+      await awaitUndo(entry)
       if (entry.isOver) return
       entry.change({ state: 'leaving' })
       await (road === 'side' ? askFirstSideQuestion(entry, choice) : send(entry, choice))
@@ -78,6 +83,7 @@ function showFailure(error: unknown, road: NewMessage['road']): void {
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
   if (error instanceof NoModelError) return showMissingModel()
+  if (error instanceof ForgottenError) return void toast.warning(translateNow('chat.chatInput.toast.waitedTooLong'))
   if (error instanceof QueueNotTakenError) {
     console.warn('[queue] failed to take queued messages for sending:', error.cause)
     return showActionFailure('chat.queuedMessage.toast.takeFailed', error.cause)
@@ -109,6 +115,15 @@ async function awaitTurn(entry: OutboxEntry): Promise<void> {
   const areOutOfTheWay = await Promise.all(entry.before.map(isOutOfTheWay)).finally(hide)
   if (areOutOfTheWay.includes(false)) throw new LeftBehindError()
   entry.change({ state: 'waiting' })
+}
+
+/** What was written for a session without its last prompts must not go into one that still has them, nor after a reload. */
+async function awaitUndo(entry: OutboxEntry): Promise<void> {
+  const { sessionId } = entry.message.target.identity
+  if (!sessionId || !isTakingBack(sessionId)) return
+  entry.change({ followsUndo: true })
+  await whenNothingIsTakenBack(sessionId).catch(() => Promise.reject(new LeftBehindError()))
+  entry.change({ followsUndo: undefined })
 }
 
 async function isOutOfTheWay(entry: OutboxEntry): Promise<boolean> {
@@ -144,6 +159,11 @@ async function awaitFiles(entry: OutboxEntry): Promise<void> {
   if (!attachments.some(({ isConverting }) => isConverting)) return
   const converted = await whenConverted(attachments)
   entry.change({ content: { ...entry.message.content, attachments: converted } })
+}
+
+async function awaitOpenCode({ message: { target, sentAt } }: OutboxEntry): Promise<void> {
+  await whenOpenCodeAnswers(target.runtimeKey)
+  if (Date.now() - sentAt > longestWait) throw new ForgottenError()
 }
 
 /** Whoever writes before OpenCode has ever answered can't have chosen a model. */
@@ -225,7 +245,7 @@ async function queue(entry: OutboxEntry): Promise<void> {
   const hide = showInQueue(entry)
   try {
     await awaitFiles(entry)
-    await whenOpenCodeAnswers(queueTarget.runtimeKey)
+    await awaitOpenCode(entry)
     const choice = await awaitChoice(entry)
     const { target, content } = entry.message
     const prepared = await prepareMessage(content, target)
@@ -256,8 +276,8 @@ async function queue(entry: OutboxEntry): Promise<void> {
 export async function recoverMessages(): Promise<void> {
   const left = await openLeftMessages()
   await Promise.all(left.map(async ({ entry, canGoOn }) => {
-    const { attempt, draft, road, state, taken, target, content } = entry.message
-    const isLeftBehind = state === 'lined-up' && entry.before.length === 0
+    const { attempt, draft, road, state, followsUndo, taken, target, content } = entry.message
+    const isLeftBehind = followsUndo || (state === 'lined-up' && entry.before.length === 0)
     const { pendingWorktreeRequestId } = draft ?? {}
     const hasPlace = !pendingWorktreeRequestId || pendingWorktreeRequests.isKnown(pendingWorktreeRequestId)
     const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && hasPlace
@@ -274,8 +294,15 @@ export async function recoverMessages(): Promise<void> {
       }
     }
     const hasWords = hasContent(entry.message.content)
+    if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
     const returning = entry.giveBack('refused')
     if (hasWords) toast.warning(translateNow('chat.chatInput.toast.unsentRecovered'))
     await returning
   }))
+}
+
+/** Its own composer is not on screen any more, and there may be a side session by now: the command finds the way to both. */
+function toSideCommand({ target, content }: OutgoingMessage): Pick<OutgoingMessage, 'target' | 'content'> {
+  const place = sessionContentPlace({ ...target.identity, sessionId: target.sessionId! }, target.inputKey)
+  return { target: { ...target, ...place }, content: { ...content, text: `/btw ${content.text}` } }
 }

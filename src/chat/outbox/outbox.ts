@@ -24,11 +24,15 @@ import type { SendChoice, SendProgress } from '../sending/send-types'
 
 export type OutgoingMessage = {
   readonly id: string
+  /** When the user sent it. */
+  readonly sentAt: number
   /**
    * "lined-up": behind others for the same session; it shows among the queued messages. "waiting": for its files or for OpenCode,
    * and can still be taken back. "leaving": it may arrive at any moment. "shown": so it may, and the transcript has it.
    */
   state: 'lined-up' | 'waiting' | 'leaving' | 'shown'
+  /** It waits for prompts before it to be taken back. */
+  followsUndo?: boolean
   /** To the agent, into its queue, or as the first question on the side. */
   road: 'agent' | 'queue' | 'side'
   /** Whom it is for, and which composer it goes back to when it fails. */
@@ -52,7 +56,7 @@ export type OutgoingMessage = {
   attempt?: SendAttempt
 }
 
-export type NewMessage = Omit<OutgoingMessage, 'id' | 'state' | 'taken' | 'attempt'>
+export type NewMessage = Omit<OutgoingMessage, 'id' | 'sentAt' | 'state' | 'taken' | 'attempt'>
 
 export type OutboxEntry = {
   /** As it is now. */
@@ -90,7 +94,7 @@ function isSameStart(one: NewSessionDraft | null, other: NewSessionDraft | null)
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
   const draft = given.draft && { ...given.draft, sessionId: createSessionId() }
-  return enter({ ...given, id, draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
+  return enter({ ...given, id, sentAt: Date.now(), draft, state: 'waiting', taken: [] }, findBefore(given), lockNote(notePrefix + id))
 }
 
 /** Nothing waits for a shell command, which may run for long, unless that makes the session. */
@@ -280,7 +284,13 @@ function findSameDraft({ target, directoryOverride }: NewSessionDraft): number {
   return shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
 }
 
-/** Opens again what pages have left that went away. `canGoOn`: it is all there, and no other window can do the same. */
+/** Who comes back later than this doesn't expect the agent to begin by itself. */
+const longestAbsence = 10 * 60_000
+
+/**
+ * Opens again what pages have left that went away. `canGoOn`: it is all there, was sent just now, and no other window can do
+ * the same.
+ */
 export async function openLeftMessages(): Promise<{ entry: OutboxEntry; canGoOn: boolean }[]> {
   const opened: { entry: OutboxEntry; canGoOn: boolean }[] = []
   for (const key of await findLeftNotes(notePrefix)) {
@@ -293,7 +303,8 @@ export async function openLeftMessages(): Promise<{ entry: OutboxEntry; canGoOn:
       const draft = message.draft && { ...message.draft, draftId: findSameDraft(message.draft) }
       const left = { ...message, id, draft, state: message.attempt ? ('leaving' as const) : message.state }
       const entry = enter(left, draft ? [] : findBefore(left), Promise.resolve(unlock))
-      opened.push({ entry, canGoOn: unlock !== null && isWhole })
+      const isRecent = Date.now() - message.sentAt < longestAbsence
+      opened.push({ entry, canGoOn: unlock !== null && isWhole && isRecent })
       continue
     }
     if (!note) removeText(key)

@@ -13,7 +13,7 @@ import { sendMessage } from './send-message'
 import type { InputMode } from './send-types'
 import { installTrouble, noTrouble, offline, setTrouble } from './test-trouble'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
-import { handleSlashRedo, handleSlashUndo } from './undo-redo'
+import { handleSlashRedo, handleSlashUndo } from './take-backs'
 
 vi.mock('../../ui/toast', () => ({ toast: { success: () => {}, info: () => {} } }))
 

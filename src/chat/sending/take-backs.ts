@@ -13,7 +13,21 @@ export function afterOthers(sessionId: string, action: () => Promise<void>): Pro
   return result
 }
 
+export function isTakingBack(sessionId: string): boolean {
+  return running.has(sessionId)
+}
+
 /** A message that overtook an undo would be taken back with the others. Rejects when that has failed. */
 export async function whenNothingIsTakenBack(sessionId: string): Promise<void> {
   while (running.has(sessionId)) await running.get(sessionId)
+}
+
+// The start does without the code of these two. They take their turn before it is there: what is sent next must not overtake them.
+
+export function handleSlashUndo(sessionId: string): Promise<void> {
+  return afterOthers(sessionId, async () => (await import('./undo-redo')).undo(sessionId))
+}
+
+export function handleSlashRedo(sessionId: string): Promise<void> {
+  return afterOthers(sessionId, async () => (await import('./undo-redo')).redo(sessionId))
 }

@@ -19,14 +19,6 @@ export function restoreRevertedMessages(sessionId: string): Promise<void> {
   return afterOthers(sessionId, () => clearSessionRevert(sessionId))
 }
 
-export function handleSlashUndo(sessionId: string): Promise<void> {
-  return afterOthers(sessionId, () => undo(sessionId))
-}
-
-export function handleSlashRedo(sessionId: string): Promise<void> {
-  return afterOthers(sessionId, () => redo(sessionId))
-}
-
 /** Reverts by what OpenCode holds now: another device may have written since. Answers false when the user rather leaves it. */
 async function revertByNewest(sessionId: string, messageId: string): Promise<boolean> {
   await refreshSessionMessages(sessionId)
@@ -41,7 +33,7 @@ async function revertByNewest(sessionId: string, messageId: string): Promise<boo
 }
 
 /** Takes back the last prompt that still stands. */
-async function undo(sessionId: string): Promise<void> {
+export async function undo(sessionId: string): Promise<void> {
   const target = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.standing.at(-1)
   if (!target) return
   const { text } = readTypedPrompt(target, readMessageParts(target.id))
@@ -51,7 +43,7 @@ async function undo(sessionId: string): Promise<void> {
 }
 
 /** Brings back the first prompt that was taken back. */
-async function redo(sessionId: string): Promise<void> {
+export async function redo(sessionId: string): Promise<void> {
   if (!readRevertMarker(sessionId)) return
   await refreshSessionMessages(sessionId)
   const [first, next] = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.reverted ?? []

@@ -148,13 +148,18 @@ export function overrideNewSessionDraftTarget(patch: Partial<NewSessionDraft>): 
   goToDirectory(patch.directoryOverride)
 }
 
-type ResolvedWorktree = { projectId?: string; bootstrapPendingDirectory?: string | null; preserveDirectoryOverride?: boolean }
+type ResolvedWorktree = {
+  projectId?: string
+  bootstrapPendingDirectory?: string | null
+  preserveDirectoryOverride?: boolean
+  worktreeFailedAt?: number
+}
 
-/** The worktree that the draft waits for is there. */
+/** The worktree that the draft waits for is there, or has failed. */
 export function resolvePendingDraftWorktreeTarget(
   requestId: string,
   directory: string | null,
-  { projectId, bootstrapPendingDirectory, preserveDirectoryOverride = true }: ResolvedWorktree = {},
+  { projectId, bootstrapPendingDirectory, preserveDirectoryOverride = true, worktreeFailedAt }: ResolvedWorktree = {},
 ): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   if (!draft.open || draft.pendingWorktreeRequestId !== requestId) return
@@ -165,6 +170,7 @@ export function resolvePendingDraftWorktreeTarget(
     pendingWorktreeRequestId: null,
     bootstrapPendingDirectory: normalizeCandidatePath(pending),
     preserveDirectoryOverride,
+    worktreeFailedAt,
   })
 }
 

@@ -7,13 +7,11 @@ import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/deliver'
 import { toSessionTarget } from '../../outbox/outbox'
 import { showActionFailure } from '../../sending/send-failure'
+import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
 import type { Composer } from '../composer-types'
 import { clearText, noContent } from '../content/composer-content'
 import { getComposerText, restoreComposerText } from '../content/composer-texts'
 import type { ActionCommand } from './composer-commands'
-
-// The start does without what takes prompts back.
-const loadTakingBack = () => import('../../sending/undo-redo')
 
 const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKey> = {
   undo: 'chat.chatInput.toast.undoFailed',
@@ -29,8 +27,8 @@ export async function runAction(composer: Composer, sessionId: string, { name, a
   clearText(identity)
   if (name === 'timeline') return composer.openTimeline()
   try {
-    if (name === 'undo') await (await loadTakingBack()).handleSlashUndo(sessionId)
-    else if (name === 'redo') await (await loadTakingBack()).handleSlashRedo(sessionId)
+    if (name === 'undo') await handleSlashUndo(sessionId)
+    else if (name === 'redo') await handleSlashRedo(sessionId)
     else if (name === 'fork') await runForkCommand(composer, sessionId, argument)
     else {
       await awaitOpenCodeConnection()

@@ -1,11 +1,13 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
+import { useConfigStore } from '../../../config/config-store'
 import { getRuntimeKey } from '../../../runtime/endpoint'
 import type { SessionRecord } from '../../../runtime/opencode/records'
 import { popToInput } from '../../../sessions/queue/message-queue'
 import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
 import { offerReturnedMessages } from '../../../sessions/queue/message-queue-returns'
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
+import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
 import { toast } from '../../../ui/toast'
@@ -230,6 +232,18 @@ test('a message waits for what is taken back before it', async () => {
   const { data: [first] } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
   await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
   expect(calls).toEqual(['taken back', 'sent'])
+})
+
+test('what was written behind an undo that fails without a network does not go out later', async () => {
+  await refreshSessionMessages(session.id)
+  useConfigStore.setState({ isConnected: false })
+  setTrouble(offline)
+  const undo = enter('send', '/undo')
+  const sending = enter('send', 'Another way')
+  await undo
+  setTrouble(noTrouble)
+  await sending
+  expect(await whereabouts()).toMatchObject({ sent: [], written: '/undo\n\nAnother way' })
 })
 
 test.each([

@@ -94,11 +94,17 @@ function post(
 
 // ---- checks
 
+/** Whoever writes for a worktree that has just failed must see so first: the message would go to the folder in its place. */
+const timeToNotice = 1_500
+
 /** There is nobody to write to, or a second press on a starter, or on the side, would begin the same once more. */
 function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
   const { sessionId, draftId, side } = target
   if ((isPreset || side?.isActive) && isSessionStarting(target)) return true
-  if (!sessionId) return draftId === null
+  if (!sessionId) {
+    const { worktreeFailedAt = 0 } = useSessionUiStore.getState().newSessionDraft
+    return draftId === null || Date.now() - worktreeFailedAt < timeToNotice
+  }
   const { creating, pendingSend } = getBtwPanelState(sessionId)
   return Boolean(side?.isActive && (creating || pendingSend))
 }

@@ -38,6 +38,7 @@ export const composer = {
   'chat.chatInput.toast.unreachable': 'The server did not confirm the message. Check the connection and send it again; it will not arrive twice.',
   'chat.chatInput.toast.sessionNotCreated': 'The session could not be started. Check the connection and the folder, then send the message again.',
   'chat.chatInput.toast.unsentRecovered': 'A message had not gone out when the page closed. It is back in its composer.',
+  'chat.chatInput.toast.waitedTooLong': 'OpenCode was away for long. Your message is back in its composer and has not been sent.',
   'chat.chatInput.toast.arrivedAfterAll': 'The unconfirmed message arrived after all. There is no need to send it again.',
   'chat.chatInput.toast.followsArrived': 'The unconfirmed message arrived after all. This one follows it as a new message.',
   'chat.chatInput.toast.alreadyArrived': 'This message had arrived the first time, so it was not sent again.',
