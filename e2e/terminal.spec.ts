@@ -41,6 +41,24 @@ test('a terminal takes every key from the one that opens it, and keeps program a
   await expect.poll(() => contentOf(join(project, 'notes.txt'))).toBe('first line\n')
 })
 
+test('a terminal that comes late leaves the message to whoever has gone back to it', async ({ page, workspace }) => {
+  let open = () => {}
+  const opened = new Promise<void>((resolve) => (open = resolve))
+  await page.route(/terminal-view.*\.js/, async (route) => {
+    await opened
+    await route.continue()
+  })
+  await openWindow(page, await workspace.agent.createSession())
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await page.keyboard.press('ControlOrMeta+j')
+  await message.click()
+  await page.keyboard.type('rm ')
+  open()
+  await expect(screen(page)).toBeVisible()
+  await page.keyboard.type('is a command')
+  await expect(message).toHaveText('rm is a command')
+})
+
 test('a new terminal reaches the other window, and closing one asks about what runs in it', async ({ page, context, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()

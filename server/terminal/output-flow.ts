@@ -55,7 +55,7 @@ export class OutputFlow {
   /** The program has ended: the rest comes at once. */
   finish(): void {
     for (const timer of [this.#next, this.#impatience]) if (timer !== null) clearTimeout(timer)
-    this.resume()
+    this.#resume()
     while (this.#waiting) this.#take(cutPiece(this.#waiting))
   }
 
@@ -88,7 +88,7 @@ export class OutputFlow {
       this.#take(whole > 0 ? piece.slice(0, whole) : piece)
     } else this.#heldSince ??= this.#passedAt
     this.#passSoon()
-    if (this.#waiting.length < longestPiece) this.resume()
+    if (this.#waiting.length < longestPiece) this.#resume()
   }
 
   #take(piece: string): void {
@@ -103,7 +103,7 @@ export class OutputFlow {
     this.source.pause()
   }
 
-  resume(): void {
+  #resume(): void {
     if (!this.#isPaused) return
     this.#isPaused = false
     this.source.resume()

@@ -1,29 +1,47 @@
+import { readSync } from 'node:fs'
 import type { ReadStream } from 'node:tty'
 import type { IPty } from '@lydell/node-pty'
 
-const pause = 20
+/** More than a terminal of the system holds. What still runs in the background may print for ever. */
+const longestRest = 256 * 1024
 
 /**
- * The library gives up a moment after a program's end what nobody has read by then. Where it was paused, or this server busy, the
- * last lines of a long output would be lost: so `resume` is called first, and the rest gets time.
+ * Where a program ends while nobody reads, as when it was paused or this server busy, Node takes the first piece of the rest for
+ * all of it, and the library closes the terminal a moment later. So whatever is left is fetched before the end is told.
  */
-export function readToTheEnd(pty: IPty, resume: () => void): void {
-  const { _socket: socket } = pty as unknown as { _socket?: ReadStream }
+export function readToTheEnd(pty: IPty): void {
+  const { _socket: socket, fd } = pty as unknown as { _socket?: ReadStream; fd: number }
   if (!socket || process.platform === 'win32') return
+  const push = socket.push.bind(socket)
+  const fetchRest = () => {
+    let fetched = 0
+    for (let piece = readPiece(fd); piece; piece = fetched < longestRest ? readPiece(fd) : null) {
+      fetched += piece.length
+      push(piece)
+    }
+  }
+  socket.push = (chunk: unknown, encoding?: BufferEncoding) => {
+    if (chunk === null) fetchRest()
+    return push(chunk, encoding)
+  }
   const destroy = socket.destroy.bind(socket)
   socket.destroy = (error) => {
-    // Reading tells the listeners, too.
-    while (socket.readableLength > 0 && socket.read() !== null);
-    if (error || socket.readableEnded) return destroy(error)
-    resume()
-    let known = -1
-    const endOnceRead = () => {
-      if (socket.bytesRead === known) return void destroy()
-      known = socket.bytesRead
-      // However late the timer comes, something could be read between two of these.
-      setTimeout(() => setImmediate(() => setImmediate(endOnceRead)), pause)
+    if (!socket.destroyed && !socket.readableEnded) {
+      fetchRest()
+      // Reading tells the listeners, too.
+      while (socket.readableLength > 0 && socket.read() !== null);
     }
-    endOnceRead()
-    return socket
+    return destroy(error)
+  }
+}
+
+function readPiece(fd: number): Buffer | null {
+  try {
+    const piece = Buffer.alloc(4096)
+    const length = readSync(fd, piece)
+    return length > 0 ? piece.subarray(0, length) : null
+  } catch {
+    // Nothing is left.
+    return null
   }
 }

@@ -50,7 +50,7 @@ export class TerminalSession {
     this.#pty = spawn(file, options, { name: 'xterm-256color', cwd, env, cols, rows })
     this.#flow = new OutputFlow(this.#pty, this.#followers, (output) => this.#publishOutput(output))
     this.#pty.onData((output) => this.#flow.add(output))
-    readToTheEnd(this.#pty, () => this.#flow.resume())
+    readToTheEnd(this.#pty)
     this.ended = new Promise((resolve) => {
       this.#pty.onExit(({ exitCode, signal }) => {
         this.#flow.finish()

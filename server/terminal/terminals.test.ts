@@ -9,15 +9,16 @@ import type { Follower, TerminalSession } from './terminal-session'
 import { TerminalBook } from './terminals'
 
 const folder = mkdtempSync(join(tmpdir(), 'morvalen-terminals-'))
-const terminals = new TerminalBook({
+const services = {
   settings: { read: () => ({}) },
   variables: { read: () => ({}), readCommand: () => null },
   notices: { publish: () => {} },
-} as unknown as Services)
+} as unknown as Services
+const terminals = new TerminalBook(services)
 const size = { cols: 80, rows: 24 }
 let made = 0
 /** What every window sends. */
-const request = () => ({ id: `terminal${(made += 1)}`.padEnd(16, '0'), cwd: folder, shell: 'bash', ...size })
+const request = () => ({ id: `terminal${String((made += 1)).padStart(8, '0')}`, cwd: folder, shell: 'bash', ...size })
 
 afterAll(async () => {
   await terminals.closeAll()
@@ -119,4 +120,29 @@ it('gives a stopped action time to finish', async () => {
   await window.see('ready')
   await session.stop()
   expect(window.read()).toContain('saved')
+})
+
+it('keeps the last lines of a long output that no window reads', async () => {
+  const lengths = Array.from({ length: 6 }, (_, index) => 94_000 + index * 1_000)
+  const histories = await Promise.all(lengths.map(async (length) => {
+    const action = { id: `count-${length}`, name: 'Count', command: `seq ${length}; echo the end` }
+    const session = await terminals.create({ ...request(), action })
+    const asleep: Follower = { tell: () => {}, unread: 0, leaveBehind: () => session.leave(asleep) }
+    session.follow(asleep)
+    await session.ended
+    return look(session).read()
+  }))
+  expect(histories.map((history) => history.slice(-20))).toEqual(lengths.map((length) => `${length - 1}\r\n${length}\r\nthe end\r\n`.slice(-20)))
+})
+
+it('ends with the server what was closed just before and still takes its time', async () => {
+  const book = new TerminalBook(services)
+  const action = { id: 'stubborn', name: 'Stubborn', command: 'trap "" INT TERM HUP; echo pid: $$; while true; do sleep 0.05; done' }
+  const session = await book.create({ ...request(), action })
+  const window = look(session)
+  await window.see(/pid: \d+/)
+  const pid = Number(/pid: (\d+)/.exec(window.read())![1])
+  void book.close(session.id)
+  await book.closeAll()
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), { timeout: 1_000 })
 })

@@ -18,11 +18,18 @@ const timeToReturn = 24 * hour
 export class TerminalBook implements Terminals {
   readonly #sessions = new Map<string, TerminalSession>()
   readonly #starting = new Map<string, Promise<TerminalSession>>()
+  /** Nobody sees them any more, but something in them may still run. */
+  readonly #ending = new Map<TerminalSession, Promise<void>>()
   readonly #sweep = setInterval(() => this.#forgetOld(), hour / 4).unref()
-  readonly #endAtOnce = () => this.#sessions.forEach((session) => session.kill())
+  readonly #endAtOnce = () => this.#all.forEach((session) => session.kill())
+  #isClosed = false
 
   constructor(private readonly services: Pick<Services, 'settings' | 'variables' | 'notices'>) {
     process.on('exit', this.#endAtOnce)
+  }
+
+  get #all(): TerminalSession[] {
+    return [...this.#sessions.values(), ...this.#ending.keys()]
   }
 
   /** A repeated request, or one for an action that runs in this folder already, gets what is there. */
@@ -44,9 +51,11 @@ export class TerminalBook implements Terminals {
     const variables = terminalVariables(await variablesForFolders(this.services, [cwd]), background)
     const file = findShell(shell)
     const options = shellArguments(file, { isLoginShell, command: action?.command })
+    // What the action's last run left gives way to this one, which may need the same port.
+    const isEarlier = ({ info }: TerminalSession) => action !== undefined && info.cwd === cwd && info.action?.id === action.id
+    await Promise.all(this.#all.filter(isEarlier).map((session) => this.#end(session)))
+    if (this.#isClosed) throw new HttpFailure(503, 'The server is about to end.')
     const session = new TerminalSession({ id, cwd, action: action ?? null, file, arguments: options, variables, cols, rows })
-    // What the action's last run printed gives way to this one.
-    if (action) for (const { info } of this.list(cwd)) if (info.action?.id === action.id) this.#sessions.delete(info.id)
     this.#sessions.set(id, session)
     this.#announce(cwd)
     void session.ended.then(() => this.#sessions.has(id) && this.#announce(cwd))
@@ -71,10 +80,19 @@ export class TerminalBook implements Terminals {
   close(id: string): Promise<void> {
     const session = this.#sessions.get(id)
     if (!session) return Promise.resolve()
-    this.#sessions.delete(id)
     this.#announce(session.info.cwd, id)
+    return this.#end(session)
+  }
+
+  #end(session: TerminalSession): Promise<void> {
+    this.#sessions.delete(session.id)
+    const known = this.#ending.get(session)
+    if (known) return known
     // A command may have something to save.
-    return session.info.action ? session.stop().then(() => session.close()) : session.close()
+    const stopped = session.info.action ? session.stop() : Promise.resolve()
+    const end = stopped.then(() => session.close()).finally(() => this.#ending.delete(session))
+    this.#ending.set(session, end)
+    return end
   }
 
   #announce(cwd: string, closedId?: string): void {
@@ -96,8 +114,9 @@ export class TerminalBook implements Terminals {
   }
 
   async closeAll(): Promise<void> {
+    this.#isClosed = true
     clearInterval(this.#sweep)
-    await Promise.all([...this.#sessions.values()].map((session) => session.close()))
+    await Promise.all(this.#all.map((session) => session.close()))
     process.off('exit', this.#endAtOnce)
   }
 

@@ -9,17 +9,26 @@ import { useUIStore } from './ui-store'
 
 export const useTerminalFocus = create<{ isWanted: boolean }>()(() => ({ isWanted: false }))
 
-let release: (() => void) | null = null
+/** Whoever waited longer has turned to something else, and a terminal that came then would take the words from there. */
+const longestWait = 5_000
 
-/** What is typed from now on is for the terminal, also while that is still being fetched. */
+let release: (() => void) | null = null
+let patience: ReturnType<typeof setTimeout> | undefined
+
+/**
+ * What is typed from now on is for the terminal, also while that is still being fetched. Escape or a press on the page calls it
+ * off.
+ */
 export function askForTerminalFocus(): void {
-  release?.()
-  release = keepKeysAhead()
+  settleTerminalFocus()
+  release = keepKeysAhead(settleTerminalFocus)
+  patience = setTimeout(settleTerminalFocus, longestWait)
   useTerminalFocus.setState({ isWanted: true })
 }
 
 /** Called by the terminal that has taken the focus. */
 export function settleTerminalFocus(): void {
+  clearTimeout(patience)
   useTerminalFocus.setState({ isWanted: false })
   release?.()
   release = null

@@ -29,18 +29,18 @@ function ActionButton({ place, action, hasOthers }: { place: ActionPlace; action
   const run = useActionRun(place.directory, id)
   const isLive = isActionLive(run?.status)
   return (
-    <div className="flex shrink-0 items-center @max-lg:hidden">
+    <div className="flex shrink-0 items-center @max-sm:hidden">
       <Button
         variant="ghost"
         size="sm"
         className="max-w-40 px-2"
-        title={command}
+        title={`${name}: ${command}`}
         aria-label={t(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name })}
         disabled={run?.status === 'stopping'}
         onClick={() => void (isLive ? stopAction(place, id, t) : runAction(place, action, t))}
       >
         <Icon name={isLive ? 'stop' : 'play'} />
-        <span className="truncate">{name}</span>
+        <span className="truncate @max-lg:hidden">{name}</span>
         <RunStateIcon run={run} />
       </Button>
       {hasOthers && (

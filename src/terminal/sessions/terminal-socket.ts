@@ -59,6 +59,8 @@ export class TerminalSocket {
   send(request: TerminalRequest): boolean {
     if (!isOpen(this.#socket)) return false
     this.#socket!.send(JSON.stringify(request))
+    // Who types must soon hear that it arrives nowhere.
+    if (request.t === 'write') this.#check()
     return true
   }
 
@@ -138,7 +140,7 @@ export class TerminalSocket {
   }
 
   #check(): void {
-    if (this.send({ t: 'ping' })) this.#pong ??= setTimeout(() => this.#lose(), longestPong)
+    if (this.#pong === undefined && this.send({ t: 'ping' })) this.#pong = setTimeout(() => this.#lose(), longestPong)
   }
 
   readonly #wake = (): void => {

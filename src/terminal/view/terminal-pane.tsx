@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { settleTerminalFocus, useTerminalFocus } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { monoFontStack } from '../../theme/font-options'
@@ -26,6 +27,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   const monoFont = useUIStore((state) => state.monoFont)
   const customMonoFont = useUIStore((state) => state.customMonoFont)
   const fontSize = useUIStore((state) => state.terminalFontSize)
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const { chunks, write, resize, size } = useTerminal(directory, tab, isVisible)
 
   const start = () => void startShell(directory, tab.id, { ...size.current, background: currentTheme.metadata.variant })
@@ -67,6 +69,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
           fontFamily={monoFontStack(monoFont, customMonoFont)}
           fontSize={fontSize}
           isVisible={isVisible}
+          enableTouchScroll={hasTouchOnlyPointer}
           onInput={(text) => {
             if (!hasEnded) write(text)
             // No stray key may deploy something once more.

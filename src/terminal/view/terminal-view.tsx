@@ -7,6 +7,7 @@ import { askForTerminalFocus } from '../../shell/terminal-focus'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { closeTerminalTab } from '../sessions/close-terminal'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
 import { createTab, forgetFolderTerminals, getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
@@ -35,7 +36,7 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
   const close = async (tab: TerminalTab) => {
     const isLast = getFolderTerminals(directory).tabs.length === 1
     if (!(await closeTerminalTab(directory, tab, t))) return
-    if (!isLast) return askForTerminalFocus()
+    if (!isLast) return isWritingElsewhere() ? undefined : askForTerminalFocus()
     onLastTabClosed()
     forgetFolderTerminals(directory)
   }
@@ -66,6 +67,12 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
       </div>
     </div>
   )
+}
+
+/** Closing takes a moment, in which somebody may have turned to the chat. */
+function isWritingElsewhere(): boolean {
+  const { activeElement } = document
+  return isTextEntryTarget(activeElement) && !activeElement?.closest('[data-terminal-owner]')
 }
 
 function useLoading(directory: string, isWanted: boolean) {

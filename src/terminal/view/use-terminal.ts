@@ -41,7 +41,8 @@ export function useTerminal(directory: string, { id: tabId, terminalId, status }
   useEffect(() => {
     if (isThere && isVisible) return terminalSocket().follow(terminalId, (message) => take(message))
   }, [terminalId, isThere, isVisible])
-  useEffect(() => void (early.current ??= ''), [terminalId])
+  // What was meant for a shell that did not come must not run in a later one.
+  useEffect(() => void (early.current = terminalId === null ? '' : (early.current ?? '')), [terminalId])
 
   const returnToWindow = useEffectEvent(announceSize)
   useEffect(() => {

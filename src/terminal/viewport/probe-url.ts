@@ -11,7 +11,8 @@ export async function probeUrlReachable(address: string, timeout = 1500): Promis
   try {
     const response = await runtimeFetch('/api/system/probe-url', {
       method: 'POST',
-      body: JSON.stringify({ url: url.href }),
+      // Whatever wrote the address may have put an order into its path.
+      body: JSON.stringify({ url: `${url.origin}/` }),
       headers: { 'content-type': 'application/json' },
       cache: 'no-store',
       signal: AbortSignal.timeout(timeout),

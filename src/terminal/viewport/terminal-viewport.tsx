@@ -47,8 +47,10 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   const sendInput = useEffectEvent((text: string) => onInput(text))
   const sendSize = useEffectEvent((cols: number, rows: number) => onResize(cols, rows))
   const openMenu = useEffectEvent((event: MouseEvent) => {
-    if (enableTouchScroll || !isVisible) return
+    if (!isVisible) return
     event.preventDefault()
+    // A finger that rests may still select more: its menu comes when it leaves.
+    if (enableTouchScroll && event.type === 'contextmenu' && (event as PointerEvent).pointerType === 'touch') return
     setMenu({ x: event.clientX, y: event.clientY, selection: surface?.getSelection() ?? '', sessionKey })
   })
   const create = useEffectEvent((mount: HTMLElement) =>
@@ -101,7 +103,8 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     if (autoFocus && isVisible) findInput()?.focus({ preventScroll: true })
   }, [autoFocus, isVisible, sessionKey])
   useEffect(() => {
-    if (enableTouchScroll && surface && container.current) return followTouches(container.current, () => surface)
+    if (!enableTouchScroll || !surface || !container.current) return
+    return followTouches(container.current, () => surface, (event) => openMenu(event))
   }, [surface, enableTouchScroll])
 
   const current = useRef({ surface, sessionKey, isVisible })

@@ -5,12 +5,16 @@ const allowedDrift = 8
 
 type Touch = { state: 'pending' | 'selecting' | 'scrolling'; pointerId: number; x: number; y: number; lastY: number; rest: number }
 
-/** One finger scrolls; resting first, it selects; a tap brings the keyboard. Answers how to stop following fingers. */
-export function followTouches(container: HTMLElement, getSurface: () => TerminalCanvas | null): () => void {
+/**
+ * One finger scrolls; resting first, it selects, and `onHeld` is told when it leaves; a tap brings the keyboard. Answers how to
+ * stop following fingers.
+ */
+export function followTouches(container: HTMLElement, getSurface: () => TerminalCanvas | null, onHeld: (event: PointerEvent) => void): () => void {
   const stopped = new AbortController()
   const options = { signal: stopped.signal }
   let touch: Touch | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
+  let held: PointerEvent | null = null
 
   const press = (event: PointerEvent) => {
     if (event.pointerType !== 'touch' || touch) return
@@ -19,7 +23,10 @@ export function followTouches(container: HTMLElement, getSurface: () => Terminal
     touch = begun
     container.setPointerCapture(pointerId)
     timer = setTimeout(() => {
-      if (touch === begun && begun.state === 'pending' && getSurface()?.selectWordAt(x, y)) begun.state = 'selecting'
+      if (touch !== begun || begun.state !== 'pending') return
+      getSurface()?.clearSelection()
+      getSurface()?.selectWordAt(x, y)
+      begun.state = 'selecting'
     }, longPress)
   }
   const move = (event: PointerEvent) => {
@@ -40,20 +47,32 @@ export function followTouches(container: HTMLElement, getSurface: () => Terminal
     const rows = Math.trunc(way / surface.cell.height)
     touch.rest = way - rows * surface.cell.height
     touch.lastY = clientY
-    if (rows !== 0) surface.scrollLines(rows)
+    // Programs that fill the screen scroll by themselves, as with a wheel.
+    const turn = { deltaY: rows, deltaMode: WheelEvent.DOM_DELTA_LINE, clientX, clientY, cancelable: true }
+    if (rows !== 0) surface.canvas.dispatchEvent(new WheelEvent('wheel', turn))
   }
   const end = (event: PointerEvent) => {
     if (touch?.pointerId !== event.pointerId) return
     clearTimeout(timer)
-    const isTap = event.type === 'pointerup' && touch.state === 'pending'
+    const { state } = touch
     touch = null
-    if (isTap) getSurface()?.focus()
+    if (event.type !== 'pointerup') return
+    if (state === 'pending') getSurface()?.focus()
+    if (state === 'selecting') held = event
+  }
+  const leave = (event: TouchEvent) => {
+    if (!held) return
+    // Else the browser would add a click, which closes what opens now.
+    event.preventDefault()
+    onHeld(held)
+    held = null
   }
 
   container.addEventListener('pointerdown', press, options)
   container.addEventListener('pointermove', move, options)
   container.addEventListener('pointerup', end, options)
   container.addEventListener('pointercancel', end, options)
+  container.addEventListener('touchend', leave, { ...options, passive: false })
   return () => {
     clearTimeout(timer)
     stopped.abort()
