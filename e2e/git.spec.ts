@@ -42,6 +42,7 @@ test('files are looked at, staged, committed and reverted, and git says the same
 
   await changes(page).getByRole('button', { name: 'new file.txt', exact: true }).focus()
   await page.keyboard.press('Space')
+  await expect(changes(page).getByRole('button', { name: 'README.md', exact: true })).toBeFocused()
   await message(page).fill('Say it in numbers')
   await page.keyboard.press('Control+Enter')
 

@@ -1,5 +1,6 @@
 import type { CheckoutRequest } from '../../src/contract/git-changes'
-import { runChange } from './change-checkout'
+import { HttpFailure } from '../http/failure'
+import { gitFailure, runChange, tryChange } from './change-checkout'
 import type { Checkout } from './checkout'
 import { requireBranchName } from './branches'
 import { requireCommit } from './log'
@@ -20,16 +21,27 @@ export async function deleteBranch({ root }: Checkout, branch: string, isForced:
 
 export async function checkOut({ root }: Checkout, request: CheckoutRequest, signal: AbortSignal): Promise<void> {
   if ('hash' in request) {
-    await runChange(root, ['switch', '--detach', await requireCommit(root, request.hash)], { signal })
+    await switchTo(root, ['--detach', await requireCommit(root, request.hash)], signal)
     return
   }
   const branch = await requireBranchName(root, request.branch)
   const remoteBranch = /^remotes\/([^/]+\/.+)$/.exec(branch)?.[1]
   if (!remoteBranch) {
-    await runChange(root, ['switch', '--no-guess', branch], { signal })
+    await switchTo(root, ['--no-guess', branch], signal)
     return
   }
   const follower = (await askGit(root, ['for-each-ref', '--format=%(refname)%00%(upstream)', 'refs/heads']))
     .split('\n').find((line) => line.endsWith(`\0refs/remotes/${remoteBranch}`))?.split('\0')[0]?.replace('refs/heads/', '')
-  await runChange(root, ['switch', ...(follower ? ['--no-guess', follower] : ['--track', remoteBranch])], { signal })
+  await switchTo(root, follower ? ['--no-guess', follower] : ['--track', remoteBranch], signal)
+}
+
+/** Unless it is told not to, git writes over files that it ignores, such as local settings. */
+async function switchTo(root: string, args: string[], signal: AbortSignal): Promise<void> {
+  const result = await tryChange(root, ['switch', '--no-overwrite-ignore', ...args], { signal })
+  if (result.isFine) return
+  const failure = gitFailure(result, signal)
+  const inTheWay = [...result.messages.matchAll(/^\t(.+)$/gm)].map(([, path = '']) => path)
+  const hasIgnored = inTheWay.length > 0 && (await askGit(root, ['ls-files', '--others', '--ignored', '--exclude-standard', '--', ...inTheWay]))
+  // Those are no changes, which could be committed or taken back. Only their owner can move them.
+  throw hasIgnored ? new HttpFailure(409, failure.message) : failure
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitLog, GitStatus } from '../../src/contract/git'
@@ -72,11 +72,37 @@ test('reverting brings everything back as it was committed, and never touches an
   expect([text('a.txt'), text('old.txt'), existsSync(join(room.project, 'ü'))]).toEqual(['one\ntwo\nthree\nfour\n', 'always\nthe\nsame\nlines\n', false])
 })
 
+test('reverting deletes nothing behind a link, and gives a renamed file its old name back though a new one has taken it', async () => {
+  room.put({ 'project/sub/note.txt': 'n', 'outside/note.txt': 'precious' })
+  git('mv', 'old.txt', 'renamed.txt')
+  git('add', 'sub')
+  rmSync(join(room.project, 'sub'), { recursive: true })
+  symlinkSync(room.outside, join(room.project, 'sub'))
+  room.put({ 'project/old.txt': 'another' })
+  expect((await post('revert', { paths: ['sub/note.txt', 'renamed.txt', 'old.txt'], scope: 'all' })).status).toBe(200)
+  expect([readFileSync(join(room.outside, 'note.txt'), 'utf8'), porcelain()]).toEqual(['precious', ['?? sub']])
+})
+
+test('switching and merging never write over a file that git ignores', async () => {
+  git('switch', '--quiet', '--create=idea')
+  room.put({ 'project/.env': 'theirs' })
+  git('add', '.env')
+  git('commit', '--quiet', '--message=Settings')
+  git('switch', '--quiet', 'main')
+  room.put({ 'project/.env': 'mine' })
+  writeFileSync(join(room.project, '.git/info/exclude'), '.env\n')
+  const switched = await post('checkout', { branch: 'idea' })
+  expect([switched.status, switched.body.code, switched.body.error]).toEqual([409, undefined, expect.stringContaining('.env')])
+  expect((await post('merge', { branch: 'idea' })).status).toBe(409)
+  expect([text('.env'), git('branch', '--show-current')]).toEqual(['mine', 'main'])
+})
+
 test('reverting what is not staged keeps what is', async () => {
   room.put({ 'project/a.txt': 'staged' })
   git('add', 'a.txt')
-  room.put({ 'project/a.txt': 'later' })
-  await post('revert', { paths: ['a.txt'], scope: 'working' })
+  room.put({ 'project/a.txt': 'later', 'project/announced.txt': 'n' })
+  git('add', '--intent-to-add', 'announced.txt')
+  await post('revert', { paths: ['a.txt', 'announced.txt'], scope: 'working' })
   expect([text('a.txt'), porcelain()]).toEqual(['staged', ['M  a.txt']])
 })
 

@@ -17,6 +17,7 @@ import type { Checkout } from './checkout'
 import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from './history'
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
 import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, reset } from './merging'
+import { remember } from './remember'
 import { changeRepository } from './repository'
 import { applyStash, createStash, dropStash, readStashes } from './stashes'
 
@@ -33,7 +34,11 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   http.get('/api/git/history', async (context) => {
     const { all, skip, count, version } = context.req.query()
     const page = { isAll: all === 'true', skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000), version }
-    return answerJson(await readHistoryPage(await checkoutOf(context), page))
+    const checkout = await checkoutOf(context)
+    const read = () => readHistoryPage(checkout, page)
+    // Windows ask for the newest commits again whenever somebody comes back to them.
+    const isUsual = page.skip === 0 && page.count <= 200 && !version
+    return answerJson(await (isUsual ? remember(checkout, `history ${page.isAll} ${page.count}`, read) : read()))
   })
 
   http.get('/api/git/commit', async (context) => {
@@ -65,7 +70,7 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   enterChange('revert-commit', (raw) => readBody(raw, commitRequestSchema), (checkout, { hash }, signal) => {
     return applyCommit(checkout, 'revert', hash, signal)
   })
-  enterChange('reset', (raw) => readBody(raw, resetRequestSchema), (checkout, { hash, mode }, signal) => reset(checkout, hash, mode, signal))
+  enterChange('reset', (raw) => readBody(raw, resetRequestSchema), reset)
   enterChange('operation/abort', (raw) => readBody(raw, operationRequestSchema), (checkout, { operation }) => abortOperation(checkout, operation))
   enterChange('operation/continue', (raw) => readBody(raw, operationRequestSchema), (checkout, { operation }, signal) => {
     if (operation === 'bisect') throw new HttpFailure(400, 'A search for a commit goes on in a terminal.')

@@ -54,6 +54,12 @@ test('pages of the history join into what git lists, and a change between two of
   expect(late.code).toBe('changed')
 })
 
+test('a branch is merged, not the tag of the same name', async () => {
+  git('tag', 'topic', 'main')
+  await post('merge', { branch: 'topic' })
+  expect(text('b.txt')).toBe('b\n')
+})
+
 test('a commit tells its files, also of a rename, the first commit and a merge', async () => {
   git('mv', 'a.txt', 'new name.txt')
   const hash = commit('Move\n\nBecause.', { picture: '\0' })

@@ -1,16 +1,17 @@
-import type { ConflictDetails, GitOperation, MergeResult, ResetMode } from '../../src/contract/git-history'
+import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../src/contract/git-history'
 import { HttpFailure } from '../http/failure'
 import { gitFailure, runChange, tryChange } from './change-checkout'
 import type { Checkout } from './checkout'
 import { requireCommit } from './log'
-import { findCommit } from './repository'
+import { findCommit, readCurrentBranch } from './repository'
 import { askGit, tryAskGit } from './run-git'
 import { findUnfinishedWork } from './status'
 
 // Merge, rebase, cherry-pick and revert stop on conflicts in the same way, and go on in the same way.
 
 export async function merge(checkout: Checkout, branch: string, signal: AbortSignal): Promise<MergeResult> {
-  return begin(checkout, 'merge', ['--no-edit', await requirePlainName(checkout.root, branch)], signal)
+  // Git would write over files that it was told to ignore, such as local settings.
+  return begin(checkout, 'merge', ['--no-edit', '--no-overwrite-ignore', await requirePlainName(checkout.root, branch)], signal)
 }
 
 export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
@@ -28,7 +29,9 @@ export async function applyCommit(checkout: Checkout, operation: 'cherry-pick' |
 async function requirePlainName(root: string, name: string): Promise<string> {
   if (name.startsWith('-')) throw new HttpFailure(400, `"${name}" cannot be used here.`)
   await requireCommit(root, name)
-  return name.replace(/^remotes\//, '')
+  // Git would take a tag of the same name for it.
+  const isAmbiguous = (await findCommit(root, `refs/tags/${name}`)) && (await findCommit(root, `refs/heads/${name}`))
+  return isAmbiguous ? `heads/${name}` : name.replace(/^remotes\//, '')
 }
 
 async function begin(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
@@ -76,9 +79,11 @@ function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bise
   }
 }
 
-export async function reset(checkout: Checkout, name: string, mode: ResetMode, signal: AbortSignal): Promise<void> {
+export async function reset(checkout: Checkout, { hash, mode, branch }: ResetRequest, signal: AbortSignal): Promise<void> {
+  const { root } = checkout
   requireNoUnfinishedWork(checkout)
-  await runChange(checkout.root, ['reset', `--${mode}`, await requireCommit(checkout.root, name)], { signal })
+  if ((await readCurrentBranch(root)) !== branch) throw new HttpFailure(409, 'Another branch is checked out by now.', { code: 'changed' })
+  await runChange(root, ['reset', `--${mode}`, await requireCommit(root, hash)], { signal })
 }
 
 export async function findUnmergedFiles(root: string): Promise<string[]> {

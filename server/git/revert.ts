@@ -1,4 +1,4 @@
-import { lstat, rmdir, unlink } from 'node:fs/promises'
+import { lstat, realpath, rmdir, unlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ChangedFile } from '../../src/contract/git'
 import type { RevertScope } from '../../src/contract/git-changes'
@@ -24,7 +24,11 @@ export async function revertFiles(checkout: Checkout, paths: readonly string[], 
   await refuseFolders(checkout.root, known)
   const input = joinPaths(known)
   if (input) await runChange(checkout.root, ['checkout-index', '--force', '--index', '-z', '--stdin'], { input, signal })
-  for (const { path } of files.filter(isNew)) await removeFile(checkout.root, path)
+  const isRestored = new Set(known.map(({ path }) => path))
+  for (const { path } of files.filter(isNew)) if (!isRestored.has(path)) await removeFile(checkout.root, path)
+  // Git was told that these would come, and would miss them now.
+  const announced = joinPaths(files.filter(({ working_dir: working }) => working === 'A'))
+  if (announced) await runChange(checkout.root, ['update-index', '--remove', '-z', '--stdin'], { input: announced, signal })
 }
 
 function refuseLosses({ ownData }: Checkout, files: readonly ChangedFile[]): void {
@@ -51,6 +55,8 @@ async function refuseFolders(root: string, files: readonly { path: string }[]): 
 
 async function removeFile(root: string, path: string): Promise<void> {
   const place = join(root, path)
+  // A folder may have become a link since, to files that are none of this repository's.
+  if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return
   const stats = await lstat(place).catch(() => null)
   if (!stats || stats.isDirectory()) return
   await unlink(place)

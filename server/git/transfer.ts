@@ -100,7 +100,7 @@ async function integrate({ checkout, watch }: Task, { operation, branch, from }:
     await runChange(root, ['rebase', '--abort'], { outlivesServer: true })
   }
   const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
-  const merged = await run('merge', '--quiet', '--ff', '--no-edit', '-m', message, ref)
+  const merged = await run('merge', '--quiet', '--ff', '--no-overwrite-ignore', '--no-edit', '-m', message, ref)
   if (merged.isFine) return watch.onStep('pull')
   const isConflict = findUnfinishedWork(ownData) === 'merge' && (await findUnmergedFiles(root)).length > 0
   throw isConflict ? new TransferStop(conflicted(from)) : gitFailure(merged)

@@ -74,8 +74,13 @@ export type MergeResult = z.output<typeof mergeResultSchema>
 export const operationRequestSchema = z.object({ operation: gitOperationSchema.or(z.literal('bisect')) })
 
 /** POST /reset moves the branch. "soft" keeps index and files, "mixed" the files; "hard" drops all changes. */
-export const resetRequestSchema = z.object({ hash: z.string(), mode: z.enum(['soft', 'mixed', 'hard']) })
-export type ResetMode = z.output<typeof resetRequestSchema>['mode']
+export const resetRequestSchema = z.object({
+  hash: z.string(),
+  mode: z.enum(['soft', 'mixed', 'hard']),
+  /** The one that the user saw, "HEAD" for none. Another one by now refuses it with the code "changed". */
+  branch: z.string(),
+})
+export type ResetRequest = z.output<typeof resetRequestSchema>
 
 /** GET /conflict-details, for an agent that is to resolve them. */
 export const conflictDetailsSchema = z.object({

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { ChangedFile } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -10,6 +11,7 @@ import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { createGitCommit, revertGitChanges } from '../api/changes-api'
+import { describeLoss } from '../changes/change-files'
 import { generateCommitMessage } from '../changes/generate-message'
 import { useGitStore } from '../git-store'
 import { changeBranchSwitch } from './branch-switch-store'
@@ -33,8 +35,9 @@ export function DirtyBranchSwitchDialog({ directory, target }: { directory: stri
   }
   const run = async (action: typeof running, work: () => Promise<boolean | void>) => {
     setRunning(action)
+    const runtime = captureRuntime()
     try {
-      if (await work()) {
+      if ((await work()) && runtime.isCurrent()) {
         close()
         await switchBranch(directory, target)
       }
@@ -55,13 +58,16 @@ export function DirtyBranchSwitchDialog({ directory, target }: { directory: stri
     return true
   }
   const revert = async () => {
+    // New files are rarely in the way, and gone for good. If they are, git refuses once more, and they alone are left to ask about.
+    const known = files.filter(({ index, working_dir }) => index !== '?' && index !== 'A' && working_dir !== 'A')
+    const reverted = known.length > 0 ? known : files
     const isMeant = await confirmQuestion.ask({
-      title: t('gitView.dirtySwitch.revertTitle'),
-      message: t('gitView.dirtySwitch.revertMessage', { count: files.length }),
+      title: t(reverted.length === 1 ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
+      message: describeLoss(reverted, 'all'),
       action: t('gitView.dirtySwitch.revertAndSwitch'),
       destructive: true,
     })
-    if (isMeant) await revertGitChanges(directory, files.map(({ path }) => path), 'all')
+    if (isMeant) await revertGitChanges(directory, reverted.map(({ path }) => path), 'all')
     return isMeant
   }
   const isBusy = running !== null

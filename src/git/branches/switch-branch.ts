@@ -51,6 +51,7 @@ async function mayLeave(directory: string): Promise<boolean> {
 
 /** Begins at the commit that is checked out, so no file changes. */
 export async function createAndSwitch(directory: string, name: string): Promise<boolean> {
+  const runtime = captureRuntime()
   changeBranchSwitch(directory, { target: name, isBlocked: false })
   try {
     const { branch, status } = useGitStore.getState().directories.get(directory) ?? {}
@@ -58,6 +59,7 @@ export async function createAndSwitch(directory: string, name: string): Promise<
     if (branch && status?.commit === null) await renameBranch(directory, branch, name)
     else {
       await createBranch(directory, name)
+      runtime.assertCurrent()
       await checkoutBranch(directory, name)
     }
     noteRecentBranch(directory, name)

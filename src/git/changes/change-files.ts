@@ -1,4 +1,5 @@
 import type { ChangedFile } from '../../contract/git'
+import type { RevertScope } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -27,15 +28,12 @@ export async function revertFiles(directory: string, files: readonly ChangedFile
   const reverted = files.filter(({ path, nested }) => paths.has(path) && !nested)
   const [file] = reverted
   if (!file) return
-  const newCount = reverted.filter(({ index }) => index === '?').length
   const isSingle = reverted.length === 1
   const isMeant = await confirmQuestion.ask({
     title: folder
       ? translateNow('gitView.changes.revertDirectoryDialogTitle', { path: folder })
       : translateNow(isSingle ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
-    message: isSingle
-      ? translateNow(newCount ? 'gitView.changes.deleteFileDescription' : 'gitView.changes.revertFileDescription', { path: file.path })
-      : describeLoss(reverted.length, newCount),
+    message: describeLoss(reverted),
     action: translateNow('gitView.changes.revertFileConfirm'),
     destructive: true,
   })
@@ -44,7 +42,14 @@ export async function revertFiles(directory: string, files: readonly ChangedFile
   if (runtime.isCurrent()) moveIndexPaths(directory, reverted.map(({ path }) => path), 'revert')
 }
 
-function describeLoss(count: number, newCount: number): string {
+/** What reverting these files costs. Of new ones git has no copy. */
+export function describeLoss(files: readonly ChangedFile[], scope: RevertScope = 'working'): string {
+  const count = files.length
+  // The letter "A" there: git was only told that the file will come.
+  const newCount = files.filter(({ index, working_dir }) => index === '?' || working_dir === 'A' || (scope === 'all' && index === 'A')).length
+  if (count === 1) {
+    return translateNow(newCount ? 'gitView.changes.deleteFileDescription' : 'gitView.changes.revertFileDescription', { path: files[0]!.path })
+  }
   if (newCount === count) return translateNow('gitView.changes.deleteManyDescription', { count })
   const changed = translateNow('gitView.changes.revertManyDescription', { count })
   return newCount ? `${changed} ${translateNow('gitView.changes.revertManyNew', { count: newCount })}` : changed

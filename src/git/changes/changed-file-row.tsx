@@ -71,11 +71,11 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
           hasTooltip={false}
           title={t('gitView.changes.revertFileConfirm')}
           tabIndex={tabIndex}
-          className="hidden size-6 group-focus-within/row:inline-flex group-hover/row:inline-flex pointer-coarse:inline-flex"
+          className="hidden size-6 group-has-focus-visible/row:inline-flex group-hover/row:inline-flex pointer-coarse:inline-flex"
           onClick={() => void revertFiles(directory, [file])}
         />
       )}
-      {added !== undefined && removed !== undefined && <span className="group-focus-within/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
+      {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
       <span role="img" aria-label={t(status.label)} title={t(status.label)} className={`w-3 shrink-0 text-center font-mono text-meta ${status.color}`}>
         {status.letter}
       </span>

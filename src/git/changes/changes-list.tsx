@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type KeyboardEvent, useCallback, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { ChangedFile, ChangedLines } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
@@ -7,7 +7,7 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ChangedFileRow } from './changed-file-row'
-import { buildChangesRows, groupChanges, type ViewedFile } from './changes-rows'
+import { buildChangesRows, findNeighbour, groupChanges, type ViewedFile } from './changes-rows'
 import { DirectoryRow, GroupHeaderRow } from './folder-rows'
 
 type ChangesListProps = {
@@ -33,13 +33,23 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
   const toggle = useCallback((key: string) => setClosed((keys) => toggleSetMember(keys, key)), [])
 
   const scroller = useRef<HTMLDivElement>(null)
+  const focusedKey = useRef<string | null>(null)
+  const formerRows = useRef(rows)
+  // Who stages one file after the other by keyboard goes on from where they are.
+  useLayoutEffect(() => {
+    const next = findNeighbour(formerRows.current, rows, focusedKey.current)
+    formerRows.current = rows
+    if (next) scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)?.focus()
+  }, [rows])
   const isVirtual = rows.length > mostPlainRows
+  // Every new function makes it lay out all rows again, with each step of scrolling.
+  const getItemKey = useCallback((index: number) => rows[index]!.key, [rows])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: isVirtual ? rows.length : 0,
     getScrollElement: () => scroller.current,
     estimateSize: () => rowHeight,
-    getItemKey: (index) => rows[index]!.key,
+    getItemKey,
     overscan: 12,
   })
 
@@ -61,7 +71,12 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
         className="relative"
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
         onKeyDown={moveFocus}
-        onFocus={(event) => setChosenKey(event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null)}
+        onFocus={(event) => {
+          focusedKey.current = event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null
+          setChosenKey(focusedKey.current)
+        }}
+        // A row that goes away with the focus tells nobody.
+        onBlur={() => (focusedKey.current = null)}
       >
         {visible.map(({ key, index, start }) => (
           <div

@@ -44,3 +44,15 @@ export function buildChangesRows(groups: readonly ChangesGroup[], isTree: boolea
     })]
   })
 }
+
+/** The row that takes the place of one that is gone: the next or else the last one of its group. Null: it is still there. */
+export function findNeighbour(former: readonly ChangesRow[], rows: readonly ChangesRow[], key: string | null): string | null {
+  const index = key === null ? -1 : former.findIndex((row) => row.key === key)
+  const gone = former[index]
+  if (!gone || rows.some((row) => row.key === key)) return null
+  const keys = new Set(rows.map((row) => row.key))
+  const isThere = (row: ChangesRow) => keys.has(row.key)
+  const isAlike = (row: ChangesRow) => isThere(row) && row.kind === 'file' && row.group.id === gone.group.id
+  const [before, after] = [former.slice(0, index), former.slice(index + 1)]
+  return (after.find(isAlike) ?? before.findLast(isAlike) ?? after.find(isThere) ?? before.findLast(isThere) ?? rows[0])?.key ?? null
+}

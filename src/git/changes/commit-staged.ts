@@ -23,8 +23,9 @@ export async function commitStaged(directory: string): Promise<string | null> {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
     const { branch, commit } = await createGitCommit(directory, { message: message.trim(), files, stage: false })
-    const isUntouched = getCommitWork(key).message === message
-    changeCommitWork(key, { running: null, highlights: [], ...(isUntouched && { message: '' }) })
+    const typed = getCommitWork(key).message
+    const next = typed.startsWith(message) ? typed.slice(message.length).trimStart() : typed
+    changeCommitWork(key, { running: null, highlights: [], message: next })
     toast.success(branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch }))
     return commit
   } catch (error) {

@@ -64,7 +64,7 @@ export const DirectoryRow = memo(function DirectoryRow({ directory, isActive, ro
         <bdi className="truncate">{label}</bdi>
         {!isOpen && <span className="text-meta tabular-nums">{files.length}</span>}
       </button>
-      <span className="hidden group-focus-within/row:flex group-hover/row:flex pointer-coarse:flex">
+      <span className="hidden group-has-focus-visible/row:flex group-hover/row:flex pointer-coarse:flex">
         <BulkActions
           directory={directory}
           group={group.id}

@@ -52,7 +52,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     } else if (action === 'checkout') {
       if (await switchBranch(directory, hash, { isCommit: true })) toast.success(t('gitView.history.actions.detachedHead', { hash: shortHash }))
     } else if (await askBesideSessions(directory)) {
-      await resetTo(directory, hash, modes[action as keyof typeof modes]).catch(tell)
+      await resetTo(directory, { hash, mode: modes[action as keyof typeof modes], branch: current }).catch(tell)
     }
   }
   const tell = (error: Error) => void toast.error(t('gitView.branch.updateFailed'), { description: error.message })

@@ -28,12 +28,14 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
   const height = useUIStore((state) => state.isMobile) ? 44 : 30
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const scroller = useRef<HTMLDivElement>(null)
+  // Every new function makes it lay out all rows again, with each step of scrolling.
+  const getItemKey = useCallback((index: number) => rows?.[index]?.commit.hash ?? index, [rows])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: total,
     getScrollElement: () => scroller.current,
     estimateSize: () => height,
-    getItemKey: (index) => rows?.[index]?.commit.hash ?? index,
+    getItemKey,
     overscan: 12,
     onChange: ({ range }) => range && onNeed((Math.floor(range.endIndex / readAhead) + 2) * readAhead),
   })

@@ -1,6 +1,7 @@
 import type { GitStatus } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { askBesideSessions } from '../ask-beside-sessions'
 import { abortOperation } from './merging-api'
 
 /** What was resolved is kept nowhere else. */
@@ -11,5 +12,5 @@ export async function askAndAbort(directory: string, operation: NonNullable<GitS
     action: translateNow('gitView.operation.abort'),
     destructive: true,
   })
-  if (isMeant) await abortOperation(directory, operation)
+  if (isMeant && (await askBesideSessions(directory))) await abortOperation(directory, operation)
 }

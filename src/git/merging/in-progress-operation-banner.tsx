@@ -55,23 +55,25 @@ function Banner({ directory, status, operation }: BannerProps) {
         <h2 className="flex items-center gap-1.5 font-medium text-warning"><Icon name="git-merge" className="shrink-0" />{title}</h2>
         <p className="text-meta wrap-anywhere text-muted-foreground">{describe(status)} {t(hintOf(operation, count))}</p>
       </div>
-      {running === 'continue' ? (
-        // A hook may hang.
-        <Button size="sm" variant="outline" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
-      ) : (
-        <Button size="sm" variant="outline" disabled={running !== null} onClick={() => void run('abort', () => askAndAbort(directory, operation))}>
-          {running === 'abort' && <Spinner />}
-          {t('gitView.operation.abort')}
-        </Button>
-      )}
-      {operation !== 'bisect' && (count > 0 ? (
-        <Button size="sm" disabled={running !== null} onClick={() => openConflicts(directory)}>{t('gitView.operation.resolveWithAi')}</Button>
-      ) : (
-        <Button size="sm" disabled={running !== null} onClick={() => void run('continue', goOn)}>
-          {running === 'continue' && <Spinner />}
-          {t('gitView.operation.continue')}
-        </Button>
-      ))}
+      <div className="flex flex-wrap gap-x-3 gap-y-2">
+        {running === 'continue' ? (
+          // A hook may hang.
+          <Button size="sm" variant="outline" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
+        ) : (
+          <Button size="sm" variant="outline" disabled={running !== null} onClick={() => void run('abort', () => askAndAbort(directory, operation))}>
+            {running === 'abort' && <Spinner />}
+            {t('gitView.operation.abort')}
+          </Button>
+        )}
+        {operation !== 'bisect' && (count > 0 ? (
+          <Button size="sm" disabled={running !== null} onClick={() => openConflicts(directory)}>{t('gitView.operation.resolveWithAi')}</Button>
+        ) : (
+          <Button size="sm" disabled={running !== null} onClick={() => void run('continue', goOn)}>
+            {running === 'continue' && <Spinner />}
+            {t('gitView.operation.continue')}
+          </Button>
+        ))}
+      </div>
     </section>
   )
 }

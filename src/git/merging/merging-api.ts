@@ -1,6 +1,6 @@
 import { gitSuccessSchema } from '../../contract/git'
 import {
-  conflictDetailsSchema, mergeResultSchema, type ConflictDetails, type GitOperation, type MergeResult, type ResetMode,
+  conflictDetailsSchema, mergeResultSchema, type ConflictDetails, type GitOperation, type MergeResult, type ResetRequest,
 } from '../../contract/git-history'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from '../api/change-repository'
@@ -21,8 +21,8 @@ export async function abortOperation(directory: string, operation: GitOperation 
   await changeRepository('operation/abort', gitSuccessSchema, { directory, body: { operation }, failure: 'Failed to abort' })
 }
 
-export async function resetTo(directory: string, hash: string, mode: ResetMode): Promise<void> {
-  await changeRepository('reset', gitSuccessSchema, { directory, body: { hash, mode }, failure: 'Failed to reset' })
+export async function resetTo(directory: string, body: ResetRequest): Promise<void> {
+  await changeRepository('reset', gitSuccessSchema, { directory, body, failure: 'Failed to reset' })
 }
 
 export function getConflictDetails(directory: string): Promise<ConflictDetails> {

@@ -1,11 +1,13 @@
 import type { MergeResult } from '../../contract/git-history'
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { changeStash, createStash } from '../stashes/stashes-api'
+import { useGitStore } from '../git-store'
 import { openConflicts } from './conflicts-store'
 
 /**
@@ -31,12 +33,14 @@ export async function runOperation(directory: string, name: string, begin: () =>
 }
 
 async function runOverStash(directory: string, name: string, begin: () => Promise<MergeResult>): Promise<boolean> {
+  const runtime = captureRuntime()
   let stash: string | null = null
   try {
     stash = await createStash(directory, translateNow('gitView.stash.message', { name }))
+    runtime.assertCurrent()
     const result = await begin()
     // They would come back on top of files in conflict.
-    if (result.conflict) toast.info(translateNow('gitView.stash.kept'), { duration: Infinity })
+    if (result.conflict) offerLater(directory, stash)
     else await restore(directory, stash)
     return tellResult(directory, result)
   } catch (error) {
@@ -48,6 +52,22 @@ async function runOverStash(directory: string, name: string, begin: () => Promis
 /** Only what was stashed for this: other stashes are the user's. */
 async function restore(directory: string, stash: string | null): Promise<void> {
   if (stash) await changeStash(directory, 'pop', stash).catch((error) => tellFailure('gitView.stash.restoreFailed', error))
+}
+
+/** Once the conflicts are resolved, or the operation was given up. */
+function offerLater(directory: string, stash: string | null): void {
+  toast.info(translateNow('gitView.stash.kept'))
+  const runtime = captureRuntime()
+  let hasBegun = false
+  const stop = useGitStore.subscribe(({ directories }) => {
+    if (!runtime.isCurrent()) return stop()
+    const status = directories.get(normalizePath(directory))?.status
+    if (status?.attentionReason) hasBegun = true
+    if (!hasBegun || !status || status.attentionReason) return
+    stop()
+    const action = { label: translateNow('gitView.stash.bringBack'), onClick: () => void restore(directory, stash) }
+    toast.info(translateNow('gitView.stash.waiting'), { duration: Infinity, action })
+  })
 }
 
 function tellResult(directory: string, { conflict, isUnchanged }: MergeResult): boolean {

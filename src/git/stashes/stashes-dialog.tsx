@@ -38,7 +38,8 @@ const searchedFrom = 8
 
 function Stashes({ directory }: { directory: string }) {
   const { t } = useI18n()
-  const count = useGitStore((state) => state.directories.get(directory)?.status?.files.length ?? 0)
+  const files = useGitStore((state) => state.directories.get(directory)?.status?.files)
+  const count = files?.filter(({ nested }) => nested !== 'repository').length ?? 0
   const [stashes, setStashes] = useState<GitStash[] | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [message, setMessage] = useState('')

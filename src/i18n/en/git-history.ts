@@ -114,7 +114,9 @@ export const gitHistory = {
   'gitView.stash.description': 'Git can’t do this while you have changes that aren’t committed. They can wait in a stash, and come back right after it.',
   'gitView.stash.confirmButton': 'Stash and go on',
   'gitView.stash.message': 'Before: {name}',
-  'gitView.stash.kept': 'Your changes wait in a stash. Bring them back once the conflicts are resolved.',
+  'gitView.stash.kept': 'Your changes wait in a stash until the conflicts are resolved',
+  'gitView.stash.waiting': 'Your changes still wait in a stash',
+  'gitView.stash.bringBack': 'Bring them back',
   'gitView.stash.restoreFailed': 'Your changes are still in the stash',
 
   'gitView.stashes.title': 'Stashes',
@@ -155,8 +157,6 @@ export const gitHistory = {
   'gitView.dirtySwitch.revertAndSwitch': 'Revert and switch',
   'gitView.dirtySwitch.commitAndSwitch': 'Commit and switch',
   'gitView.dirtySwitch.actionFailed': 'Nothing was switched',
-  'gitView.dirtySwitch.revertTitle': 'Revert all changes?',
-  'gitView.dirtySwitch.revertMessage': 'What was changed in these {count} files is lost.',
 
   'gitView.integrate.title': 'Move commits to another branch',
   'gitView.integrate.description': 'Copies what {branch} has and the other branch lacks.',
