@@ -1,6 +1,7 @@
 import { useRef, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { mergeClassNames } from './class-names'
+import { growWithText } from './grow-with-text'
 import { ScrollableOverlay } from './scrolling/scroll-area'
 import { useSharedRef } from './shared-ref'
 
@@ -32,12 +33,13 @@ export function Textarea({ simple = false, ...props }: TextareaProps) {
 
 Textarea.displayName = 'Textarea'
 
-function SimpleTextarea(props: TextareaProps) {
+function SimpleTextarea({ ref, ...props }: TextareaProps) {
   const { className, fillContainer = false, hasError: _error, endSlot: _slot, resizedHeight: _height, ...more } = props
   const { onResizeHeightChange: _onResize, ...textareaProps } = more
   return (
     <ScrollableOverlay
       as="textarea"
+      ref={useSharedRef(growWithText, ref)}
       disableHorizontal
       fillContainer={fillContainer}
       className={mergeClassNames(
@@ -65,6 +67,7 @@ function FramedTextarea(props: TextareaProps) {
   const { t } = useI18n()
   const fieldRef = useRef<HTMLDivElement>(null)
   const textareaRef = useRef<HTMLTextAreaElement>(null)
+  const ownRef = useSharedRef(textareaRef, growWithText)
   const [draggedHeight, setDraggedHeight] = useState<number>()
   const height = resizedHeight ?? draggedHeight
 
@@ -94,7 +97,7 @@ function FramedTextarea(props: TextareaProps) {
       }}
     >
       <textarea
-        ref={useSharedRef(textareaRef, ref)}
+        ref={useSharedRef(ownRef, ref)}
         data-slot="textarea"
         disabled={disabled}
         aria-invalid={hasError || undefined}

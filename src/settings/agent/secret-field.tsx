@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react'
 import { mergeClassNames } from '../../ui/class-names'
+import { growWithText } from '../../ui/grow-with-text'
 import { isImeComposing } from '../../ui/ime-composing'
 
 /** Password managers would offer to keep or fill it. */
@@ -12,6 +13,7 @@ const leftAlone = { 'data-bwignore': 'true', 'data-1p-ignore': 'true', 'data-lpi
 export function SecretField({ isRevealed = false, className, ...props }: ComponentProps<'textarea'> & { isRevealed?: boolean }) {
   return (
     <textarea
+      ref={growWithText}
       rows={1}
       dir="ltr"
       spellCheck={false}

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { mergeClassNames } from '../../ui/class-names'
+import { growWithText } from '../../ui/grow-with-text'
 import { isImeComposing } from '../../ui/ime-composing'
 
 type CommandFieldProps = {
@@ -28,6 +29,7 @@ export function CommandField({ value, onCommit, canBeEmpty = false, className, .
   }
   return (
     <textarea
+      ref={growWithText}
       rows={1}
       dir="ltr"
       spellCheck={false}

@@ -6,6 +6,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'
+import { growWithText } from '../../ui/grow-with-text'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
@@ -180,6 +181,7 @@ function ValueForm({ action, onSubmit, onCancel, ...field }: ValueFormProps) {
   return (
     <form data-unsaved={value !== ''} className="flex items-end gap-2" onSubmit={(event) => void submit(event)}>
       <textarea
+        ref={growWithText}
         rows={1}
         dir="ltr"
         spellCheck={false}

@@ -5,6 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
 import { mergeClassNames } from '../../../ui/class-names'
 import { openExternalLink } from '../../../ui/external-link'
+import { growWithText } from '../../../ui/grow-with-text'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { FormMarkdown } from '../../messages/parts/form-markdown'
@@ -79,7 +80,7 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
 function AutoGrowTextarea(props: ComponentProps<'textarea'>) {
   const classes = 'field-sizing-content max-h-40 min-h-8 w-full resize-none rounded-md border bg-background px-2.5 py-1.5 '
     + 'hover:border-border-strong aria-invalid:border-error'
-  return <textarea rows={1} className={classes} {...props} />
+  return <textarea ref={growWithText} rows={1} className={classes} {...props} />
 }
 
 type OptionsProps = {
