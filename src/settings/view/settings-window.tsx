@@ -53,8 +53,9 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
   )
 }
 
-/** On a phone the field would bring up the keyboard, which covers the pages. */
+/** On a phone the field would bring up the keyboard, which covers the pages. Beside a page that is alone there is none. */
 function findFirstFocus(): HTMLElement | true {
   const view = document.querySelector<HTMLElement>('[data-settings-view]')
-  return (matchMedia('(pointer: coarse)').matches ? view : view?.querySelector<HTMLElement>('[data-settings-search]')) ?? true
+  const field = matchMedia('(pointer: coarse)').matches ? null : view?.querySelector<HTMLElement>('[data-settings-search]')
+  return field ?? view ?? true
 }
