@@ -80,7 +80,8 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await writeFile(path, `first\nsecond\nthird\n${numbered(400, { ...own, 390: 'the end' })}`)
   await expect(panelOf(page).getByRole('button', { name: /above\.txt/ })).toBeAttached()
   await expect(fileOf(page, 'long.txt').getByRole('heading')).toContainText('+104')
-  await expect.poll(async () => Math.abs((await read.boundingBox())!.y - before!.y)).toBeLessThan(2)
+  // Its row may just be drawn anew.
+  await expect.poll(async () => Math.abs(((await read.boundingBox())?.y ?? Infinity) - before!.y)).toBeLessThan(2)
 })
 
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {
@@ -113,4 +114,56 @@ test('the last turn shows what the agent did, also when that is committed', asyn
   await page.getByRole('button', { name: 'Show the agent’s last turn' }).click()
   await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs').getByText('const decimals = 2')).toBeVisible()
   await expect(panelOf(page).getByRole('button', { name: 'Stage change' })).toHaveCount(0)
+})
+
+test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'list.txt')
+  await writeFile(path, numbered(60))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=List')
+  await writeFile(path, numbered(60, { 5: 'five', 30: 'thirty', 55: 'fifty-five' }))
+  await openChanges(page, workspace)
+  const list = fileOf(page, 'list.txt')
+  await list.getByText('thirty').dblclick()
+  const stage = list.getByRole('button', { name: 'Stage change 1' })
+  const { x, y } = (await stage.boundingBox())!
+  await page.mouse.click(x + 8, y + 8)
+  await expect(list.getByText('five', { exact: true })).toBeHidden()
+  // The next part stands there now.
+  await page.mouse.move(x + 8, y + 8)
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await stage.press('Enter')
+  await expect(list.getByText('thirty')).toBeHidden()
+  expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 5: 'five', 30: 'thirty' }).trim())
+})
+
+test('a file below an answer leads to its change, and only when it is pressed', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  for (const name of ['y.txt', 'z.txt']) await writeFile(join(project, name), numbered(60))
+  await openWindow(page, session)
+  const settings = 'morvalen-demo/recipes/settings.json'
+  const topOf = async (name: string) => (await fileOf(page, name).boundingBox())?.y ?? 0
+  const chip = page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /settings\.json/ })
+  await chip.click()
+  await expect(fileOf(page, settings)).toBeVisible()
+  const top = (await panelOf(page).getByRole('toolbar').boundingBox())!
+  const isOnTop = (name: string) => expect.poll(async () => Math.abs((await topOf(name)) - top.y - top.height)).toBeLessThan(8)
+  await isOnTop(settings)
+  await fileOf(page, 'y.txt').evaluate((element) => element.scrollIntoView())
+  await chip.click()
+  await isOnTop(settings)
+
+  // It goes and comes back while another file is read.
+  await fileOf(page, 'y.txt').evaluate((element) => element.scrollIntoView())
+  await git(project, 'add', 'morvalen-demo')
+  await git(project, 'commit', '--message=Demo')
+  await expect(fileOf(page, settings)).not.toBeAttached()
+  await writeFile(join(project, settings), '{}\n')
+  await expect(fileOf(page, settings)).toBeAttached()
+  await isOnTop('y.txt')
 })

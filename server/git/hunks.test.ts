@@ -25,8 +25,8 @@ async function readHunks(path: string, query: Record<string, string> = {}): Prom
   return body.diff.split(/(?<=\n)(?=@@ )/).slice(1)
 }
 
-async function apply(path: string, hunk: string, action: HunkAction, from?: string) {
-  return room.call<{ success?: boolean }>('POST', '/api/git/apply-hunk', { directory: room.project }, { path, from, hunk, action })
+async function apply(path: string, hunk: string, action: HunkAction, from?: string, hasTwin = false) {
+  return room.call<{ success?: boolean }>('POST', '/api/git/apply-hunk', { directory: room.project }, { path, from, hunk, hasTwin, action })
 }
 
 // ---- beside git's own questions, one for each hunk
@@ -149,4 +149,17 @@ test('a hunk that has moved is still meant; one that has changed, or could be an
   writeFileSync(place('twice.txt'), withNew(4, 13))
   expect(await apply('twice.txt', one!, 'stage')).toMatchObject({ status: 409 })
   expect(git('diff', '--cached')).toBe('')
+})
+
+test('of two hunks with the same lines, the one that is left is not taken for the one that is gone', async () => {
+  const block = '1\n2\n3\n4\n5\n6\n7\n8\n'
+  room.put({ 'project/a.txt': block + block })
+  git('add', '.')
+  git('commit', '--message=First')
+  const changed = block.replace('4\n', '4\nnew\n')
+  writeFileSync(place('a.txt'), changed + changed)
+  const [first] = await readHunks('a.txt')
+  expect(await apply('a.txt', first!, 'stage', undefined, true)).toMatchObject({ status: 200 })
+  expect(await apply('a.txt', first!, 'revert', undefined, true)).toMatchObject({ status: 409 })
+  expect(readFileSync(place('a.txt'), 'utf8')).toBe(changed + changed)
 })

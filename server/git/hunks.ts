@@ -2,7 +2,7 @@ import type { Hono } from 'hono'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { applyHunkRequestSchema, type ApplyHunkRequest } from '../../src/contract/git-hunks'
+import { applyHunkRequestSchema, linesOfHunk, type ApplyHunkRequest } from '../../src/contract/git-hunks'
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
@@ -30,7 +30,7 @@ async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: 
   try {
     await writeDiff(root, request, file)
     const [head = '', ...hunks] = (await readFile(file, 'latin1')).split(/(?<=\n)(?=@@ )/)
-    const hunk = findHunk(hunks, request.hunk)
+    const hunk = findHunk(hunks, request)
     if (!hunk || isTwoFiles(head, hunks)) throw changedFailure()
     const isBackwards = request.action !== 'stage'
     await writeFile(file, headOf(head) + alone(hunk, isBackwards), 'latin1')
@@ -56,12 +56,14 @@ async function writeDiff(root: string, { path, from, action }: ApplyHunkRequest,
   else await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path])
 }
 
-/** The file may have changed elsewhere, which moves the hunk. Then only one that is there once can be meant. */
-function findHunk(hunks: readonly string[], wanted: string): string | undefined {
+/**
+ * The file may have changed elsewhere, which moves the hunk. Then only one that is there once can be meant, and only if it was the
+ * only one before: of two, the other may be left.
+ */
+function findHunk(hunks: readonly string[], { hunk: wanted, hasTwin }: ApplyHunkRequest): string | undefined {
   const textOf = (hunk: string) => Buffer.from(hunk, 'latin1').toString('utf8')
-  const bodyOf = (text: string) => text.slice(text.indexOf('\n') + 1)
-  const alike = hunks.filter((hunk) => bodyOf(textOf(hunk)) === bodyOf(wanted))
-  return alike.length === 1 ? alike[0] : alike.find((hunk) => textOf(hunk) === wanted)
+  const alike = hunks.filter((hunk) => linesOfHunk(textOf(hunk)) === linesOfHunk(wanted))
+  return alike.length === 1 && !hasTwin ? alike[0] : alike.find((hunk) => textOf(hunk) === wanted)
 }
 
 /** A file that became a link, or the other way round: both halves belong together. */

@@ -7,8 +7,16 @@ export const applyHunkRequestSchema = z.object({
   from: z.string().optional(),
   /** As GET /diff answered it, from its line "@@" on. When the file has no such change any more, it fails with the code "changed". */
   hunk: z.string().startsWith('@@ '),
+  /** Whether another hunk of that answer had the same lines. Then it is only meant where it stood. */
+  hasTwin: z.boolean().default(false),
   /** "revert" takes back what isn't staged. */
   action: z.enum(['stage', 'unstage', 'revert']),
 })
+export type ApplyHunkInput = z.input<typeof applyHunkRequestSchema>
 export type ApplyHunkRequest = z.output<typeof applyHunkRequestSchema>
 export type HunkAction = ApplyHunkRequest['action']
+
+/** Without its first line, which tells where it stands. */
+export function linesOfHunk(hunk: string): string {
+  return hunk.slice(hunk.indexOf('\n') + 1)
+}

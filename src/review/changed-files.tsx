@@ -20,20 +20,23 @@ const leastForBothSides = 760
 const mostOpenAtFirst = 12
 /** Of thousands of files, these are drawn until somebody scrolls on. */
 const filesPerPage = 200
+/** In milliseconds. */
+const settlingTime = 2_000
+
+/** The file that somebody came for. Another object asks anew: the file may go and come back while others are read. */
+export type ReviewTarget = { path: string }
 
 type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canChange'> & {
   files: readonly ReviewFile[]
-  /** The file that somebody came for. */
-  targetPath: string | null
+  target: ReviewTarget | null
   /** The place in the toolbar for controls of the list. */
   controls: HTMLElement | null
 }
 
-export function ChangedFiles({ files, targetPath, controls, ...shared }: ChangedFilesProps) {
+export function ChangedFiles({ files, target, controls, ...shared }: ChangedFilesProps) {
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
   const layout = useReviewChoicesStore((state) => state.layout)
-  const target = targetPath === null ? undefined : files.find(({ path, place }) => path === targetPath || place === targetPath)?.path
   const isWide = width >= leastForTree
   const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - 260 : width) >= leastForBothSides
   const place: SectionPlace = { ...shared, isSplit, canChange: shared.scope !== null }
@@ -45,7 +48,7 @@ export function ChangedFiles({ files, targetPath, controls, ...shared }: Changed
   )
 }
 
-type ArrangementProps = { files: readonly ReviewFile[]; target: string | undefined; place: SectionPlace }
+type ArrangementProps = { files: readonly ReviewFile[]; target: ReviewTarget | null; place: SectionPlace }
 
 /** All files below one another. */
 function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<ChangedFilesProps, 'controls'>) {
@@ -58,18 +61,32 @@ function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<Ch
   const toggle = useCallback((path: string) => setTurned((paths) => toggleSetMember(paths, path)), [])
   const [pages, setPages] = useState(1)
   const isOpen = (path: string) => isOpenAtFirst !== turned.has(path)
-  const targetIndex = files.findIndex(({ path }) => path === target)
+  const targetIndex = files.findIndex(({ path }) => path === target?.path)
   const shown = Math.max(pages * filesPerPage, targetIndex + 1)
 
-  const [reached, setReached] = useState<string>()
+  const [reached, setReached] = useState<ReviewTarget | null>(null)
   if (target !== reached) {
     setReached(target)
-    if (target && !isOpen(target)) toggle(target)
+    if (target && !isOpen(target.path)) toggle(target.path)
   }
   useLayoutEffect(() => {
     const area = scroller.current
-    const section = target && area?.querySelector(`[data-review-file="${CSS.escape(target)}"]`)
-    if (area && section) area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
+    const section = target && area?.querySelector(`[data-review-file="${CSS.escape(target.path)}"]`)
+    if (!area || !section) return
+    const place = () => {
+      area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
+    }
+    place()
+    // The files above only get their height as they are read. Whoever scrolls or presses something meanwhile is left alone.
+    const observer = new ResizeObserver(place)
+    observer.observe(section.parentElement!)
+    const stop = () => observer.disconnect()
+    const timer = setTimeout(stop, settlingTime)
+    for (const event of ['wheel', 'pointerdown', 'keydown']) area.addEventListener(event, stop, { once: true, passive: true })
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
   }, [target])
 
   const hasMore = shown < files.length
@@ -96,7 +113,7 @@ function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<Ch
         controls,
       )}
       <DiffScrollerProvider element={scroller}>
-        <ScrollArea scroller={scroller}>
+        <ScrollArea scroller={scroller} hasRoomBelow={targetIndex >= 0}>
           <SteadyScroll>
             {files.slice(0, shown).map((file) => <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} onToggle={toggle} {...place} />)}
           </SteadyScroll>
@@ -112,11 +129,11 @@ function OneFile({ files: unordered, target, place }: ArrangementProps) {
   const files = useMemo(() => inTreeOrder(unordered), [unordered])
   const scroller = useRef<HTMLDivElement>(null)
   const [chosen, setChosen] = useState({ path: files[0]!.path, index: 0 })
-  const [reached, setReached] = useState<string>()
+  const [reached, setReached] = useState<ReviewTarget | null>(null)
   const choose = useCallback((path: string) => setChosen({ path, index: files.findIndex((file) => file.path === path) }), [files])
   if (target !== reached) {
     setReached(target)
-    if (target) choose(target)
+    if (target) choose(target.path)
   }
   // When the last of a file is staged, the next one takes its place.
   const file = files.find(({ path }) => path === chosen.path) ?? files[Math.min(chosen.index, files.length - 1)]!
@@ -131,10 +148,17 @@ function OneFile({ files: unordered, target, place }: ArrangementProps) {
   )
 }
 
-function ScrollArea({ scroller, children }: { scroller: RefObject<HTMLDivElement | null>; children: ReactNode }) {
+type ScrollAreaProps = {
+  scroller: RefObject<HTMLDivElement | null>
+  /** Lets the last file stand at the top, and any file while the others are still short. */
+  hasRoomBelow?: boolean
+  children: ReactNode
+}
+
+function ScrollArea({ scroller, hasRoomBelow = false, children }: ScrollAreaProps) {
   return (
     <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll observeMutations={false} outerClassName="min-h-0 min-w-0 flex-1" className="[overflow-anchor:none]">
-      <div className="pb-16">{children}</div>
+      <div className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>{children}</div>
     </ScrollableOverlay>
   )
 }

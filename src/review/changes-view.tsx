@@ -17,6 +17,7 @@ import { listRepositoryFiles } from './files/review-files'
 import { useTurnFiles } from './files/use-turn-files'
 import { readReviewScope, type ReviewCounts, type ReviewScope } from './review-scopes'
 import { ReviewToolbar } from './review-toolbar'
+import { useReviewTarget } from './use-review-target'
 
 /** What has changed in a folder: in its files, in git's index, or by the agent's last turn. */
 export function ChangesView({ directory, tab, visible }: SurfacePlace) {
@@ -50,6 +51,16 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       mode: 'diff', diffScope: next, stagedDiff: next === 'staged', targetPath: null, targetDirectory: tab.targetDirectory,
     })
   }
+  const isRepositoryRead = repository !== null || !hasRepository || Boolean(statusError)
+  const target = useReviewTarget({
+    directory,
+    folder,
+    isVisible: visible,
+    // What can be staged or discarded comes first, also when the last turn is known sooner.
+    lists: isRepositoryRead ? { ...repository, turn: turn.files } : {},
+    isComplete: isRepositoryRead && turn.files !== null,
+    showScope: setScope,
+  })
 
   useDiffTexts()
   // They take a moment to start, and the first diff comes soon.
@@ -71,7 +82,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       <ChangedFiles
         key={scope}
         files={files}
-        targetPath={tab.targetPath}
+        target={target}
         directory={folder}
         panelDirectory={directory}
         scope={scope === 'turn' ? null : scope}

@@ -87,7 +87,7 @@ export type ContextPanelActions = {
 
 export type ContextPanelSlice = ContextPanelFields & Setters<ContextPanelFields> & ContextPanelActions
 
-type Fields = ContextPanelFields & Pick<WindowFields, 'pendingFileNavigation'>
+type Fields = ContextPanelFields & Pick<WindowFields, 'pendingFileNavigation' | 'pendingDiff'>
 type PanelChange = (panel: ContextPanelState, zones: ContextSurfaceZones) => ContextPanelState
 
 export function createContextPanelSlice(
@@ -233,7 +233,7 @@ export function createContextPanelSlice(
     },
     moveContextFilePaths: (directory, from, to) => changePanel(directory, (panel) => moveFilePaths(panel, from, to)),
 
-    openContextDiff: (directory, path) => get().openContextPanelTab(directory, { mode: 'diff', targetPath: path }),
+    openContextDiff: (directory, path) => openPanelTab(directory, { mode: 'diff', targetPath: path }, true, { pendingDiff: { directory, path } }),
     openContextOverview: (directory) => get().openContextPanelTab(directory, { mode: 'context' }),
     openProjectKnowledgePlan: (directory, projectRef, planId) =>
       get().openContextPanelTab(directory, { mode: 'notes', dedupeKey: planTabKey(projectRef, planId) }),

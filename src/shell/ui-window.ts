@@ -41,8 +41,8 @@ export type WindowFields = {
   // Files that the phone's files screen and the files view are asked to reveal
   pendingFileFocusPath: string | null
   pendingFileNavigation: FileNavigation | null
-  /** A changed file that the phone is asked to show, relative to the folder. */
-  pendingDiffPath: string | null
+  /** A changed file that the panel of a folder is asked to show. */
+  pendingDiff: { directory: string; path: string } | null
 
   parallelComposerRequest: { id: string; prompt: string } | null
   /** What the event stream last said of itself; diagnostics show it. */
@@ -76,7 +76,7 @@ export const initialWindowFields: WindowFields = {
   settingsProvidersClassificationRequested: false,
   pendingFileFocusPath: null,
   pendingFileNavigation: null,
-  pendingDiffPath: null,
+  pendingDiff: null,
   parallelComposerRequest: null,
   eventStreamStatus: '',
 }
@@ -99,8 +99,6 @@ export type WindowState = WindowFields &
     /** Opens the settings screen at a page and, if named, at one of its items. */
     requestSettingsJump(page: string, itemId?: string): void
     clearSettingsJumpRequest(): void
-    /** On the phone, which docks no panel, in place of `openContextDiff`. */
-    navigateToDiff(path: string): void
     /** Clears the request only if it is still this one. */
     consumeParallelComposerRequest(id: string): void
   }
@@ -125,7 +123,6 @@ export function createWindowState(change: Change<WindowFields & OtherFields>): W
         settingsPage: isSettingsDialogOpen ? settingsPage : page,
       })),
     clearSettingsJumpRequest: () => change({ settingsJumpRequest: null }),
-    navigateToDiff: (path) => change({ pendingDiffPath: path }),
     consumeParallelComposerRequest: (id) =>
       change((state) => (state.parallelComposerRequest?.id === id ? { parallelComposerRequest: null } : state)),
   }

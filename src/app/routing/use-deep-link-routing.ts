@@ -70,11 +70,9 @@ function openPanel(link: DeepLink, isWanted: () => boolean): void {
 }
 
 function openPanelIn(directory: string, { tab, diffFile }: DeepLink): void {
-  const { isMobile, showContextSurface, navigateToDiff, openContextDiff } = useUIStore.getState()
+  const { showContextSurface, openContextDiff } = useUIStore.getState()
   if (tab && tab !== 'chat' && hasSurface(tab)) showContextSurface(directory, tab)
-  if (!diffFile || (tab && tab !== 'diff') || !hasSurface('diff')) return
-  if (isMobile) navigateToDiff(diffFile)
-  else openContextDiff(directory, diffFile)
+  if (diffFile && (!tab || tab === 'diff') && hasSurface('diff')) openContextDiff(directory, diffFile)
 }
 
 function hasSurface(mode: ContextSurfaceMode): boolean {

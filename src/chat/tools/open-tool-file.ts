@@ -24,7 +24,7 @@ export function useFileOpener(): FileOpener {
       return {
         isEditor: false,
         openFile: showsFiles ? (path, line) => openInPanel(directory, resolvePath(directory, path), line) : undefined,
-        openDiff: showsDiffs ? (path) => openDiffInPanel(directory, relativePath(resolvePath(directory, path), directory)) : undefined,
+        openDiff: showsDiffs ? (path) => useUIStore.getState().openContextDiff(directory, relativePath(resolvePath(directory, path), directory)) : undefined,
       }
     }
     return {
@@ -43,10 +43,4 @@ function openInPanel(chatDirectory: string, path: string, line: number | undefin
   const ui = useUIStore.getState()
   if (line === undefined || !Number.isFinite(line)) ui.openContextFile(directory, path)
   else ui.openContextFileAtLine(directory, path, Math.max(1, Math.trunc(line)), 1)
-}
-
-function openDiffInPanel(directory: string, path: string): void {
-  const ui = useUIStore.getState()
-  if (ui.isMobile) ui.navigateToDiff(path)
-  else ui.openContextDiff(directory, path)
 }

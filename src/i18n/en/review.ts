@@ -43,6 +43,7 @@ export const review = {
   'diffView.note.renamed': 'Formerly {path}',
   'diffView.note.executable': 'It can be run as a program now.',
   'diffView.note.notExecutable': 'It can no longer be run as a program.',
+  'diffView.note.turnedText': 'Take care: hidden characters change the order in which this file’s name or its new lines are shown. They may say something else.',
   'diffView.note.conflict': 'In conflict. Resolve it in the Git panel.',
 
   'diffView.hunk.stageTitle': 'Stage change {index}',
@@ -57,7 +58,7 @@ export const review = {
   'diffView.hunk.failed': 'Nothing was changed',
 
   'diffView.context.show': 'Show unchanged lines',
-  'diffView.context.rest': 'To the end of the file',
+  'diffView.context.rest': 'The rest of the file, if there is more',
   'diffView.context.noLineEnd': 'No line feed at the end of the file',
   'diffView.context.wholeLine': 'Show the whole line',
   'diffView.context.failed': 'These lines can’t be shown: the file has just changed.',

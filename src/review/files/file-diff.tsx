@@ -133,12 +133,18 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFil
   )
 }
 
-type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' | 'diffView.note.executable' | 'diffView.note.notExecutable' | 'diffView.note.conflict'; parameters?: Record<string, string> }
+type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' | 'diffView.note.executable' | 'diffView.note.notExecutable' | 'diffView.note.conflict' | 'diffView.note.turnedText'; parameters?: Record<string, string> }
 
-/** What git says of a file above its lines. */
-function describeHead(patch: string, { change }: ReviewFile): HeadNote[] {
+/** They change the order in which letters are shown, so that code or a name can look like another. */
+const directionSigns = /[\u202a-\u202e\u2066-\u2069]/
+
+/** What the reader must know of a file above its lines. */
+function describeHead(patch: string, { path, change }: ReviewFile): HeadNote[] {
   const { head } = splitPatch(patch)
   const notes: HeadNote[] = []
+  if (directionSigns.test(path) || (directionSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && directionSigns.test(line)))) {
+    notes.push({ key: 'diffView.note.turnedText' })
+  }
   if (change?.index === 'U') notes.push({ key: 'diffView.note.conflict' })
   if (/^rename from /m.test(head) && change?.from) notes.push({ key: 'diffView.note.renamed', parameters: { path: change.from } })
   if (/^new mode 100755$/m.test(head)) notes.push({ key: 'diffView.note.executable' })

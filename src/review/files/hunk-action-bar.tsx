@@ -25,7 +25,7 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
   const { t } = useI18n()
   const actions: HunkAction[] = isStaged ? ['unstage'] : ['revert', 'stage']
   return (
-    <span data-hunk-actions={index} className="flex rounded-md border bg-elevated">
+    <span data-hunk-actions={index} className="flex select-none rounded-md border bg-elevated">
       {actions.map((action) => {
         const { icon, label, className } = looks[action]
         if (busy?.index === index && busy.action === action) return <Spinner key={action} className="m-0.75 size-3.5" />
@@ -37,7 +37,8 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
             className={`size-5 pointer-coarse:size-9 ${className}`}
             iconClassName="size-3.5"
             aria-disabled={busy !== null || undefined}
-            onClick={() => !busy && onAction(index, action)}
+            // After the first press of a double click the next part of the file may have moved under the pointer.
+            onClick={({ detail }) => !busy && detail < 2 && onAction(index, action)}
           />
         )
       })}

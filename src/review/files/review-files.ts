@@ -32,12 +32,15 @@ type Folders = {
 
 export function listRepositoryFiles({ files }: GitStatus, changedLines: ChangedLines | undefined, scope: RepositoryScope, folders: Folders): ReviewFile[] {
   const isListed = scope === 'staged' ? isStaged : ({ working_dir: letter }: ChangedFile) => letter !== ' '
+  // In a folder of the repository, its files and those above may have the same names.
+  const isBelowRoot = isPathWithin(folders.directory, folders.root) && relativePath(folders.directory, folders.root) !== '.'
+  const wayUp = isBelowRoot ? relativePath(folders.directory, folders.root).replaceAll(/[^/]+/g, '..') + '/' : ''
   return sortByLabel(files.filter(isListed).map((change): ReviewFile => {
     const { path } = change
     const place = resolvePath(folders.root, path)
     return {
       path,
-      label: isPathWithin(place, folders.directory) ? relativePath(place, folders.directory) : path,
+      label: isPathWithin(place, folders.directory) ? relativePath(place, folders.directory) : wayUp + path,
       place,
       status: describeFileStatus(change, scope === 'staged'),
       lines: changedLines?.[scope][path],
@@ -68,4 +71,11 @@ export function listTurnFiles(diffs: readonly FileDiffInfo[], directory: string)
 function sortByLabel(files: ReviewFile[]): ReviewFile[] {
   const { compare } = new Intl.Collator()
   return files.sort((one, other) => compare(one.label, other.label))
+}
+
+/** `path` may be relative to the folder of the chat. */
+export function findReviewFile(files: readonly ReviewFile[] | null | undefined, path: string, directory: string): ReviewFile | undefined {
+  const wanted = resolvePath(directory, path)
+  // Git names places without the links that may lead to them.
+  return files?.find(({ place }) => place === wanted) ?? files?.find(({ label }) => label === path)
 }

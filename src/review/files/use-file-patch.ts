@@ -27,7 +27,7 @@ export type FilePatch = Partial<GitDiff> & { failure?: string }
 export function useFilePatch(
   { directory, path, from, isStaged, signature }: Request,
   isSeen: boolean,
-  /** While it answers true, what is shown stays. */
+  /** While it answers true, what others change doesn't show yet. What somebody asked for does. */
   isHeld: () => boolean,
 ): { answer: FilePatch | null; reload: () => Promise<void> } {
   const [answer, setAnswer] = useState<FilePatch | null>(null)
@@ -37,13 +37,17 @@ export function useFilePatch(
     held.current = isHeld
   })
 
-  const read = useCallback(async () => {
+  const latest = useRef<Promise<void>>(undefined)
+  const isAsked = useRef(false)
+  const readNow = useCallback(async () => {
     const own = (newest.current = {})
     const runtime = captureRuntime()
     const next = await inTurn(() => getGitDiff(directory, { path, from, staged: isStaged })).catch((error: Error): FilePatch => ({ failure: error.message }))
-    if (newest.current !== own || !runtime.isCurrent() || held.current()) return
+    if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
+    isAsked.current = false
     setAnswer((known) => keepIfSame(known ?? undefined, 'failure' in next ? { ...known, ...next } : next))
   }, [directory, path, from, isStaged])
+  const read = useCallback(() => (latest.current = readNow()), [readNow])
 
   useEffect(() => {
     if (!isSeen) return
@@ -68,5 +72,14 @@ export function useFilePatch(
     }
   }, [isSeen, read, directory, signature])
 
-  return { answer, reload: read }
+  const reload = useCallback(async () => {
+    isAsked.current = true
+    void read()
+    // Another reading may overtake this one. What it answers is waited for, too.
+    for (let known; known !== latest.current;) {
+      known = latest.current
+      await known
+    }
+  }, [read])
+  return { answer, reload }
 }

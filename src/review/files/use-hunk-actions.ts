@@ -1,5 +1,5 @@
 import { useState, type RefObject } from 'react'
-import type { HunkAction } from '../../contract/git-hunks'
+import { linesOfHunk, type HunkAction } from '../../contract/git-hunks'
 import { translateNow } from '../../i18n/translate-now'
 import { pause } from '../../lib/pause'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -26,13 +26,14 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
     const { head, hunks } = splitPatch(patch)
     const hunk = hunks[index]
     if (!hunk) return
+    const hasTwin = hunks.some((other, place) => place !== index && linesOfHunk(other) === linesOfHunk(hunk))
     const runtime = captureRuntime()
     if (action === 'revert' && !(await askBeforeRevert(file, head))) return
     if (!runtime.isCurrent()) return
     const goOn = rememberFocus(frame.current)
     setBusy({ index, action })
     try {
-      await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, action })
+      await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, hasTwin, action })
     } catch (error) {
       if (runtime.isCurrent()) toast.error(translateNow('diffView.hunk.failed'), { description: error instanceof Error ? error.message : undefined })
     }
