@@ -4,6 +4,7 @@ import {
   draftAwaiting, openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget, setNewSessionDraftTarget,
 } from '../sessions/drafts/session-draft'
 import { notify } from '../sessions/notify'
+import { whenPageStays } from '../sessions/page-leave'
 import { findProjectForDirectory } from '../sessions/projects/find-project'
 import { useProjectsStore, type ProjectRecord } from '../sessions/projects/projects-store'
 import { useSessionUiStore, type SessionUiState } from '../sessions/session-ui-store'
@@ -72,6 +73,8 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     }
     return path
   } catch (error) {
+    // Else the next page goes on waiting for it.
+    await whenPageStays()
     pendingWorktreeRequests.reject(requestId, error)
     resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
       bootstrapPendingDirectory: null, preserveDirectoryOverride: false, worktreeFailedAt: Date.now(),

@@ -7,6 +7,7 @@ import { UnattachedFileError, whenConverted } from '../../sessions/attachments/a
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
 import { addToQueue, createLocalId, placeBefore, takeForSend } from '../../sessions/queue/message-queue'
+import { whenPageStays } from '../../sessions/page-leave'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
 import { getQueueForTarget, useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -29,7 +30,6 @@ import { sendMessage } from '../sending/send-message'
 import type { SendChoice } from '../sending/send-types'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
 import { type NewMessage, openLeftMessages, type OutboxEntry, type OutgoingMessage, putIntoOutbox } from './outbox'
-import { whenPageStays } from './page-leave'
 
 /** Between two questions whether a message has arrived. */
 const confirmationPause = 1_000

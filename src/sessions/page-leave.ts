@@ -1,4 +1,4 @@
-import { pause } from '../../lib/pause'
+import { pause } from '../lib/pause'
 
 /** By then a page that is left is gone. One that stays was only asked, by a download for instance. */
 const timeToLeave = 3_000
