@@ -4,6 +4,7 @@ import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 /** A way to the server that can be cut like a network cable. */
 export async function openWay(target: number) {
   const sockets = new Set<Socket>()
+  const webSockets = new Set<Socket>()
   const relay = createServer((incoming) => {
     const outgoing = connect(target, '127.0.0.1')
     for (const socket of [incoming, outgoing]) {
@@ -14,6 +15,9 @@ export async function openWay(target: number) {
         sockets.delete(socket)
       })
     }
+    incoming.once('data', (head) => {
+      if (/^upgrade: websocket/im.test(String(head))) webSockets.add(incoming).add(outgoing)
+    })
     incoming.pipe(outgoing).pipe(incoming)
   })
   const listen = async (port: number) => {
@@ -30,9 +34,12 @@ export async function openWay(target: number) {
       for (const socket of sockets) socket.destroy()
       await closed
     },
-    /** The open connections fall silent without ending, as those of a machine that sleeps. New ones work. */
+    /** As after a sleep: web sockets have fallen silent without ending, other connections the browser closes. New ones work. */
     stall() {
-      for (const socket of sockets) socket.unpipe().resume()
+      for (const socket of sockets) {
+        if (webSockets.has(socket)) socket.unpipe().resume()
+        else socket.destroy()
+      }
     },
     mend: () => listen(port),
   }

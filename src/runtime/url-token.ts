@@ -65,6 +65,9 @@ async function mintAndStore(apiBaseUrl: string): Promise<string> {
   return minted.token
 }
 
+/** After a sleep the browser may ask over a connection that is long dead, and would wait for ever. Then it gets a new one. */
+const longestAnswer = 5_000
+
 /** Asks the server for a token and keeps nothing. `scope` narrows what it opens. */
 export async function mintRuntimeUrlToken(apiBaseUrl: string, scope?: string): Promise<UrlToken> {
   const { headers, clientToken, relayTunnel } = runtimeState()
@@ -73,9 +76,16 @@ export async function mintRuntimeUrlToken(apiBaseUrl: string, scope?: string): P
     method: 'POST',
     headers: clientToken ? { ...headers, Authorization: `Bearer ${clientToken}` } : headers,
   }
-  const response = relayTunnel
-    ? await relayTunnel.fetch(path, request)
-    : await platformFetch(joinServerPath(apiBaseUrl, path), { ...request, credentials: 'include' })
+  const ask = () => {
+    const limited = { ...request, signal: AbortSignal.timeout(longestAnswer) }
+    return relayTunnel
+      ? relayTunnel.fetch(path, limited)
+      : platformFetch(joinServerPath(apiBaseUrl, path), { ...limited, credentials: 'include' })
+  }
+  const response = await ask().catch((error: unknown) => {
+    if (error instanceof DOMException && error.name === 'TimeoutError') return ask()
+    throw error
+  })
   if (!response.ok) throw new Error(`Failed to mint runtime URL auth token (${response.status})`)
   return readUrlToken(await response.json().catch(() => null))
 }
