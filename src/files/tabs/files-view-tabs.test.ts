@@ -30,9 +30,9 @@ test('follows open files, closes them and keeps to its workspace', async () => {
   removeOpenPath('/p', '/elsewhere')
   expect(tabs().byRoot['/p']?.selectedPath).toBeNull()
 
-  setSelectedPath('C:/Work', 'c:/work/Read.md')
-  removeOpenPath('C:/Work', 'C:/WORK/read.md')
-  expect(tabs().byRoot['C:/Work']?.openPaths).toEqual([])
+  setSelectedPath('C:/Plans', 'c:/plans/Read.md')
+  removeOpenPath('C:/Plans', 'C:/PLANS/read.md')
+  expect(tabs().byRoot['C:/Plans']?.openPaths).toEqual([])
 })
 
 test('a moved folder takes its files and open folders along, once it has moved', async () => {
