@@ -26,13 +26,19 @@ async function choose(page: Page, scope: string): Promise<void> {
   await page.getByRole('menuitemradio', { name: scope }).click()
 }
 
-test('single parts of a file are staged, unstaged and discarded', async ({ page, workspace }) => {
-  const { project } = workspace
+/** A file with three changes that lie far apart. Answers its path. */
+async function changeList(project: string): Promise<string> {
   const path = join(project, 'list.txt')
   await writeFile(path, numbered(60))
   await git(project, 'add', '.')
   await git(project, 'commit', '--message=List')
   await writeFile(path, numbered(60, { 5: 'five', 30: 'thirty', 55: 'fifty-five' }))
+  return path
+}
+
+test('single parts of a file are staged, unstaged and discarded', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = await changeList(project)
   await writeFile(join(project, 'new.txt'), 'new\n')
   await openChanges(page, workspace)
   const list = fileOf(page, 'list.txt')
@@ -118,11 +124,7 @@ test('the last turn shows what the agent did, also when that is committed', asyn
 
 test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {
   const { project } = workspace
-  const path = join(project, 'list.txt')
-  await writeFile(path, numbered(60))
-  await git(project, 'add', '.')
-  await git(project, 'commit', '--message=List')
-  await writeFile(path, numbered(60, { 5: 'five', 30: 'thirty', 55: 'fifty-five' }))
+  await changeList(project)
   await openChanges(page, workspace)
   const list = fileOf(page, 'list.txt')
   await list.getByText('thirty').dblclick()
