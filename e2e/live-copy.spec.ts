@@ -53,8 +53,6 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
   }
 
   await expect(page.locator('[data-session-row-main]')).toHaveCount(2)
-  // A real computer breaks off what it was loading when it fell asleep. Here such requests would hold the browser's few connections.
-  await page.waitForLoadState('networkidle')
   await test.step('an hour asleep', async () => {
     way.stall()
     await work()

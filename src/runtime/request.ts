@@ -2,6 +2,7 @@ import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
 import { appendQuery, joinServerPath, originOf, pageOrigin, type Query, toServerPath, withoutTrailingSlash } from './server-address'
+import { sendWaitingRead } from './waiting-reads'
 
 export type RuntimeFetchOptions = RequestInit & {
   query?: Query
@@ -30,14 +31,16 @@ export async function runtimeFetch(target: string | URL | Request, options: Runt
   )
   const method = (init.method ?? request?.method ?? 'GET').toUpperCase()
 
-  const send = async () => {
+  const send = async (signal = init.signal) => {
     recordRequestStart(route.address, headers)
-    const response = await sendAlong(route, request, { ...init, method, headers: encodeRequestHeaderValues(headers) ?? headers })
+    const sent = { ...init, signal, method, headers: encodeRequestHeaderValues(headers) ?? headers }
+    const response = await sendAlong(route, request, sent)
     recordRequestStatus(route.address, response.status, route.isRuntime)
     return response
   }
   if (!isRead(method)) return sendWrite(send)
-  return init.signal || request ? send() : shareRead(`${method} ${route.address} ${JSON.stringify(headers)}`, send)
+  const read = () => (route.isRuntime ? sendWaitingRead(send, init.signal ?? request?.signal) : send())
+  return init.signal || request ? read() : shareRead(`${method} ${route.address} ${JSON.stringify(headers)}`, read)
 }
 
 function addressOf(target: string | URL | Request): string {

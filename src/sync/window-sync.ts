@@ -8,6 +8,7 @@ import { opencodeClient } from '../runtime/opencode/client'
 import { isSpaceDirectory } from '../runtime/opencode/client-core'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import { resendWaitingReads } from '../runtime/waiting-reads'
 import { hasBackgroundShells, reconcileRunningShells, useBackgroundShellsStore } from './activity/background-shells-store'
 import type { BootstrapRun } from './directories/bootstrap-queue'
 import { isSessionWatchedIn, listWatchedSessions } from './directories/child-store'
@@ -198,6 +199,7 @@ class ServerSync {
     const isFirst = !this.#hasConnected
     this.#hasConnected = true
     this.#noteStreamOpened()
+    if (!isFirst) resendWaitingReads()
     if (!this.#isCurrent()) return
     // What the last connection said of OpenCode must not come after this.
     this.#pipeline.flush()

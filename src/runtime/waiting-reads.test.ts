@@ -1,0 +1,45 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { setRuntimeEndpoint } from './endpoint'
+import { runtimeFetch } from './request'
+import { resendWaitingReads } from './waiting-reads'
+
+const sent: string[] = []
+
+/** The first connection is dead: what goes over it is never answered. */
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('fetch', (input: string, { method, signal }: RequestInit) => {
+    sent.push(`${method} ${new URL(input).pathname}`)
+    if (sent.length > 2) return Promise.resolve(new Response('answered'))
+    return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+  })
+  setRuntimeEndpoint({ apiBaseUrl: 'https://server.test' })
+  sent.length = 0
+})
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test('reads that waited on a dead connection go out again, changes do not', async () => {
+  void runtimeFetch('/api/rename', { method: 'POST' })
+  const read = runtimeFetch('/api/config')
+  resendWaitingReads()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sent).toEqual(['POST /api/rename', 'GET /api/config'])
+  resendWaitingReads()
+  await expect(read.then((response) => response.text())).resolves.toBe('answered')
+  expect(sent).toEqual(['POST /api/rename', 'GET /api/config', 'GET /api/config'])
+})
+
+test('a read that its caller gave up stays given up', async () => {
+  const caller = new AbortController()
+  const read = runtimeFetch('/api/config', { signal: caller.signal })
+  const failure = expect(read).rejects.toThrow('not needed')
+  await vi.advanceTimersByTimeAsync(10_000)
+  caller.abort(new Error('not needed'))
+  resendWaitingReads()
+  await failure
+  expect(sent).toHaveLength(1)
+})
