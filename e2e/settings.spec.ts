@@ -133,7 +133,7 @@ test('a shortcut gets other keys, takes them from another action and gives them 
   const keysOf = (name: string) => row(name).getByRole('button', { name: /Choose other keys/ })
   const recorder = page.getByRole('dialog', { name: /^Keys for/ })
 
-  await settings.getByRole('textbox', { name: 'Find by name or keys' }).fill('sidebar')
+  await settings.getByRole('searchbox', { name: 'Find by name or keys' }).fill('sidebar')
   await keysOf('Show or hide sidebar').press('Enter')
   await expect(recorder.getByRole('application')).toBeFocused()
   await page.keyboard.press('ControlOrMeta+k')
@@ -154,7 +154,7 @@ test('a shortcut gets other keys, takes them from another action and gives them 
     await expect(sidebar).toBeHidden({ timeout: 500 })
   }).toPass()
 
-  await settings.getByRole('textbox', { name: 'Find by name or keys' }).fill('message field')
+  await settings.getByRole('searchbox', { name: 'Find by name or keys' }).fill('message field')
   await expect(keysOf('Go to message field')).toHaveText('Not set')
   // Its old keys belong to another action by now.
   await row('Go to message field').getByRole('button', { name: /^Back to/ }).click()

@@ -33,6 +33,7 @@ import { review } from './en/review'
 import { routing } from './en/routing'
 import { sessionAuth } from './en/session-auth'
 import { sessionRows } from './en/session-rows'
+import { searchInput } from './en/search-input'
 import { session } from './en/session'
 import { sessions } from './en/sessions'
 import { settings } from './en/settings'
@@ -85,6 +86,7 @@ export const english = {
   ...pwa,
   ...review,
   ...routing,
+  ...searchInput,
   ...sessionAuth,
   ...sessionRows,
   ...session,

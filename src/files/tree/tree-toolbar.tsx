@@ -1,13 +1,11 @@
-import { useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
 import { setFilesViewShowGitignored, useFilesViewShowGitignored } from '../../shell/file-listing-switches'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
-import { Icon } from '../../ui/icons/icon'
-import { Input } from '../../ui/input'
-import { isPlainEscape } from '../../ui/list-keys'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
+import { SearchInput } from '../../ui/search-input'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import type { TreeActions } from './tree-actions'
 import type { TreeNode } from './tree-rows'
@@ -26,48 +24,25 @@ type TreeToolbarProps = {
 /** The search field, and what concerns the tree as a whole. */
 export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
   const { t } = useI18n()
-  const inputRef = useRef<HTMLInputElement>(null)
   const { root, files } = actions
   const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
   const toggle = (option: keyof Options) => onSearchOptionsChange({ ...searchOptions, [option]: !searchOptions[option] })
   return (
     <div className="flex flex-col gap-1 px-2 py-2">
       <div className="flex items-center gap-0.5">
-        <div className="relative flex min-w-0 grow items-center">
-          <Icon name="search" className="pointer-events-none absolute start-2 z-1 size-3.5 text-muted-foreground" />
-          <Input
-            ref={inputRef}
-            role="searchbox"
-            inputSize="compact"
-            value={query}
-            placeholder={t('sidebarFilesTree.search.placeholder')}
-            aria-label={t('sidebarFilesTree.search.placeholder')}
-            className="ps-7 pe-7"
-            onChange={(event) => onQueryChange(event.target.value)}
-            onKeyDown={(event) => {
-              if (event.key === 'ArrowDown') {
-                event.preventDefault()
-                const tree = event.currentTarget.closest('[data-file-tree]')
-                tree?.querySelector<HTMLElement>(query.trim() ? ':scope section button' : '[role="tree"]')?.focus()
-              } else if (isPlainEscape(event) && query) {
-                event.stopPropagation()
-                onQueryChange('')
-              }
-            }}
-          />
-          {query && (
-            <IconButton
-              icon="close"
-              label={t('sidebarFilesTree.search.clear')}
-              hasTooltip={false}
-              className="absolute end-0.5 size-6"
-              onClick={() => {
-                onQueryChange('')
-                inputRef.current?.focus()
-              }}
-            />
-          )}
-        </div>
+        <SearchInput
+          inputSize="compact"
+          value={query}
+          label={t('sidebarFilesTree.search.placeholder')}
+          className="grow"
+          onValueChange={onQueryChange}
+          onKeyDown={(event) => {
+            if (event.key !== 'ArrowDown') return
+            event.preventDefault()
+            const tree = event.currentTarget.closest('[data-file-tree]')
+            tree?.querySelector<HTMLElement>(query.trim() ? ':scope section button' : '[role="tree"]')?.focus()
+          }}
+        />
         {files?.uploadFile && (
           <IconButton
             icon="file-add"

@@ -11,6 +11,7 @@ import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
+import { SearchInput } from '../../ui/search-input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
@@ -113,14 +114,7 @@ function Stashes({ directory }: { directory: string }) {
         </div>
       )}
       {(stashes?.length ?? 0) >= searchedFrom && (
-        <Input
-          inputSize="compact"
-          type="search"
-          value={query}
-          placeholder={t('gitView.stashes.searchPlaceholder')}
-          aria-label={t('gitView.stashes.searchPlaceholder')}
-          onChange={(event) => setQuery(event.target.value)}
-        />
+        <SearchInput inputSize="compact" value={query} label={t('gitView.stashes.searchPlaceholder')} onValueChange={setQuery} />
       )}
       {failure !== null && <p role="alert" className="text-error wrap-anywhere">{t('gitView.stashes.toast.loadFailed')}: {failure}</p>}
       {!stashes && failure === null && <Spinner className="m-auto" />}

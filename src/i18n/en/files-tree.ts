@@ -25,7 +25,6 @@ export const filesTree = {
   'filesView.tree.actions.hideGitignored': 'Hide files that git ignores',
 
   'sidebarFilesTree.search.placeholder': 'Search files',
-  'sidebarFilesTree.search.clear': 'Clear search',
   'sidebarFilesTree.search.regex': 'Regular expression',
   'sidebarFilesTree.search.hidden': 'Also in hidden files',
   'sidebarFilesTree.search.ignored': 'Also in files that git ignores',

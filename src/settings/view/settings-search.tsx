@@ -1,10 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
-import { IconButton } from '../../ui/icon-button'
-import { Icon } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
-import { Input } from '../../ui/input'
+import { SearchInput } from '../../ui/search-input'
 import { type FoundItem, searchSettingsItems } from '../search-items'
 import { type OfferedPage, usePageTitle, useSettingsItems } from '../use-offered-pages'
 
@@ -51,8 +49,7 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
     if (isImeComposing(event)) return
     if (!isSearching) return void (event.key === 'ArrowDown' && focusNavigation(event))
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (event.key === 'Escape') search('')
-    else if (step && found.length > 0) setActiveIndex((active + step + found.length) % found.length)
+    if (step && found.length > 0) setActiveIndex((active + step + found.length) % found.length)
     else if (event.key === 'Enter') open(found[Math.max(0, active)])
     else return
     event.preventDefault()
@@ -61,25 +58,19 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
 
   return (
     <>
-      <div className="relative flex items-center px-2 pt-1 pb-3">
-        <Icon name="search" className="pointer-events-none absolute start-4.5 z-1 text-muted-foreground" />
-        <Input
-          data-settings-search=""
-          role="combobox"
-          aria-expanded={isSearching}
-          aria-controls={isSearching ? listId : undefined}
-          aria-activedescendant={isSearching && found.length > 0 ? optionId(active) : undefined}
-          aria-label={t('settings.view.search.aria')}
-          placeholder={t('settings.view.search.placeholder')}
-          value={query}
-          className="px-8"
-          onChange={(event) => search(event.target.value)}
-          onKeyDown={onKeyDown}
-        />
-        {query && (
-          <IconButton icon="close" label={t('settings.view.search.clear')} hasTooltip={false} className="absolute end-3 size-6" onClick={() => search('')} />
-        )}
-      </div>
+      <SearchInput
+        data-settings-search=""
+        role="combobox"
+        aria-expanded={isSearching}
+        aria-controls={isSearching ? listId : undefined}
+        aria-activedescendant={isSearching && found.length > 0 ? optionId(active) : undefined}
+        aria-label={t('settings.view.search.aria')}
+        label={t('settings.view.search.placeholder')}
+        value={query}
+        className="mx-2 mt-1 mb-3"
+        onValueChange={search}
+        onKeyDown={onKeyDown}
+      />
       {isSearching
         ? items && <Results id={listId} found={found} active={active} optionId={optionId} onPoint={setActiveIndex} onOpen={open} />
         : children}

@@ -5,7 +5,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { Icon } from '../../../ui/icons/icon'
 import { isImeComposing } from '../../../ui/ime-composing'
-import { Input } from '../../../ui/input'
+import { SearchInput } from '../../../ui/search-input'
 import { LinkButton } from '../../../ui/link-button'
 import { Spinner } from '../../../ui/spinner'
 import type { PromptItem } from './prompt-previews'
@@ -111,24 +111,20 @@ function Timeline(props: TimelineProps) {
         </DialogTitle>
         {!isMobile && <DialogDescription>{t('chat.timeline.description')}</DialogDescription>}
       </DialogHeader>
-      <div className="relative shrink-0">
-        <Icon name="search" className="pointer-events-none absolute start-2.5 top-1/2 -translate-y-1/2 text-muted-foreground" />
-        <Input
-          role="combobox"
-          aria-expanded="true"
-          aria-controls={id}
-          aria-activedescendant={selected && `${id}${selected.turnId}`}
-          aria-label={t('chat.timeline.searchPlaceholder')}
-          placeholder={t('chat.timeline.searchPlaceholder')}
-          className="ps-8"
-          value={props.query}
-          onChange={({ target }) => {
-            setChosenId(null)
-            onQueryChange(target.value)
-          }}
-          onKeyDown={press}
-        />
-      </div>
+      <SearchInput
+        role="combobox"
+        aria-expanded="true"
+        aria-controls={id}
+        aria-activedescendant={selected && `${id}${selected.turnId}`}
+        label={t('chat.timeline.searchPlaceholder')}
+        className="shrink-0"
+        value={props.query}
+        onValueChange={(text) => {
+          setChosenId(null)
+          onQueryChange(text)
+        }}
+        onKeyDown={press}
+      />
       {canLoadEarlier && (
         <LinkButton className="self-center text-meta" disabled={isLoadingEarlier} onClick={loadEarlier}>
           {isLoadingEarlier && <Spinner className="size-3.5" />}

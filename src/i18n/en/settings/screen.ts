@@ -17,7 +17,6 @@ export const screen = {
   'settings.view.nav.group.content': 'Content',
   'settings.view.search.placeholder': 'Find a setting',
   'settings.view.search.aria': 'Find a setting',
-  'settings.view.search.clear': 'Clear search',
   'settings.view.search.results': 'Settings found',
   'settings.view.search.noResults': 'No setting matches',
   'settings.view.unavailable.title': 'Not available here',

@@ -6,7 +6,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { ScrollableOverlay } from '../../../ui/scrolling/scroll-area'
 import { Spinner } from '../../../ui/spinner'
-import { SettingsSearchField } from '../../kit/search-field'
+import { SearchInput } from '../../../ui/search-input'
 import { ItemRow, type ListedItem } from './item-row'
 
 // The list beside a page of items: agents, commands, snippets, skills. Who uses it says what there is, and it does the rest: searching,
@@ -65,7 +65,7 @@ export function ItemList(props: ItemListProps) {
       </div>
       <div className="flex shrink-0 flex-col gap-2 px-2 pb-2 empty:hidden">
         {header}
-        {(count >= leastToSearch || query !== '') && <SettingsSearchField value={query} label={t('settings.item.list.search')} onChange={setQuery} />}
+        {(count >= leastToSearch || query !== '') && <SearchInput value={query} label={t('settings.item.list.search')} onValueChange={setQuery} />}
       </div>
       <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4">
         {found.map((section, index) => <Section key={section.id ?? section.title ?? index} section={section} selected={selected} onSelect={onSelect} />)}

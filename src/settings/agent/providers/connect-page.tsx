@@ -9,7 +9,7 @@ import { Button } from '../../../ui/button'
 import { fuzzyFilter, matchesFuzzyQuery } from '../../../ui/fuzzy'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SettingsSearchField } from '../../kit/search-field'
+import { SearchInput } from '../../../ui/search-input'
 import { BackButton } from './back-button'
 import { mayReplaceDraft } from './custom/edit-provider'
 import type { ProvidersView } from './providers-page'
@@ -78,7 +78,7 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const offersCustom = matchesFuzzyQuery(customWords, wanted)
   return (
     <div data-settings-item="providers.connect" className="flex flex-col gap-6">
-      <SettingsSearchField value={query} label={t('settings.providers.connect.searchPlaceholder')} onChange={setQuery} />
+      <SearchInput value={query} label={t('settings.providers.connect.searchPlaceholder')} onValueChange={setQuery} />
       {wanted && found.length === 0 && !offersCustom && (
         <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.connect.noProvidersFound')}</p>
       )}

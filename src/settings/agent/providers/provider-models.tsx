@@ -8,7 +8,7 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
-import { SettingsSearchField } from '../../kit/search-field'
+import { SearchInput } from '../../../ui/search-input'
 import { SettingsCard } from '../../preferences/preference-section'
 import { formatTokenCount } from './token-count'
 
@@ -24,7 +24,7 @@ export function ProviderModels({ provider }: { provider: ProviderRecord }) {
   return (
     <SettingsCard title={t('settings.providers.page.models.title')} description={t('settings.providers.page.models.description')}>
       {models.length > manyModels && (
-        <div className="px-3.5 py-2.5"><SettingsSearchField value={query} label={t('settings.providers.page.models.search')} onChange={setQuery} /></div>
+        <div className="px-3.5 py-2.5"><SearchInput value={query} label={t('settings.providers.page.models.search')} onValueChange={setQuery} /></div>
       )}
       {shown.map((model) => <ProviderModelRow key={model.id} providerId={provider.id} model={model} />)}
       {shown.length === 0 && (

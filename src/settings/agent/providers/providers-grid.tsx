@@ -11,7 +11,7 @@ import { fuzzyFilter } from '../../../ui/fuzzy'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SettingsSearchField } from '../../kit/search-field'
+import { SearchInput } from '../../../ui/search-input'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { EnterprisePolicyBanner } from './enterprise-policy-banner'
@@ -41,7 +41,7 @@ export function ProvidersGrid({ onOpen }: { onOpen: (view: ProvidersView) => voi
       <div className="flex flex-col gap-4">
         {isEnterprise && <EnterprisePolicyBanner integrations={integrations} />}
         {listed.length > 0 && (
-          <SettingsSearchField value={query} label={t('settings.providers.grid.searchPlaceholder')} onChange={setQuery} />
+          <SearchInput value={query} label={t('settings.providers.grid.searchPlaceholder')} onValueChange={setQuery} />
         )}
         {listed.length === 0 && integrations && <p className="text-ui text-muted-foreground">{t('settings.providers.grid.empty')}</p>}
         {listed.length > 0 && shown.length === 0 && (

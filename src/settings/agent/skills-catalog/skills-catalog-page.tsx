@@ -4,7 +4,7 @@ import type { SkillCatalogItem } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { SettingsPageFrame } from '../../kit/page-frame'
-import { SettingsSearchField } from '../../kit/search-field'
+import { SearchInput } from '../../../ui/search-input'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
 import { CatalogSkills } from './catalog-skills'
@@ -102,7 +102,7 @@ function CatalogSearch({ value, isBlocked, onChange }: CatalogSearchProps) {
   }, [isBlocked])
   return (
     <div data-settings-item="skills.catalog.search">
-      <SettingsSearchField fieldRef={field} value={value} label={t('settings.skills.catalog.page.searchAllPlaceholder')} onChange={onChange} />
+      <SearchInput ref={field} value={value} label={t('settings.skills.catalog.page.searchAllPlaceholder')} onValueChange={onChange} />
     </div>
   )
 }

@@ -10,7 +10,7 @@ import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../../ui/icon-button'
 import { SettingsPageFrame } from '../../kit/page-frame'
-import { SettingsSearchField } from '../../kit/search-field'
+import { SearchInput } from '../../../ui/search-input'
 import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
 import { assignShortcut, isChanged, saveShortcuts } from './change-shortcuts'
 import { judgeBinding } from './judge-binding'
@@ -65,7 +65,7 @@ export function ShortcutsPage() {
       )}
     >
       <div data-settings-item={allShortcutsItem} className="mb-6">
-        <SettingsSearchField value={query} onChange={setQuery} label={t('settings.morvalen.keyboardShortcuts.search')} />
+        <SearchInput value={query} onValueChange={setQuery} label={t('settings.morvalen.keyboardShortcuts.search')} />
       </div>
       <div>
         {shortcutActionTable.map(({ category }) => {

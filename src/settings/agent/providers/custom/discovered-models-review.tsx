@@ -3,7 +3,7 @@ import type { DiscoveredModel } from '../../../../contract/config'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
 import { Checkbox } from '../../../../ui/checkbox'
-import { SettingsSearchField } from '../../../kit/search-field'
+import { SearchInput } from '../../../../ui/search-input'
 import { showWhole } from '../show-whole'
 import { formatTokenCount } from '../token-count'
 
@@ -52,7 +52,7 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }:
           {t(hasAll ? 'settings.providers.page.custom.discovery.deselectAll' : 'settings.providers.page.custom.discovery.selectAll')}
         </Button>
       </div>
-      {models.length > manyModels && <SettingsSearchField value={query} label={t('settings.providers.page.models.search')} onChange={setQuery} />}
+      {models.length > manyModels && <SearchInput value={query} label={t('settings.providers.page.models.search')} onValueChange={setQuery} />}
       <div className="max-h-[min(18rem,45vh)] overflow-y-auto rounded-md border border-border bg-elevated p-1">
         {matching.slice(0, mostShown).map((model) => {
           const isAdded = existing.has(model.id)

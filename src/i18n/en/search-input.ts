@@ -1,0 +1,3 @@
+export const searchInput = {
+  'searchInput.clear': 'Clear search',
+} as const
