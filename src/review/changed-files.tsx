@@ -6,8 +6,7 @@ import { toggleSetMember } from '../lib/collections'
 import { IconButton } from '../ui/icon-button'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
-import { DiffScrollerProvider } from './diff/diff-scroller'
-import { SteadyScroll } from './diff/steady-scroll'
+import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import type { ReviewFile } from './files/review-files'
 import { useReviewChoicesStore } from './review-choices-store'
@@ -20,8 +19,6 @@ const leastForBothSides = 760
 const mostOpenAtFirst = 12
 /** Of thousands of files, these are drawn until somebody scrolls on. */
 const filesPerPage = 200
-/** In milliseconds. */
-const settlingTime = 2_000
 
 /** The file that somebody came for. Another object asks anew: the file may go and come back while others are read. */
 export type ReviewTarget = { path: string }
@@ -69,26 +66,6 @@ function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<Ch
     setReached(target)
     if (target && !isOpen(target.path)) toggle(target.path)
   }
-  useLayoutEffect(() => {
-    const area = scroller.current
-    const section = target && area?.querySelector(`[data-review-file="${CSS.escape(target.path)}"]`)
-    if (!area || !section) return
-    const place = () => {
-      area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
-    }
-    place()
-    // The files above only get their height as they are read. Whoever scrolls or presses something meanwhile is left alone.
-    const observer = new ResizeObserver(place)
-    observer.observe(section.parentElement!)
-    const stop = () => observer.disconnect()
-    const timer = setTimeout(stop, settlingTime)
-    for (const event of ['wheel', 'pointerdown', 'keydown']) area.addEventListener(event, stop, { once: true, passive: true })
-    return () => {
-      clearTimeout(timer)
-      stop()
-    }
-  }, [target])
-
   const hasMore = shown < files.length
   useEffect(() => {
     if (!end.current) return
@@ -114,14 +91,27 @@ function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<Ch
       )}
       <DiffScrollerProvider element={scroller}>
         <ScrollArea scroller={scroller} hasRoomBelow={targetIndex >= 0}>
-          <SteadyScroll>
-            {files.slice(0, shown).map((file) => <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} onToggle={toggle} {...place} />)}
-          </SteadyScroll>
+          {files.slice(0, shown).map((file) => <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} onToggle={toggle} {...place} />)}
           {hasMore && <div ref={end} className="h-px" />}
         </ScrollArea>
+        <ScrollToFile target={target} />
       </DiffScrollerProvider>
     </div>
   )
+}
+
+/** After the files, so that they are there. */
+function ScrollToFile({ target }: { target: ReviewTarget | null }) {
+  const { element, steadyScroll } = useDiffScroller()
+  useLayoutEffect(() => {
+    const area = element.current
+    const section = target && area?.querySelector(`[data-review-file="${CSS.escape(target.path)}"]`)
+    if (!area || !section) return
+    steadyScroll.leave(() => {
+      area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
+    })
+  }, [target, element, steadyScroll])
+  return null
 }
 
 /** One file, beside the tree of all. */

@@ -1,4 +1,4 @@
-import { VirtualizedFileDiff, type FileDiffOptions } from '@pierre/diffs'
+import type { FileDiffOptions } from '@pierre/diffs'
 import { useLayoutEffect, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
@@ -9,7 +9,7 @@ import { improveAccess, pressFocusedButton } from './diff-access'
 import { useDiffScroller } from './diff-scroller'
 import { diffTheme, getDiffWorkers } from './diff-workers'
 import './diff.css'
-import { followLine } from './follow-line'
+import { FileDiffRenderer } from './file-diff-renderer'
 import { getHunkAnchors, type ParsedFileDiff } from './patch-file-diff'
 
 /** Longer files stay plain: scrolled quickly, colours cost more than the lines. */
@@ -28,17 +28,14 @@ type DiffFileViewerProps = {
   renderHunkActions?: (index: number) => ReactNode
 }
 
-type Renderer = VirtualizedFileDiff<undefined>
-
 /** The diff of one file. It stays where it is read while the file changes. */
 export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, renderHunkActions }: DiffFileViewerProps) {
-  const { virtualizer, element: scroller } = useDiffScroller()
+  const { virtualizer, steadyScroll } = useDiffScroller()
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme) as CSSProperties, [currentTheme])
   const frame = useRef<HTMLDivElement>(null)
   const [container] = useState(() => document.createElement('diffs-container'))
-  const renderer = useRef<Renderer | null>(null)
-  const shown = useRef<ParsedFileDiff | null>(null)
+  const renderer = useRef<FileDiffRenderer | null>(null)
   const loader = useRef(loadWholeFiles)
   const canExpand = loadWholeFiles !== undefined
   const hasActions = renderHunkActions !== undefined
@@ -55,10 +52,10 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
       container.removeEventListener('keydown', pressFocusedButton)
       renderer.current?.cleanUp()
       renderer.current = null
-      shown.current = null
+      steadyScroll.renderers.delete(container)
       container.remove()
     }
-  }, [container, virtualizer])
+  }, [container, virtualizer, steadyScroll])
 
   useLayoutEffect(() => {
     const options: FileDiffOptions<undefined, undefined> = {
@@ -69,7 +66,11 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
       hunkSeparators: 'line-info-basic',
       diffIndicators: 'classic',
       tokenizeMaxLength: longestColoredFile,
-      onPostRender: improveAccess,
+      onPostRender: (element) => {
+        improveAccess(element)
+        // The scroll area may still be moved in this step.
+        queueMicrotask(steadyScroll.settle)
+      },
       unsafeCSS: `[data-separator] { height: ${separatorHeight}px }`,
       loadDiffFiles: canExpand ? async ({ name }) => {
         const { before, after } = await loader.current!().catch(reportMissingLines)
@@ -77,16 +78,12 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
       } : undefined,
     }
     const known = renderer.current
-    const drawn = (renderer.current ??= new VirtualizedFileDiff(options, virtualizer, measureRows(container), getDiffWorkers()))
-    const draw = () => {
-      if (known) known.setOptions(options)
-      drawn.render({ fileDiff, fileContainer: container, lineAnnotations: anchors })
-    }
-    const before = shown.current
-    shown.current = fileDiff
-    if (before && before !== fileDiff && scroller.current) keepReadingLine(drawn, scroller.current, container, before, fileDiff, draw)
-    else draw()
-  }, [fileDiff, isSplit, wrapsLines, canExpand, anchors, container, virtualizer, scroller])
+    const drawn = (renderer.current ??= new FileDiffRenderer(options, virtualizer, measureRows(container), getDiffWorkers()))
+    steadyScroll.followReader()
+    if (known) known.setOptions(options)
+    drawn.render({ fileDiff, fileContainer: container, lineAnnotations: anchors })
+    steadyScroll.renderers.set(container, drawn)
+  }, [fileDiff, isSplit, wrapsLines, canExpand, anchors, container, virtualizer, steadyScroll])
 
   return (
     <div ref={frame} dir="ltr" className="mv-diff" style={colors}>
@@ -109,15 +106,4 @@ function measureRows(container: HTMLElement) {
   const lineHeight = Math.round(parseFloat(getComputedStyle(container).lineHeight)) || 20
   container.style.setProperty('--diffs-line-height', `${lineHeight}px`)
   return { lineHeight, hunkSeparatorHeight: separatorHeight, spacing: 0, paddingTop: 0, paddingBottom: 0, diffHeaderHeight: 0 }
-}
-
-/** The line at the top of the screen stays there, whatever is written above it. */
-function keepReadingLine(drawn: Renderer, scroller: HTMLElement, container: HTMLElement, before: ParsedFileDiff, after: ParsedFileDiff, draw: () => void): void {
-  const hidden = scroller.getBoundingClientRect().top - container.getBoundingClientRect().top
-  const line = hidden > 0 ? drawn.getNumericScrollAnchor(hidden) : undefined
-  draw()
-  if (!line) return
-  const { side = 'additions', lineNumber, top } = line
-  const place = drawn.getLinePosition(followLine(before, after, side, lineNumber), side)
-  if (place) scroller.scrollTop += place.top - top
 }

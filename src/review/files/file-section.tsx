@@ -10,7 +10,6 @@ import { Icon } from '../../ui/icons/icon'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { IconButton } from '../../ui/icon-button'
 import { useDiffScroller } from '../diff/diff-scroller'
-import { SteadyScroll } from '../diff/steady-scroll'
 import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import type { RepositoryScope, ReviewFile } from './review-files'
@@ -75,7 +74,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
           <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
         )}
       </h2>
-      {isOpen && (isMade ? <SteadyScroll><SectionBody {...props} isNear={isNear && isVisible} /></SteadyScroll> : <div style={{ height }} />)}
+      {isOpen && (isMade ? <SectionBody {...props} isNear={isNear && isVisible} /> : <div style={{ height }} />)}
     </section>
   )
 }, isSameContent)

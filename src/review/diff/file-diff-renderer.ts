@@ -1,0 +1,41 @@
+import { VirtualizedFileDiff } from '@pierre/diffs'
+import { findFirst } from './find-first'
+import { followLine } from './follow-line'
+import type { ParsedFileDiff } from './patch-file-diff'
+
+type Side = 'deletions' | 'additions'
+export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number }
+
+/** Draws the lines of one file, and finds those that somebody reads again after the file has changed. */
+export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
+  /** Its last line that begins above the place. What stands below a line belongs to it. */
+  findLine(top: number): ReadLine | null {
+    const diff = this.getRenderedDiff()
+    const rows = this.columns().at(-1)?.children
+    if (!diff || !rows) return null
+    const next = findFirst(rows, (row) => row.getBoundingClientRect().top > top)
+    for (let place = Math.max(0, next - 1); place >= 0; place--) {
+      const { line, lineType } = (rows[place] as HTMLElement).dataset
+      if (line) return { diff, side: lineType === 'change-deletion' ? 'deletions' : 'additions', number: Number(line) }
+    }
+    return null
+  }
+
+  topOf({ diff, side, number }: ReadLine): number | null {
+    const shown = this.getRenderedDiff()
+    if (!shown || !this.fileContainer?.isConnected) return null
+    const now = diff === shown ? number : followLine(diff, shown, side, number)
+    const isDeletion = '[data-line-type="change-deletion"]'
+    const row = side === 'deletions'
+      ? this.columns()[0]?.querySelector(`[data-line="${now}"]${isDeletion}`)
+      : this.columns().at(-1)?.querySelector(`[data-line="${now}"]:not(${isDeletion})`)
+    if (row) return row.getBoundingClientRect().top
+    const place = this.getLinePosition(now, side)
+    return place ? this.fileContainer.getBoundingClientRect().top + place.top : null
+  }
+
+  /** Old and new lines, or both in one. */
+  private columns(): Element[] {
+    return [...(this.fileContainer?.shadowRoot?.querySelectorAll('[data-content]') ?? [])]
+  }
+}

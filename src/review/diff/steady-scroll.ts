@@ -1,0 +1,111 @@
+import type { FileDiffRenderer, ReadLine } from './file-diff-renderer'
+import { findFirst } from './find-first'
+
+type ReadPlace = { section: Element; line: ({ renderer: FileDiffRenderer } & ReadLine) | null }
+
+/** What somebody reads at the upper edge of a scroll area. */
+type Anchor = ReadPlace & {
+  /** Where it belongs, from the top of the window. */
+  top: number
+  /** Where it was last. */
+  seen: number
+  scrollTop: number
+}
+
+/** In pixels: so much of a file is its name, which stays at the top for as long as anything of it is seen. */
+const nameHeight = 36
+
+export type SteadyScroll = {
+  begin(scroller: HTMLElement): void
+  end(): void
+  /** The lines of each diff are known by this. */
+  renderers: Map<Element, FileDiffRenderer>
+  /** Lets what it is given scroll somewhere else. */
+  leave(scroll: () => void): void
+  /** Before a diff is drawn for another reason than scrolling. */
+  followReader(): void
+  /** After a diff was drawn. */
+  settle(): void
+}
+
+/**
+ * Files come, go, grow and shrink all the time. What is being read stays where it is, whatever happens around it.
+ * The browser's own way to do that needs elements that last, and the lines of a diff are drawn anew all the time.
+ */
+export function createSteadyScroll(): SteadyScroll {
+  const renderers = new Map<Element, FileDiffRenderer>()
+  let area: HTMLElement | null = null
+  let anchor: Anchor | null = null
+  let observer: ResizeObserver | null = null
+  const isShown = () => area !== null && area.clientHeight > 0
+
+  const remember = () => {
+    if (area && isShown()) anchor = findAnchor(area, renderers)
+  }
+  const followReader = () => {
+    if (!area || !anchor || !isShown()) return
+    const { scrollTop, scrollHeight, clientHeight } = area
+    const seen = anchor.seen + anchor.scrollTop - scrollTop
+    // Where the text has become too short, the browser scrolls back on its own.
+    const isCutOff = scrollTop < anchor.scrollTop && scrollTop + clientHeight >= scrollHeight - 1
+    const top = isCutOff || scrollTop === anchor.scrollTop ? anchor.top : seen
+    anchor = { ...anchor, top, seen, scrollTop }
+  }
+  const settle = () => {
+    if (!area || !isShown()) return
+    const top = anchor && findTop(anchor)
+    if (!anchor || top === null) return remember()
+    const before = area.scrollTop
+    if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
+    const seen = top + before - area.scrollTop
+    // There may be too little below to scroll that far, until a file is drawn anew.
+    if (Math.abs(seen - anchor.top) < 1) remember()
+    else anchor = { ...anchor, seen, scrollTop: area.scrollTop }
+  }
+  // In each frame this comes first. Whatever scrolls after it only puts right what it has moved itself.
+  const onScroll = () => {
+    followReader()
+    settle()
+  }
+
+  return {
+    renderers,
+    settle,
+    followReader,
+    leave(scroll) {
+      scroll()
+      remember()
+    },
+    begin(scroller) {
+      area = scroller
+      area.addEventListener('scroll', onScroll, { passive: true })
+      observer = new ResizeObserver(settle)
+      observer.observe(scroller.firstElementChild!)
+    },
+    end() {
+      observer?.disconnect()
+      area?.removeEventListener('scroll', onScroll)
+      area = anchor = observer = null
+    },
+  }
+}
+
+function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffRenderer>): Anchor | null {
+  const edge = area.getBoundingClientRect().top
+  const endsBelow = (element: Element) => element.getBoundingClientRect().bottom > edge + nameHeight + 1
+  const sections = area.querySelectorAll('[data-review-file]')
+  const section = sections[findFirst(sections, endsBelow)] ?? sections[sections.length - 1]
+  if (!section) return null
+  const container = section.getBoundingClientRect().top < edge ? [...section.querySelectorAll('diffs-container')].find(endsBelow) : undefined
+  const renderer = container && renderers.get(container)
+  const line = renderer?.findLine(edge + nameHeight)
+  const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
+  const top = findTop(anchor) ?? 0
+  return { ...anchor, top, seen: top, scrollTop: area.scrollTop }
+}
+
+/** Null: it isn't there any more. */
+function findTop({ section, line }: ReadPlace): number | null {
+  if (line) return line.renderer.topOf(line)
+  return section.isConnected ? section.getBoundingClientRect().top : null
+}
