@@ -15,6 +15,7 @@ import { routingRoom } from './routing/routes'
 import { searchRoom } from './search/routes'
 import { sessionsRoom } from './sessions/routes'
 import { settingsRoom } from './settings/routes'
+import { sourceControlRoom } from './source-control/routes'
 import { probeRoom } from './terminal/probe-url'
 import { terminalRoom } from './terminal/routes'
 import { themesRoom } from './themes/routes'
@@ -27,7 +28,7 @@ export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
-    accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom,
+    accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, sourceControlRoom,
     updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
     probeRoom, terminalRoom, voiceRoom, openCodeRoom,
   ],

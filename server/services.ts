@@ -7,6 +7,8 @@ import type { CommandStatus } from '../src/contract/environment-variables'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice } from '../src/contract/sessions'
+import type { AccountRef, AuxiliaryEndpoint, BindingRead, ExpectedBinding, Transport } from '../src/contract/source-control'
+import type { Checkout } from './git/checkout'
 
 // What the rooms of the server share. Each member is made by the room that owns it (see start.ts);
 // the others know only the interface here.
@@ -28,6 +30,8 @@ export type Services = {
   pages: WaitingPages
   routing: Routing
   terminals: Terminals
+  accounts: HostAccounts
+  bindings: RepositoryBindings
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
   restart?(): void
 }
@@ -52,6 +56,11 @@ export type Environment = {
   pushServiceUrl: string | null
   /** What is asked in place of the providers whose limits people want to see; null: they themselves. */
   limitServiceUrl: string | null
+  /** What is asked in place of GitHub and GitLab; null: they themselves. */
+  hostServiceUrl: string | null
+  /** What this program is registered as there, for signing in with a code. */
+  githubClientId: string | null
+  gitlabClientId: string | null
   /** Where the newest release is described; null: nobody is asked. */
   updateFeedUrl: string | null
   /** The command line that installs it; null: people do that by hand. */
@@ -242,6 +251,44 @@ export type Terminals = {
   /** Ends them, with all that runs in them. */
   closeBelow(folder: string): Promise<void>
 }
+
+// ---- accounts at GitHub and GitLab, and whom a repository works as (source-control/)
+
+export type HostAccounts = {
+  has(account: AccountRef): boolean
+  /** The one that serves web addresses of this origin where nobody has named another. */
+  inUseAt(origin: string): AccountRef | null
+  /** What makes git sign in as this account, at its host and nowhere else. The token itself is not among it. */
+  gitVariables(account: AccountRef): Promise<Record<string, string>>
+}
+
+/** One for all worktrees of a repository. */
+export type RepositoryBindings = {
+  read(checkout: Checkout): Promise<BindingRead>
+  /** Whom this remote is reached as. Rejects with a sentence for the user when that is not certain any more. */
+  transportOf(checkout: Checkout, remote: string): Promise<Transport>
+  /** The same for an address that a submodule or large files come from. Without a choice of its own, as a remote at the same host. */
+  transportOfPart(checkout: Checkout, kind: AuxiliaryEndpoint['kind'], endpoint: AuxiliaryEndpoint['endpoint']): Promise<Transport>
+  /** Where nobody has chosen: the machine's own sign-in, and if it has none for these addresses, the account in use at their host. */
+  transportAt(folder: string, addresses: readonly string[]): Promise<Transport>
+  /** Rejects with the code "BINDING_CHANGED" when it is not what the user has seen. */
+  change(checkout: Checkout, expected: ExpectedBinding, update: (held: StoredBinding) => StoredBinding): Promise<BindingRead>
+  /** Remotes that were reached with this ssh key wait for another choice. */
+  forgetKey(sshCredentialId: string): Promise<void>
+  usesKey(sshCredentialId: string): boolean
+}
+
+/** Fingerprints are of the addresses as they were when somebody chose. */
+export type StoredBinding = {
+  revision: number
+  /** The main checkout. */
+  root: string
+  remotes: Record<string, BoundTransport>
+  /** By kind and fingerprint: "lfs 1f0c...". */
+  auxiliary: Record<string, { displayUrl: string; choice: Transport; isGone?: true }>
+}
+
+export type BoundTransport = { choice: Transport; fetch: string; push: string; isGone?: true }
 
 // ---- rooms
 

@@ -20,6 +20,8 @@ import { openRouting } from './routing/routing'
 import type { Environment, Log, NoticeHub, Services, SettingsFile } from './services'
 import { openSessionBook } from './sessions/session-book'
 import { openSettingsFile } from './settings/settings-file'
+import { AccountBook } from './source-control/accounts'
+import { BindingBook } from './source-control/bindings'
 import { StartFailure } from './start-failure'
 import { claimFolder } from './storage/claim-folder'
 import { removeDrafts } from './storage/json-file'
@@ -99,6 +101,7 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
   }
   try {
     const sessions = await openSessionBook(dataDirectory, stream, log)
+    const accounts = await AccountBook.open(environment)
     const notifier = createNotifier({ openCode, stream, settings, sessions, log })
     const services: Services = {
       environment,
@@ -117,6 +120,8 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       pages: createWaitingPages(openCode, stream, notifier),
       routing: await openRouting({ environment, openCode, settings, notices, log }),
       terminals,
+      accounts,
+      bindings: await BindingBook.open(dataDirectory, accounts),
     }
     return { services, close }
   } catch (error) {

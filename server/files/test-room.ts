@@ -6,7 +6,9 @@ import { openVariables } from '../config/environment-variables'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
-import type { Room, Services } from '../services'
+import type { Environment, Room, Services } from '../services'
+import { AccountBook } from '../source-control/accounts'
+import { BindingBook } from '../source-control/bindings'
 import { filesRoom, previewFilesRoom } from './routes'
 import { createWorkspace } from './workspace'
 
@@ -19,8 +21,12 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
 
   const stored: Record<string, unknown> = { projects: [{ id: 'p', path: project }] }
   const listeners = new Set<(keys: ReadonlySet<string>) => void>()
+  const environment = { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null } as Environment
+  const accounts = await AccountBook.open(environment)
   const services = {
-    environment: { dataDirectory: join(disk, 'data'), workingDirectory: project, port: 0, openCodeUrl: null },
+    environment,
+    accounts,
+    bindings: await BindingBook.open(environment.dataDirectory, accounts),
     log: { info: () => {}, warn: () => {} },
     authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
     sessions: { knownDirectories: () => [] as string[] },

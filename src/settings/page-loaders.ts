@@ -97,4 +97,8 @@ export const pageLoaders = {
     load: () => import('../usage/limits/limits-page').then((module) => module.LimitsPage),
     loadItems: async () => (await import('../usage/limits/items')).limitItems,
   },
+  integrations: {
+    load: () => import('../source-control/settings/accounts-page').then((module) => module.AccountsPage),
+    loadItems: async () => (await import('../source-control/settings/items')).accountItems,
+  },
 } satisfies { [Slug in SettingsPageSlug]?: SettingsPage }

@@ -65,6 +65,8 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
     { isAvailable: outsideEditor }),
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
+  page('integrations', 'GitHub and GitLab', 'projects', 'github',
+    'integrations, github, gitlab, account, accounts, sign in, login, token, credentials, push', { isAvailable: outsideEditor }),
   page('providers', 'Providers', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),
   page('agents', 'Agents', 'opencode', 'robot-2',
     'agent, agents, subagent, subagents, persona, role, system prompt, permissions, permission, assistant', { kind: 'split' }),

@@ -6,6 +6,7 @@ import { behavior } from './settings/behavior'
 import { chat } from './settings/chat'
 import { commands } from './settings/commands'
 import { general } from './settings/general'
+import { integrations } from './settings/integrations'
 import { itemKit } from './settings/item-kit'
 import { magicPrompts } from './settings/magic-prompts'
 import { mcp } from './settings/mcp'
@@ -37,6 +38,7 @@ export const settings = {
   ...chat,
   ...commands,
   ...general,
+  ...integrations,
   ...itemKit,
   ...magicPrompts,
   ...mcp,

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState, type ReactNode } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
 import { confirmQuestion } from './confirm-question'
@@ -62,9 +62,18 @@ function ConfirmDialog({ options, onSettle }: ConfirmDialogProps) {
   const { t } = useI18n()
   const declineRef = useRef<HTMLButtonElement>(null)
   const shown = useLastShown(options)
+  const opener = useRef<Element | null>(null)
+  const place = useRef<HTMLElement | null>(null)
+  useLayoutEffect(() => {
+    if (!options) return
+    opener.current = document.activeElement
+    place.current = opener.current?.closest<HTMLElement>('[role="dialog"]') ?? null
+  }, [options])
+  // What was asked about may be gone by now, and its button with it. The focus then stays in the dialog that both lay in.
+  const findFocus = () => (opener.current?.isConnected || !place.current?.isConnected ? true : place.current)
   return (
     <Dialog open={options !== null} onOpenChange={(open) => !open && onSettle(false)}>
-      <DialogContent initialFocus={declineRef} className="max-w-md">
+      <DialogContent initialFocus={declineRef} finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{shown?.title}</DialogTitle>
           {shown?.message && <DialogDescription className="whitespace-pre-line">{shown.message}</DialogDescription>}

@@ -1,0 +1,163 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import {
+  accountSchema, githubInstance, gitlabInstance, instanceKey, instanceSchema, originOf, type AccountRef, type HostUser, type SourceControlInstance,
+} from '../../src/contract/source-control'
+import { HttpFailure } from '../http/failure'
+import type { Environment, HostAccounts } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { type Grant, HostApi, HostAway } from './host-api'
+import { forgetSignIn, signInVariables, writeSignIn } from './git-sign-in'
+
+const plainAccount = accountSchema.omit({ repositories: true })
+type PlainAccount = z.output<typeof plainAccount>
+const storedAccount = z.object({
+  ...instanceSchema.shape,
+  account: plainAccount,
+  token: z.string(),
+  refreshToken: z.string().optional(),
+  expiresAt: z.number().optional(),
+})
+type StoredAccount = z.output<typeof storedAccount>
+
+/** A transfer takes a while, and its token has to last. */
+const renewedBefore = 10 * 60_000
+
+const isAt = (instance: SourceControlInstance) => (stored: SourceControlInstance) => instanceKey(stored) === instanceKey(instance)
+
+export class AccountBook implements HostAccounts {
+  readonly #renewals = new Map<string, Promise<string>>()
+
+  private constructor(
+    private readonly environment: Environment,
+    private readonly file: JsonFile<StoredAccount[]>,
+  ) {}
+
+  /** Only the user can read the file. */
+  static async open(environment: Environment): Promise<AccountBook> {
+    const path = join(environment.dataDirectory, 'host-accounts.json')
+    return new AccountBook(environment, await JsonFile.open<StoredAccount[]>(path, [], z.array(storedAccount).parse))
+  }
+
+  apiOf(instance: SourceControlInstance): HostApi {
+    return new HostApi(instance, this.environment)
+  }
+
+  /** The two that everybody knows, and those with an account. */
+  instances(): SourceControlInstance[] {
+    const all = [githubInstance, gitlabInstance, ...this.file.value.map(({ provider, instance }) => ({ provider, instance }))]
+    return [...new Map(all.map((instance) => [instanceKey(instance), instance])).values()]
+  }
+
+  has(account: AccountRef): boolean {
+    return this.#find(account) !== undefined
+  }
+
+  inUseAt(origin: string): AccountRef | null {
+    const found = this.file.value.find((stored) => originOf(stored) === origin && stored.account.current)
+    return found?.account.status === 'valid' ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
+  }
+
+  /** Those of one host, in the order in which they came. */
+  list(instance: SourceControlInstance): PlainAccount[] {
+    return this.file.value.filter(isAt(instance)).map(({ account }) => account)
+  }
+
+  /** Asks the host about each account. Answers false when it can't be asked: then they stay as they are. */
+  async check(instance: SourceControlInstance): Promise<boolean> {
+    const answers = await Promise.all(this.list(instance).map(({ id }) => this.#check({ ...instance, accountId: id })))
+    return !answers.includes('away')
+  }
+
+  async #check(ref: AccountRef): Promise<'asked' | 'away'> {
+    try {
+      const token = await this.tokenOf(ref).catch((error: unknown) => {
+        if (error instanceof HostAway) throw error
+        return null
+      })
+      const user = token === null ? null : await this.apiOf(ref).readUser(token)
+      // Signed in anew meanwhile.
+      if (token !== null && this.#find(ref)?.token !== token) return 'asked'
+      await this.#update(ref, { status: user ? 'valid' : 'invalid', ...(user && { user }) })
+      return 'asked'
+    } catch (error) {
+      if (error instanceof HostAway) return 'away'
+      throw error
+    }
+  }
+
+  async #update({ accountId, ...instance }: AccountRef, change: Partial<PlainAccount>): Promise<void> {
+    await this.file.change((all) => {
+      const position = all.findIndex((stored) => isAt(instance)(stored) && stored.account.id === accountId)
+      const stored = all[position]
+      if (!stored) return all
+      const account = { ...stored.account, ...change }
+      return JSON.stringify(account) === JSON.stringify(stored.account) ? all : all.with(position, { ...stored, account })
+    })
+  }
+
+  /** The new one becomes current. Its user may have signed in before, and then keeps the place and the id. */
+  async add(instance: SourceControlInstance, grant: Grant, user: HostUser): Promise<void> {
+    const added: StoredAccount = { ...instance, ...grant, account: { id: user.id, status: 'valid', current: true, user } }
+    await this.file.change((all) => {
+      const others = all.map((stored) => (isAt(instance)(stored) ? { ...stored, account: { ...stored.account, current: false } } : stored))
+      const known = others.findIndex((stored) => isAt(instance)(stored) && stored.account.id === user.id)
+      return known < 0 ? [...others, added] : others.with(known, added)
+    })
+  }
+
+  async activate({ accountId, ...instance }: AccountRef): Promise<void> {
+    if (!this.has({ accountId, ...instance })) throw goneAccount()
+    await this.file.change((all) => all.map((stored) => {
+      return isAt(instance)(stored) ? { ...stored, account: { ...stored.account, current: stored.account.id === accountId } } : stored
+    }))
+  }
+
+  async remove({ accountId, ...instance }: AccountRef): Promise<void> {
+    await this.file.change((all) => {
+      const rest = all.filter((stored) => !(isAt(instance)(stored) && stored.account.id === accountId))
+      const next = rest.findIndex(isAt(instance))
+      if (next < 0 || rest.some((stored) => isAt(instance)(stored) && stored.account.current)) return rest
+      return rest.with(next, { ...rest[next]!, account: { ...rest[next]!.account, current: true } })
+    })
+    await forgetSignIn(this.environment.dataDirectory, { accountId, ...instance })
+  }
+
+  async gitVariables(ref: AccountRef): Promise<Record<string, string>> {
+    const token = await this.tokenOf(ref)
+    const stored = this.#find(ref)
+    if (!stored) throw goneAccount()
+    const file = await writeSignIn(this.environment.dataDirectory, ref, { user: stored.account.user.username, token })
+    return signInVariables(originOf(ref), file)
+  }
+
+  /** One that is still good for a while. Rejects when the host takes none any more. */
+  async tokenOf(ref: AccountRef): Promise<string> {
+    const stored = this.#find(ref)
+    if (!stored) throw goneAccount()
+    if (!stored.refreshToken || !stored.expiresAt || stored.expiresAt - renewedBefore > Date.now()) return stored.token
+    // A refresh token is good for one use.
+    const key = `${instanceKey(ref)} ${ref.accountId}`
+    const renewal = this.#renewals.get(key) ?? this.#renew(ref, stored.refreshToken).finally(() => this.#renewals.delete(key))
+    this.#renewals.set(key, renewal)
+    return renewal
+  }
+
+  async #renew(ref: AccountRef, refreshToken: string): Promise<string> {
+    const grant = await this.apiOf(ref).renew(refreshToken)
+    if (typeof grant === 'string') {
+      await this.#update(ref, { status: 'invalid' })
+      throw new HttpFailure(409, `The sign-in at ${ref.instance} has expired. Sign in again in the settings.`, { code: 'AUTHENTICATION_REQUIRED' })
+    }
+    await this.file.change((all) => all.map((stored) => (stored.refreshToken === refreshToken ? { ...stored, expiresAt: undefined, ...grant } : stored)))
+    return grant.token
+  }
+
+  #find({ accountId, ...instance }: AccountRef): StoredAccount | undefined {
+    return this.file.value.find((stored) => isAt(instance)(stored) && stored.account.id === accountId)
+  }
+}
+
+function goneAccount(): HttpFailure {
+  return new HttpFailure(404, 'This account has been removed.', { code: 'ACCOUNT_UNAVAILABLE' })
+}

@@ -1,0 +1,189 @@
+import { existsSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { z } from 'zod'
+import type { GitRemote } from '../../src/contract/git-network'
+import {
+  instanceKey, transportSchema, type AccountRef, type AuxiliaryEndpoint, type BindingRead, type BindingRemote, type ExpectedBinding,
+  type RepositoryContext, type Transport,
+} from '../../src/contract/source-control'
+import { parseUrl } from '../../src/lib/parse-url'
+import type { Checkout } from '../git/checkout'
+import { remember } from '../git/remember'
+import { hostOf, neverAsks } from '../git/remotes'
+import { tryGit } from '../git/run-git'
+import { HttpFailure } from '../http/failure'
+import type { BoundTransport, HostAccounts, RepositoryBindings, StoredBinding } from '../services'
+import { JsonFile } from '../storage/json-file'
+import { readRepositoryContext, repositoryIdOf } from './repository-context'
+
+const flag = z.literal(true).optional()
+const bindingSchema = z.object({
+  revision: z.number(),
+  root: z.string(),
+  remotes: z.record(z.string(), z.object({ choice: transportSchema, fetch: z.string(), push: z.string(), isGone: flag })),
+  auxiliary: z.record(z.string(), z.object({ displayUrl: z.string(), choice: transportSchema, isGone: flag })),
+})
+
+export class BindingBook implements RepositoryBindings {
+  private constructor(
+    private readonly accounts: HostAccounts,
+    private readonly file: JsonFile<Record<string, StoredBinding>>,
+  ) {}
+
+  static async open(dataDirectory: string, accounts: HostAccounts): Promise<BindingBook> {
+    const path = join(dataDirectory, 'repository-bindings.json')
+    return new BindingBook(accounts, await JsonFile.open<Record<string, StoredBinding>>(path, {}, z.record(z.string(), bindingSchema).parse))
+  }
+
+  /** Every folder in the sidebar asks. */
+  async read(checkout: Checkout): Promise<BindingRead> {
+    return this.#describe(await remember(checkout, 'repository context', () => readRepositoryContext(checkout)), checkout)
+  }
+
+  async transportOf(checkout: Checkout, remote: string): Promise<Transport> {
+    const bound = boundOf(this.#find(checkout), remote)
+    const found = (await readRepositoryContext(checkout)).remotes.find(({ name }) => name === remote)
+    if (!bound) return this.transportAt(checkout.root, found ? addressesOf(found) : [])
+    const readiness = found && this.#readinessOf(bound, found)
+    if (readiness === 'ready') return bound.choice
+    if (readiness === 'confirmation-required') throw unavailable(`The account or key that "${remote}" was reached with has been removed.`)
+    throw unavailable(`"${remote}" leads elsewhere than when you chose whom it is reached as.`)
+  }
+
+  async transportOfPart(checkout: Checkout, kind: AuxiliaryEndpoint['kind'], { displayUrl, fingerprint }: AuxiliaryEndpoint['endpoint']): Promise<Transport> {
+    const held = this.#find(checkout)
+    const chosen = held.auxiliary[`${kind} ${fingerprint}`]
+    if (chosen && this.#isGone(chosen)) throw unavailable(`The account or key that ${displayUrl} was reached with has been removed.`)
+    if (chosen) return chosen.choice
+    const place = placeOf(displayUrl)
+    const siblings = (await readRepositoryContext(checkout)).remotes.flatMap((remote) => {
+      const bound = boundOf(held, remote.name)
+      return bound && this.#readinessOf(bound, remote) === 'ready' && placeOf(remote.fetch.displayUrl) === place ? bound.choice : []
+    })
+    return siblings[0] ?? this.transportAt(checkout.root, [displayUrl])
+  }
+
+  async transportAt(folder: string, addresses: readonly string[]): Promise<Transport> {
+    const [place, ...others] = new Set(addresses.map(placeOf))
+    const account = place && others.length === 0 ? this.accounts.inUseAt(place) : null
+    if (!account || (await hasMachineSignIn(folder, addresses[0]!))) return { transport: 'system' }
+    return { transport: 'https', credentialAccount: account }
+  }
+
+  async change(checkout: Checkout, expected: ExpectedBinding, update: (held: StoredBinding) => StoredBinding): Promise<BindingRead> {
+    const context = await readRepositoryContext(checkout)
+    const id = context.repositoryId
+    await this.file.change((all) => {
+      const held = this.#find(checkout)
+      if (expected.expectedRepositoryId !== id || expected.expectedRevision !== held.revision) throw changedBinding()
+      return { ...all, [id]: { ...update(held), revision: held.revision + 1, root: mainFolderOf(checkout) } }
+    })
+    return this.#describe(context, checkout)
+  }
+
+  usesKey(sshCredentialId: string): boolean {
+    return Object.values(this.file.value).some((held) => choicesOf(held).some((bound) => isWithKey(bound, sshCredentialId)))
+  }
+
+  async forgetKey(sshCredentialId: string): Promise<void> {
+    const mark = <Bound extends Bindable>(bound: Record<string, Bound>): Record<string, Bound> => {
+      return mapValues(bound, (held) => (isWithKey(held, sshCredentialId) ? { ...held, isGone: true } : held))
+    }
+    await this.file.change((all) => mapValues(all, (held) => {
+      const next = { ...held, remotes: mark(held.remotes), auxiliary: mark(held.auxiliary) }
+      return JSON.stringify(next) === JSON.stringify(held) ? held : { ...next, revision: held.revision + 1 }
+    }))
+  }
+
+  /** The folders of the repositories that somebody has bound to this account. */
+  repositoriesOf(account: AccountRef): string[] {
+    const isIt = (other: AccountRef) => instanceKey(other) === instanceKey(account) && other.accountId === account.accountId
+    const isReachedAsIt = ({ choice }: Bindable) => choice.transport === 'https' && isIt(choice.credentialAccount)
+    return Object.values(this.file.value).flatMap((held) => (choicesOf(held).some(isReachedAsIt) && existsSync(held.root) ? [held.root] : []))
+  }
+
+  #find(checkout: Checkout): StoredBinding {
+    return this.file.value[repositoryIdOf(checkout)] ?? { revision: 1, root: mainFolderOf(checkout), remotes: {}, auxiliary: {} }
+  }
+
+  #describe(repository: RepositoryContext, checkout: Checkout): BindingRead {
+    const held = this.#find(checkout)
+    const remotes = repository.remotes.map((remote) => this.#describeRemote(remote, boundOf(held, remote.name)))
+    const auxiliary = Object.entries(held.auxiliary).map(([key, { displayUrl, choice, isGone }]): AuxiliaryEndpoint => {
+      const [kind, fingerprint = ''] = key.split(' ') as [AuxiliaryEndpoint['kind'], string?]
+      const readiness = this.#isGone({ choice, isGone }) ? 'confirmation-required' : 'ready'
+      return { kind, endpoint: { displayUrl, fingerprint }, ...describeChoice(choice), readiness }
+    })
+    const isReady = [...remotes, ...auxiliary].every(({ readiness }) => readiness === 'ready')
+    return { repository, revision: held.revision, state: isReady ? 'bound' : 'needs-attention', remotes, auxiliary }
+  }
+
+  #describeRemote(remote: GitRemote, bound: BoundTransport | undefined): BindingRemote {
+    if (!bound) return { ...remote, mode: 'system', readiness: 'ready', inherited: true }
+    return { ...remote, ...describeChoice(bound.choice), readiness: this.#readinessOf(bound, remote) }
+  }
+
+  #readinessOf(bound: BoundTransport, { fetch, push }: GitRemote): BindingRemote['readiness'] {
+    if (this.#isGone(bound)) return 'confirmation-required'
+    return bound.fetch === fetch.fingerprint && bound.push === push.fingerprint ? 'ready' : 'config-changed'
+  }
+
+  /** An account is the same when its user signs in again. A key never comes back. */
+  #isGone({ choice, isGone }: Bindable): boolean {
+    return isGone || (choice.transport === 'https' && !this.accounts.has(choice.credentialAccount))
+  }
+}
+
+/** A repository may name a remote after something that every object has. */
+function boundOf({ remotes }: StoredBinding, remote: string): BoundTransport | undefined {
+  return Object.hasOwn(remotes, remote) ? remotes[remote] : undefined
+}
+
+/** One remote may be pushed to several places. */
+const addressesOf = ({ fetch, push }: GitRemote) => [fetch, push].flatMap(({ displayUrl }) => displayUrl.split(' '))
+
+/** What one sign-in serves: an origin of the web, or a machine that is reached in another way. */
+function placeOf(address: string): string {
+  return /^https?:/i.test(address) ? (parseUrl(address)?.origin ?? address) : hostOf(address)
+}
+
+function unavailable(reason: string): HttpFailure {
+  return new HttpFailure(409, reason, { code: 'AUTHENTICATION_REQUIRED' })
+}
+
+const longestLook = 10_000
+
+async function hasMachineSignIn(folder: string, address: string): Promise<boolean> {
+  // One helper opens a window of its own.
+  const variables = { ...neverAsks(), GCM_INTERACTIVE: 'never' }
+  const options = { input: `url=${address}\n\n`, variables, signal: AbortSignal.timeout(longestLook) }
+  return /^password=./m.test((await tryGit(folder, ['credential', 'fill'], options)).output)
+}
+
+/** Worktrees come and go. */
+function mainFolderOf({ sharedData }: Checkout): string {
+  return basename(sharedData) === '.git' ? dirname(sharedData) : sharedData
+}
+
+type Bindable = { choice: Transport; isGone?: true }
+
+function choicesOf({ remotes, auxiliary }: StoredBinding): Bindable[] {
+  return [...Object.values(remotes), ...Object.values(auxiliary)]
+}
+
+function isWithKey({ choice, isGone }: Bindable, sshCredentialId: string): boolean {
+  return !isGone && choice.transport === 'ssh' && choice.sshCredentialId === sshCredentialId
+}
+
+function describeChoice(choice: Transport): Pick<BindingRemote, 'mode' | 'credentialId'> {
+  if (choice.transport === 'https') return { mode: 'managed', credentialId: choice.credentialAccount.accountId }
+  return choice.transport === 'ssh' ? { mode: 'managed', credentialId: choice.sshCredentialId } : { mode: choice.transport }
+}
+
+function mapValues<Value>(record: Record<string, Value>, change: (value: Value) => Value): Record<string, Value> {
+  return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
+}
+
+function changedBinding(): HttpFailure {
+  return new HttpFailure(409, 'Somebody has changed this meanwhile. Look at it again.', { code: 'BINDING_CHANGED' })
+}

@@ -1,0 +1,84 @@
+import type { Hono } from 'hono'
+import {
+  accountRefSchema, deviceQuestionSchema, instanceSchema, tokenSignInSchema, type AuthStatus, type DeviceResult, type DeviceSignIn,
+  type SourceControlInstance,
+} from '../../src/contract/source-control'
+import { answerJson } from '../files/calls'
+import { readPath, writePath } from '../files/paths'
+import { requireCheckout } from '../git/checkout'
+import { findReadableFolder } from '../git/readable-folder'
+import { readBody } from '../http/body'
+import { requestDirectory } from '../http/directory'
+import { HttpFailure } from '../http/failure'
+import type { Room } from '../services'
+import type { AccountBook } from './accounts'
+import type { BindingBook } from './bindings'
+import { DeviceSignIns } from './device-sign-ins'
+import { requireInstance } from './host-api'
+
+const path = '/api/source-control'
+
+/** Accounts at GitHub and GitLab, and which of them a repository works with. */
+export const sourceControlRoom: Room = ({ http }, services) => {
+  // The other rooms know only a few of their calls.
+  const accounts = services.accounts as AccountBook
+  const bindings = services.bindings as BindingBook
+  enterAccountCalls(http, accounts, bindings)
+  // What is bound is changed with the identity of a repository.
+  http.get(`${path}/binding`, async ({ req }) => {
+    return answerJson(await bindings.read(await requireCheckout(await findReadableFolder(services, req.raw, readPath(requestDirectory(req.raw))))))
+  })
+}
+
+function enterAccountCalls(http: Hono, accounts: AccountBook, bindings: BindingBook): void {
+  const signIns = new DeviceSignIns(accounts)
+
+  function describe(instance: SourceControlInstance, isUnreachable = false): AuthStatus {
+    const listed = accounts.list(instance).map((account) => {
+      return { ...account, repositories: bindings.repositoriesOf({ ...instance, accountId: account.id }).map(writePath) }
+    })
+    const methods: AuthStatus['methods'] = accounts.apiOf(instance).hasDeviceSignIn ? ['device', 'token'] : ['token']
+    return { ...instance, isUnreachable, accounts: listed, methods }
+  }
+  const answerStatus = (instance: SourceControlInstance) => answerJson(describe(instance))
+
+  http.get(`${path}/hosts`, () => answerJson({ hosts: accounts.instances().map((instance) => describe(instance)) }))
+
+  http.get(`${path}/auth/status`, async ({ req }) => {
+    const named = instanceSchema.safeParse({ provider: req.query('provider'), instance: req.query('instance') })
+    if (!named.success) throw new HttpFailure(400, 'This call has to name a host.')
+    const instance = requireInstance(named.data)
+    return answerJson(describe(instance, !(await accounts.check(instance))))
+  })
+
+  http.post(`${path}/auth/token`, async ({ req }) => {
+    const { token, ...named } = await readBody(req.raw, tokenSignInSchema)
+    const instance = requireInstance(named)
+    // No header could carry others.
+    const user = /^[\x21-\x7e]+$/.test(token) ? await accounts.apiOf(instance).readUser(token) : null
+    if (!user) throw new HttpFailure(400, `${accounts.apiOf(instance).name} doesn’t accept this token.`, { code: 'INVALID_TOKEN' })
+    await accounts.add(instance, { token }, user)
+    return answerStatus(instance)
+  })
+
+  http.post(`${path}/auth/start`, async ({ req }) => {
+    return answerJson(await signIns.start(requireInstance(await readBody(req.raw, instanceSchema))) satisfies DeviceSignIn)
+  })
+  http.post(`${path}/auth/complete`, async ({ req }) => {
+    const { flowId, ...named } = await readBody(req.raw, deviceQuestionSchema)
+    return answerJson(await signIns.complete(requireInstance(named), flowId) satisfies DeviceResult)
+  })
+
+  http.post(`${path}/auth/activate`, async ({ req }) => {
+    const { accountId, ...named } = await readBody(req.raw, accountRefSchema)
+    const instance = requireInstance(named)
+    await accounts.activate({ ...instance, accountId })
+    return answerStatus(instance)
+  })
+  http.delete(`${path}/auth`, async ({ req }) => {
+    const { accountId, ...named } = await readBody(req.raw, accountRefSchema)
+    const instance = requireInstance(named)
+    await accounts.remove({ ...instance, accountId })
+    return answerStatus(instance)
+  })
+}

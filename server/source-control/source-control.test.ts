@@ -1,0 +1,176 @@
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { normalizeInstance, type AuthStatus, type BindingRead, type DeviceResult, type DeviceSignIn } from '../../src/contract/source-control'
+import { serveTestRoom, type TestRoom } from '../files/test-room'
+import { requireCheckout } from '../git/checkout'
+import { neverAsks } from '../git/remotes'
+import { tryGit } from '../git/run-git'
+import { sourceControlRoom } from './routes'
+import { startHostService } from './test-host-service'
+
+let room: TestRoom
+let host: Awaited<ReturnType<typeof startHostService>>
+let served: string
+const told: unknown[] = []
+
+const github = { provider: 'github', instance: 'github.com' } as const
+/** The service speaks for itself, too, as a GitLab on this machine. */
+const gitlab = () => ({ provider: 'gitlab', instance: host.address }) as const
+
+beforeEach(async () => {
+  const log = { info: (...words: unknown[]) => void told.push(words), warn: (...words: unknown[]) => void told.push(words) }
+  room = await serveTestRoom([sourceControlRoom], { log })
+  served = join(room.disk, 'served')
+  host = await startHostService(served)
+  Object.assign(room.services.environment, { hostServiceUrl: host.address, githubClientId: 'registered' })
+  vi.stubEnv('HOME', room.disk)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await room.close()
+  await host.close()
+})
+
+const calls = '/api/source-control'
+const giveToken = (instance: object, token: string) => room.call<AuthStatus>('POST', `${calls}/auth/token`, {}, { ...instance, token })
+const readStatus = async (instance: Record<string, string>) => (await room.call<AuthStatus>('GET', `${calls}/auth/status`, instance)).body
+const remove = async (instance: object, accountId: string) => (await room.call<AuthStatus>('DELETE', `${calls}/auth`, {}, { ...instance, accountId })).body
+const summaryOf = ({ accounts }: AuthStatus) => accounts.map(({ user, status, current }) => `${user.username} ${status}${current ? ' current' : ''}`)
+
+test.each([
+  ['gitlab', 'code.example.org', 'https://code.example.org'],
+  ['gitlab', ' http://localhost:8080/ ', 'http://localhost:8080'],
+  ['gitlab', 'http://code.example.org', null],
+  ['gitlab', 'https://example.org/gitlab', null],
+  ['gitlab', 'https://ada:secret@example.org', null],
+  ['gitlab', 'https://example.org?x', null],
+  ['gitlab', 'not a host', null],
+  ['github', 'https://GitHub.com.', 'github.com'],
+  ['github', 'github.example.org', null],
+] as const)('the %s host %j is %j', (provider, instance, expected) => {
+  expect(normalizeInstance({ provider, instance })?.instance ?? null).toBe(expected)
+})
+
+test('accounts are added with tokens, chosen and removed, and their tokens go out nowhere', async () => {
+  for (const instance of [github, gitlab()]) {
+    expect(summaryOf((await giveToken(instance, ' token-ada ')).body)).toEqual(['ada valid current'])
+    expect(summaryOf((await giveToken(instance, 'token-ben')).body)).toEqual(['ada valid', 'ben valid current'])
+  }
+  expect((await giveToken(github, 'wrong')).body).toMatchObject({ code: 'INVALID_TOKEN' })
+  expect((await giveToken(github, 'token-ada\nHost: x')).body).toMatchObject({ code: 'INVALID_TOKEN' })
+
+  const [ada, ben] = (await readStatus(github)).accounts.map(({ id }) => id) as [string, string]
+  await room.call('POST', `${calls}/auth/activate`, {}, { ...github, accountId: ada })
+  expect(summaryOf(await readStatus(github))).toEqual(['ada valid current', 'ben valid'])
+  expect(summaryOf(await remove(github, ada))).toEqual(['ben valid current'])
+  await remove(github, ben)
+  const { hosts } = (await room.call<{ hosts: AuthStatus[] }>('GET', `${calls}/hosts`)).body
+  expect(hosts.map((status) => `${status.instance}: ${status.accounts.length}`)).toEqual(['github.com: 0', 'https://gitlab.com: 0', `${host.address}: 2`])
+
+  const answers = [await readStatus(gitlab()), told]
+  expect(JSON.stringify(answers)).not.toContain('token-')
+  const file = join(room.disk, 'data/host-accounts.json')
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(readFileSync(file, 'utf8')).not.toMatch(/github/)
+})
+
+test('a token that has ended makes its account invalid, and a host that is away changes nothing', async () => {
+  await giveToken(github, 'token-ada')
+  for (const trouble of [503, 429, 302]) {
+    host.trouble = trouble
+    expect(await readStatus(github)).toMatchObject({ isUnreachable: true, accounts: [{ status: 'valid' }] })
+    expect((await giveToken(github, 'token-ben')).body).toMatchObject({ code: 'HOST_UNREACHABLE' })
+  }
+  host.trouble = null
+  host.refusedTokens.add('token-ada')
+  expect(await readStatus(github)).toMatchObject({ isUnreachable: false, accounts: [{ status: 'invalid' }] })
+  // Signing in again is the remedy, and what was bound to the account stays so.
+  expect((await giveToken(github, 'token-ada-new')).body.accounts).toMatchObject([{ id: '1', status: 'valid' }])
+})
+
+test('signing in with a code waits for the user, and a lost answer can be asked for again', async () => {
+  const start = async () => (await room.call<DeviceSignIn>('POST', `${calls}/auth/start`, {}, github)).body
+  const complete = async (flowId: string) => (await room.call<DeviceResult>('POST', `${calls}/auth/complete`, {}, { ...github, flowId })).body
+
+  const { flowId, userCode } = await start()
+  const signIn = host.signIns.find((known) => known.userCode === userCode)!
+  expect(await complete(flowId)).toEqual({ status: 'pending', interval: 1 })
+  signIn.outcome = 'slow'
+  expect(await complete(flowId)).toEqual({ status: 'pending', interval: 6 })
+  signIn.outcome = 'approved'
+  host.lifetime = 1
+  expect(await complete(flowId)).toEqual({ status: 'connected' })
+  expect(await complete(flowId)).toEqual({ status: 'connected' })
+  // Its token has all but ended: both of these need a new one, and there is only one to be had.
+  const [first, second] = await Promise.all([readStatus(github), readStatus(github)])
+  expect([...summaryOf(first), ...summaryOf(second)]).toEqual(['ada valid current', 'ada valid current'])
+
+  for (const [outcome, reason] of [['denied', 'denied'], ['expired', 'expired']] as const) {
+    const other = await start()
+    host.signIns.at(-1)!.outcome = outcome
+    expect(await complete(other.flowId)).toEqual({ status: 'failed', reason })
+  }
+  expect(await complete('unknown')).toEqual({ status: 'failed', reason: 'expired' })
+})
+
+test('git signs in as the account a remote is bound to, at its host only', async () => {
+  const machineSignIn = `[credential]\n  helper = "!echo username=other; echo password=others; cat >> ${room.disk}/heard; :"\n`
+  room.put({ 'git.config': machineSignIn })
+  room.git(room.disk, 'init', '--bare', 'served/quay.git')
+  room.git(served, '--git-dir=quay.git', 'config', 'http.receivepack', 'true')
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=first')
+  room.git(room.project, 'remote', 'add', 'origin', `${host.address}/git/quay.git`)
+  await giveToken(gitlab(), 'token-ada')
+  const account = { ...gitlab(), accountId: '1' }
+  const checkout = await requireCheckout(room.project)
+  const { accounts, bindings } = room.services
+  const readBinding = async () => (await room.call<BindingRead>('GET', `${calls}/binding`, { directory: room.project })).body
+
+  // Where nobody has chosen, the machine's own sign-in goes first.
+  expect(await bindings.transportOf(checkout, 'origin')).toEqual({ transport: 'system' })
+  room.put({ 'git.config': '' })
+  expect(await bindings.transportOf(checkout, 'origin')).toEqual({ transport: 'https', credentialAccount: account })
+  room.put({ 'git.config': machineSignIn })
+
+  const { repository, revision, remotes: [origin] } = await readBinding()
+  expect(origin).toMatchObject({ mode: 'system', readiness: 'ready', inherited: true })
+  const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
+  const bound = { choice: { transport: 'https', credentialAccount: account }, fetch: origin!.fetch.fingerprint, push: origin!.push.fingerprint } as const
+  const bind = () => bindings.change(checkout, expected, (held) => ({ ...held, remotes: { origin: bound } }))
+  expect(await bind()).toMatchObject({ revision: revision + 1, state: 'bound', remotes: [{ mode: 'managed', credentialId: '1', readiness: 'ready' }] })
+  await expect(bind()).rejects.toMatchObject({ fields: { code: 'BINDING_CHANGED' } })
+  expect((await readStatus(gitlab())).accounts[0]?.repositories).toEqual([room.project])
+
+  expect(await bindings.transportOf(checkout, 'origin')).toEqual(bound.choice)
+  rmSync(join(room.disk, 'heard'))
+  const partAt = (displayUrl: string) => bindings.transportOfPart(checkout, 'submodule', { displayUrl, fingerprint: displayUrl })
+  expect(await partAt(`${host.address}/git/part.git`)).toEqual(bound.choice)
+  expect(await partAt('https://elsewhere.example/part.git')).toEqual({ transport: 'system' })
+  const variables = { ...neverAsks(), ...(await accounts.gitVariables(account)) }
+  expect(JSON.stringify(variables)).not.toContain('token-')
+  expect(await tryGit(room.project, ['push', 'origin', 'main'], { variables })).toMatchObject({ isFine: true })
+  expect(room.git(served, '--git-dir=quay.git', 'rev-parse', 'main')).toBe(room.git(room.project, 'rev-parse', 'main'))
+  // Neither asked nor told.
+  expect(existsSync(join(room.disk, 'heard'))).toBe(false)
+  expect(readFileSync(join(room.project, '.git/config'), 'utf8')).not.toContain('token-')
+  // The machine's own sign-in would have answered.
+  expect(await tryGit(room.project, ['ls-remote', 'origin'], { variables: neverAsks() })).toMatchObject({ isFine: false })
+  expect(existsSync(join(room.disk, 'heard'))).toBe(true)
+  // The same machine under another name is another host.
+  const elsewhere = `${host.address.replace('127.0.0.1', 'localhost')}/git/quay.git`
+  expect(await tryGit(room.project, ['ls-remote', elsewhere], { variables })).toMatchObject({ isFine: false })
+
+  room.git(room.project, 'remote', 'set-url', 'origin', elsewhere)
+  await expect(bindings.transportOf(checkout, 'origin')).rejects.toThrow(/leads elsewhere/)
+  room.git(room.project, 'remote', 'set-url', 'origin', `${host.address}/git/quay.git`)
+  await remove(gitlab(), '1')
+  await expect(bindings.transportOf(checkout, 'origin')).rejects.toThrow(/removed/)
+  expect(await readBinding()).toMatchObject({ state: 'needs-attention', remotes: [{ readiness: 'confirmation-required' }] })
+  expect(readdirSync(join(room.disk, 'data/git-sign-ins'))).toEqual([])
+  // The same user has the same id.
+  await giveToken(gitlab(), 'token-ada')
+  expect(await bindings.transportOf(checkout, 'origin')).toEqual(bound.choice)
+})

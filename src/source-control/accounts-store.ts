@@ -1,0 +1,104 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import {
+  authStatusSchema, hostsSchema, instanceKey, originOf, type AccountRef, type AuthStatus, type HostAccount, type SourceControlInstance,
+} from '../contract/source-control'
+import { callServer } from '../runtime/call-server'
+import { captureRuntime } from '../runtime/runtime-guard'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { keepIfSame } from '../sync/same-content'
+
+type AccountsState = {
+  /** Null until they are listed. */
+  hosts: readonly AuthStatus[] | null
+  isLoading: boolean
+  /** The server's words, when it could not tell. */
+  failure: string | null
+}
+
+const initial: AccountsState = { hosts: null, isLoading: false, failure: null }
+
+export const useAccountsStore = create<AccountsState>()(() => initial)
+
+export function findHost(hosts: AccountsState['hosts'], instance: SourceControlInstance): AuthStatus | undefined {
+  return hosts?.find((host) => instanceKey(host) === instanceKey(instance))
+}
+
+/** By host. What an earlier call brings may be out of date. */
+const lastCalls = new Map<string, object>()
+let answers = 0
+
+type AccountCall = Parameters<typeof callServer>[2]
+
+/** A call about the accounts of one host, which answers how they stand. Rejects with a sentence for the user. */
+export async function callAboutAccounts(instance: SourceControlInstance, path: string, call: AccountCall): Promise<void> {
+  const runtime = captureRuntime()
+  const key = instanceKey(instance)
+  const own = {}
+  lastCalls.set(key, own)
+  const status = await callServer(`/api/source-control/auth${path}`, authStatusSchema, call)
+  if (!runtime.isCurrent() || lastCalls.get(key) !== own) return
+  answers += 1
+  useAccountsStore.setState(({ hosts }) => {
+    const held = findHost(hosts, instance)
+    if (!held) return { hosts: [...(hosts ?? []), status] }
+    return { hosts: hosts!.map((host) => (host === held ? keepIfSame(held, status) : host)) }
+  })
+}
+
+/** Asks the host, too, whether it still takes each account. */
+export function checkAccounts({ provider, instance }: SourceControlInstance): Promise<void> {
+  return callAboutAccounts({ provider, instance }, '/status', { query: { provider, instance }, failure: 'Failed to check the accounts' })
+}
+
+/** Asks again when something has changed meanwhile. */
+async function listHosts(): Promise<AuthStatus[]> {
+  const before = answers
+  const { hosts } = await callServer('/api/source-control/hosts', hostsSchema, { failure: 'Failed to list the accounts' })
+  return before === answers ? hosts : listHosts()
+}
+
+/** What the server knows shows at once; a host may take long to answer, or not answer at all. */
+export async function loadAccounts(): Promise<void> {
+  const runtime = captureRuntime()
+  useAccountsStore.setState({ isLoading: true })
+  let failure: string | null = null
+  try {
+    const hosts = await listHosts()
+    if (!runtime.isCurrent()) return
+    // A host that was away is most likely still away.
+    useAccountsStore.setState((held) => ({
+      hosts: hosts.map((host) => ({ ...host, isUnreachable: findHost(held.hosts, host)?.isUnreachable ?? false })),
+    }))
+    await Promise.all(hosts.filter(({ accounts }) => accounts.length > 0).map(checkAccounts))
+  } catch (error) {
+    failure = (error as Error).message
+  }
+  if (runtime.isCurrent()) useAccountsStore.setState({ isLoading: false, failure })
+}
+
+export type ListedAccount = AccountRef & { account: HostAccount }
+
+/** Every account of every host. They are looked at anew whenever a view begins to show them. */
+export function useHostAccounts() {
+  const { hosts, isLoading, failure } = useAccountsStore()
+  useEffect(() => void loadAccounts(), [])
+  const accounts = (hosts ?? []).flatMap(({ provider, instance, accounts: own }): ListedAccount[] => {
+    return own.map((account) => ({ provider, instance, accountId: account.id, account }))
+  })
+  return { accounts, isLoading, failure, reload: () => void loadAccounts() }
+}
+
+/** "ada · github.com" */
+export function accountLabel(instance: SourceControlInstance, { user }: HostAccount): string {
+  return `${user.username} · ${hostNameOf(instance)}`
+}
+
+export function hostNameOf(instance: SourceControlInstance): string {
+  return originOf(instance).replace(/^https?:\/\//, '')
+}
+
+registerRuntimeReset('source-control-accounts', () => {
+  lastCalls.clear()
+  useAccountsStore.setState(initial)
+})

@@ -1,0 +1,66 @@
+import { create } from 'zustand'
+import { deviceResultSchema, deviceSignInSchema, instanceKey, type DeviceSignIn, type SourceControlInstance } from '../contract/source-control'
+import { translateNow } from '../i18n/translate-now'
+import { pause } from '../lib/pause'
+import { callServer } from '../runtime/call-server'
+import { captureRuntime } from '../runtime/runtime-guard'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { toast } from '../ui/toast'
+import { checkAccounts, hostNameOf } from './accounts-store'
+
+// Sign-ins with a code that people type at the host. They go on when the settings are closed: most people leave them to do that.
+
+export type CodeSignIn = { host: SourceControlInstance } & (
+  | { kind: 'starting' }
+  | { kind: 'waiting'; signIn: DeviceSignIn }
+  | { kind: 'failed'; message: string }
+)
+
+/** Each host has one at most. */
+export const useCodeSignIns = create<{ signIns: readonly CodeSignIn[] }>()(() => ({ signIns: [] }))
+
+export function cancelCodeSignIn(host: SourceControlInstance): void {
+  useCodeSignIns.setState(({ signIns }) => ({ signIns: signIns.filter((signIn) => instanceKey(signIn.host) !== instanceKey(host)) }))
+}
+
+function show(signIn: CodeSignIn): CodeSignIn {
+  cancelCodeSignIn(signIn.host)
+  useCodeSignIns.setState(({ signIns }) => ({ signIns: [...signIns, signIn] }))
+  return signIn
+}
+
+export async function startCodeSignIn({ provider, instance }: SourceControlInstance): Promise<void> {
+  const host = { provider, instance }
+  const runtime = captureRuntime()
+  const starting = show({ host, kind: 'starting' })
+  const isStill = (signIn: CodeSignIn) => runtime.isCurrent() && useCodeSignIns.getState().signIns.includes(signIn)
+  try {
+    const call = { method: 'POST', body: host, failure: translateNow('settings.integrations.code.failed') }
+    const signIn = await callServer('/api/source-control/auth/start', deviceSignInSchema, call)
+    if (!isStill(starting)) return
+    const waiting = show({ host, kind: 'waiting', signIn })
+    await waitForEnd(host, signIn, () => isStill(waiting))
+  } catch (error) {
+    if (isStill(starting)) show({ host, kind: 'failed', message: (error as Error).message })
+  }
+}
+
+async function waitForEnd(host: SourceControlInstance, { flowId, interval }: DeviceSignIn, isStill: () => boolean): Promise<void> {
+  for (let seconds = interval; ;) {
+    await pause(seconds * 1000)
+    if (!isStill()) return
+    const call = { method: 'POST', body: { ...host, flowId }, failure: '' }
+    // A connection that breaks meanwhile ends nothing.
+    const result = await callServer('/api/source-control/auth/complete', deviceResultSchema, call).catch(() => null)
+    if (!isStill()) return
+    if (result?.status === 'pending') seconds = result.interval
+    if (result?.status === 'failed') return void show({ host, kind: 'failed', message: translateNow(`settings.integrations.code.${result.reason}`) })
+    if (result?.status === 'connected') {
+      cancelCodeSignIn(host)
+      toast.success(translateNow('settings.integrations.connected', { host: hostNameOf(host) }))
+      return void checkAccounts(host).catch(() => {})
+    }
+  }
+}
+
+registerRuntimeReset('source-control-accounts', () => useCodeSignIns.setState({ signIns: [] }))

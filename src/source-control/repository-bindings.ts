@@ -1,0 +1,54 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import { bindingReadSchema, type BindingRead } from '../contract/source-control'
+import { callServer } from '../runtime/call-server'
+import { captureRuntime } from '../runtime/runtime-guard'
+import { registerRuntimeReset } from '../runtime/switch-reset'
+import { keepIfSame } from '../sync/same-content'
+
+/** Whom the remotes of a repository are reached as. All its worktrees share that. */
+type BindingsState = {
+  /** By the id of the repository. */
+  bindings: Readonly<Record<string, BindingRead>>
+  /** By folder. */
+  repositories: Readonly<Record<string, string>>
+  failures: Readonly<Record<string, string>>
+}
+
+const initial: BindingsState = { bindings: {}, repositories: {}, failures: {} }
+
+const useBindingsStore = create<BindingsState>()(() => initial)
+
+/** For every answer that carries one. An older one than is known changes nothing, but addresses may have changed at any time. */
+export function showBinding(read: BindingRead): void {
+  const id = read.repository.repositoryId
+  useBindingsStore.setState(({ bindings }) => {
+    const held = bindings[id]
+    return held && held.revision > read.revision ? {} : { bindings: { ...bindings, [id]: keepIfSame(held, read) } }
+  })
+}
+
+async function loadBinding(directory: string): Promise<void> {
+  const runtime = captureRuntime()
+  const show = (change: (state: BindingsState) => Partial<BindingsState>) => runtime.isCurrent() && useBindingsStore.setState(change)
+  try {
+    const read = await callServer('/api/source-control/binding', bindingReadSchema, { directory, failure: 'Failed to read the remotes' })
+    if (!runtime.isCurrent()) return
+    showBinding(read)
+    show(({ repositories, failures: { [directory]: _mended, ...failures } }) => {
+      return { failures, repositories: { ...repositories, [directory]: read.repository.repositoryId } }
+    })
+  } catch (error) {
+    show(({ failures }) => ({ failures: { ...failures, [directory]: (error as Error).message } }))
+  }
+}
+
+/** What was read stays beside a failure. */
+export function useRepositoryBinding(directory: string) {
+  const read = useBindingsStore(({ bindings, repositories }) => bindings[repositories[directory] ?? ''] ?? null)
+  const failure = useBindingsStore(({ failures }) => failures[directory] ?? null)
+  useEffect(() => void loadBinding(directory), [directory])
+  return { read, failure, reload: () => void loadBinding(directory) }
+}
+
+registerRuntimeReset('repository-bindings', () => useBindingsStore.setState(initial))

@@ -1,0 +1,25 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { PageProblem } from '../../settings/kit/page-problem'
+import { SettingsPageFrame } from '../../settings/kit/page-frame'
+import { Spinner } from '../../ui/spinner'
+import { useAccountsStore, useHostAccounts } from '../accounts-store'
+import { ProviderCard } from './provider-card'
+
+/** Where accounts of GitHub and GitLab are connected and removed. */
+export function AccountsPage() {
+  const { t } = useI18n()
+  const { accounts, isLoading, failure, reload } = useHostAccounts()
+  const isKnown = useAccountsStore((state) => state.hosts !== null)
+  return (
+    <SettingsPageFrame
+      title={t('settings.page.integrations.title')}
+      description={t('settings.page.integrations.description')}
+      headerEnd={isLoading && <Spinner className="size-4 text-muted-foreground" />}
+    >
+      {failure && <PageProblem text={failure} onRetry={reload} />}
+      {isKnown && (['github', 'gitlab'] as const).map((provider) => (
+        <ProviderCard key={provider} provider={provider} accounts={accounts.filter((listed) => listed.provider === provider)} />
+      ))}
+    </SettingsPageFrame>
+  )
+}
