@@ -123,7 +123,7 @@ test('an action starts with one click, offers the address it serves, and stops',
   await expect(page.getByRole('textbox', { name: 'New action' })).toHaveValue('')
   await page.keyboard.press('Escape')
 
-  await page.getByRole('button', { name: 'Run Serve' }).click()
+  await page.getByRole('button', { name: 'Run Serve' }).first().click()
   const served = panel(page).getByText(/^Runs at http:\/\/localhost:\d+\/$/)
   await expect(served).toBeVisible()
   const address = (await served.innerText()).replace('Runs at ', '')

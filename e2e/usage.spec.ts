@@ -95,6 +95,36 @@ test('limits are asked for only when somebody looks, and each failure says what 
     await settings.getByRole('button', { name: 'Use the sign-in of “claude”' }).click()
     await expect(settings.getByRole('alert')).toContainText('Nobody is signed in. Run “claude”')
   } finally {
+    await page.close()
+    await workspace.stop()
+    await service.close()
+  }
+})
+
+test('the work status asks for limits once they are looked at, tells when they renew, and leaves out what the user hides', async ({ page }) => {
+  const service = await startLimitService()
+  const workspace = await startWorkspace({ MORVALEN_LIMIT_SERVICE: service.address, ZAI_API_KEY: 'right', GITHUB_TOKEN: 'without a plan' })
+  try {
+    const session = await workspace.agent.createSession({ title: 'Harbor' })
+    await page.goto(`${workspace.address}/?session=${session}`)
+    const panel = page.getByRole('complementary', { name: 'Work status' })
+    await expect(panel.getByRole('button', { name: 'Limits' })).toBeVisible()
+    expect(service.seen).toEqual([])
+    await panel.getByRole('button', { name: 'Limits' }).click()
+    await expect(panel.getByRole('group', { name: 'Z.AI Coding Plan' })).toContainText(/Within 5 hours7% usedRenews /)
+    await expect(panel.getByRole('group', { name: 'GitHub Copilot' })).toContainText('refuses this key')
+
+    await panel.getByRole('button', { name: 'Set up providers' }).click()
+    const settings = page.getByRole('dialog', { name: 'Settings' })
+    await settings.getByRole('button', { name: 'Show GitHub Copilot in the work status' }).click()
+    await page.keyboard.press('Escape')
+    await expect(settings).toBeHidden()
+    await expect(panel).not.toContainText('GitHub Copilot')
+    await page.reload()
+    await expect(panel).toContainText('7% used')
+    await expect(panel).not.toContainText('GitHub Copilot')
+  } finally {
+    await page.close()
     await workspace.stop()
     await service.close()
   }

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { projectIdForPath } from '../src/contract/projects'
 import { openChat } from './composer'
 import { expect, openWindow, test } from './workspace'
 
@@ -81,6 +82,21 @@ test('in a narrow window the panel floats, closed at first, and Escape only hide
   await expect(panelOf(page)).toBeVisible()
   await toggleOf(page).click()
   await expect(panelOf(page)).toBeHidden()
+})
+
+test('a new session has a panel, too, which runs the commands of its project', async ({ page, workspace: { project } }) => {
+  const config = { projectPath: project, projectActions: [{ id: 'wait', name: 'Wait', command: 'sleep 60' }] }
+  await page.request.put(`/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`, { data: config })
+  await openChat(page)
+  await page.getByRole('button', { name: 'Choose a project' }).click()
+  await page.getByRole('option', { name: 'harbor' }).click()
+  await expect(panelOf(page)).toBeHidden()
+  await toggleOf(page).click()
+  await panelOf(page).getByRole('button', { name: 'Run Wait' }).click()
+  await expect(page.getByRole('region', { name: 'Right panel' })).toContainText('Running')
+  if (await panelOf(page).isHidden()) await toggleOf(page).click()
+  await panelOf(page).getByRole('button', { name: 'Stop Wait' }).click()
+  await expect(panelOf(page).getByRole('button', { name: 'Run Wait' })).toBeVisible()
 })
 
 test('the panel hardly takes time while an answer streams, and none while it is closed', async ({ page, workspace: { agent } }) => {

@@ -94,11 +94,14 @@ type Reading = ReturnType<LimitService['read']>
 /** Nothing of a request may reach a log: it carries the key. */
 async function askProvider({ access: kind, url, headers, read }: LimitService, access: Access, standIn: string | null): Promise<Reading | LimitFailure> {
   const address = standIn ? url.replace(/^https:\//, standIn) : url
+  const sent = { accept: 'application/json', 'user-agent': 'morvalen', ...headers(access) }
+  // Such a key was copied wrongly: no header can hold it.
+  if (!Object.values(sent).every((value) => /^[\x20-\x7e]*$/.test(value))) return 'refused'
   let response: Response
   let body: Buffer
   try {
     response = await fetch(address, {
-      headers: { accept: 'application/json', 'user-agent': 'morvalen', ...headers(access) },
+      headers: sent,
       // A key is not to follow to wherever an answer points.
       redirect: 'error',
       signal: AbortSignal.timeout(longestWait),

@@ -55,7 +55,7 @@ test.each([
   expect(service.seen).toHaveLength(1)
 })
 
-test.each([['wrong', 'refused'], ['403', 'refused'], ['429', 'busy'], ['503', 'unreachable'], ['302', 'unreachable'], ['200', 'unknown-answer']])(
+test.each([['wrong', 'refused'], ['in two\nlines', 'refused'], ['403', 'refused'], ['429', 'busy'], ['503', 'unreachable'], ['302', 'unreachable'], ['200', 'unknown-answer']])(
   'a key that gets the answer %s: %s, and it stands in no answer and no log',
   async (key, reason) => {
     const answers = [await give('deepseek', { key: `secret ${key}` }), await read('deepseek')]

@@ -1,5 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { closest } from '../keys/places'
 
@@ -26,9 +27,14 @@ export function useFloatingSidebar(): void {
     const stopFollowing = useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, previous) => {
       if (currentSessionId !== previous.currentSessionId || newSessionDraft.draftId !== previous.newSessionDraft.draftId) makeWay()
     })
+    const stopFollowingPages = useUIStore.subscribe((state, previous) => {
+      const page = getOpenMainSurface(state)
+      if (page && page !== getOpenMainSurface(previous)) makeWay()
+    })
     return () => {
       stopped.abort()
       stopFollowing()
+      stopFollowingPages()
     }
   }, [])
 }

@@ -9,30 +9,40 @@ import { useIsStartOver } from '../start-up/late-code'
 /** In a narrower area (px) the panel would take from the chat what its lines need. */
 const leastWidthBeside = 1040
 
-/** Decides by the width of this area whether the panel finds room beside the chat. */
+/**
+ * Decides by the width of this area whether the panel finds room beside the chat. Over the draft of a new session it always
+ * floats: that screen stays calm until somebody asks.
+ */
 export function useWorkStatusRoom(area: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = area.current
     if (!element) return undefined
-    const measure = () => {
-      const isFloating = element.clientWidth < leastWidthBeside
+    let width = element.clientWidth
+    const place = () => {
+      const isFloating = width < leastWidthBeside || useSessionUiStore.getState().currentSessionId === null
       if (isFloating !== useWorkStatusView.getState().isFloating) useWorkStatusView.setState({ isFloating, isFloatingOpen: false })
     }
-    measure()
-    const observer = new ResizeObserver(measure)
+    place()
+    const observer = new ResizeObserver(() => {
+      width = element.clientWidth
+      place()
+    })
     observer.observe(element)
-    return () => observer.disconnect()
+    const stop = useSessionUiStore.subscribe((state, last) => state.currentSessionId !== last.currentSessionId && place())
+    return () => {
+      observer.disconnect()
+      stop()
+    }
   }, [area])
 }
 
 /** The work-status panel at the end of the chat, or over it. It is fetched after the start, but its column is there at once. */
 export function WorkStatusPlace() {
   const load = useLayoutViews((state) => state.workStatus)
-  const hasSession = useSessionUiStore((state) => state.currentSessionId !== null)
   const isFloating = useWorkStatusView((state) => state.isFloating)
   const isOpen = useIsWorkStatusOpen()
   const isStartOver = useIsStartOver()
-  if (!load || !hasSession || !isOpen) return null
+  if (!load || !isOpen) return null
   const panel = isStartOver && <ErrorBoundary><LateView load={load} props={{}} /></ErrorBoundary>
   return isFloating ? panel : <div className="w-68 shrink-0">{panel}</div>
 }

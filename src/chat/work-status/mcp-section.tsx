@@ -10,7 +10,7 @@ import type { SectionProps } from './section-props'
 
 const maxAgeMs = 30_000
 
-export function McpSection({ directory }: SectionProps) {
+export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
   const { t } = useI18n()
   const isConnected = useConfigStore((state) => state.isConnected)
   const servers = useMcpStatusStore(({ byDirectory }) => byDirectory[mcpStatusKey(directory)])

@@ -61,7 +61,7 @@ function PinRow({ pin, sessionId, directory }: SectionProps & { pin: ObligatoryM
       }
       isMuted
       label={text === null ? t('chat.workStatus.pinned.unavailable') : text}
-      value={isRevealing && <Spinner />}
+      value={isRevealing ? <Spinner /> : undefined}
       onClick={reveal}
       actionLabel={t('chat.workStatus.pinned.reveal')}
     />

@@ -1,26 +1,31 @@
-import { type ReactNode, useMemo } from 'react'
+import { type ReactNode, useCallback } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useSessionMessageList, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
+import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import type { ChildStoreState } from '../../sync/directories/child-store'
+import { visibleMessages } from '../../sync/messages/user-message-history'
+import { isSameContent } from '../../sync/same-content'
+import { useSessionBusy, useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { formatCost, formatTokenCount, formatTokensPerSecond, formatWorkDuration } from './figures'
-import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
+import { CollapsibleWorkStatusSection, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
 import type { SectionProps } from './section-props'
-import { computeTurnTelemetry, type TurnTelemetry } from './turn-telemetry'
+import { computeTurnTelemetry, findLastTurn, type TurnTelemetry } from './turn-telemetry'
 
-const id = 'telemetry'
+const selectRevertPoint = (session: SessionRecord | undefined) => session?.revert?.messageID
 
-/** How the last finished turn went. While the session is at work its messages are not looked at: they change too often. */
+/** How the last finished turn went: while the session is at work, the one before. */
 export function TelemetrySection({ sessionId, directory }: SectionProps) {
   const { t } = useI18n()
-  const isOpen = useIsSectionOpen(id, true)
-  const status = useSessionStatus(sessionId, directory)
-  const isReady = useSessionStatusReady(directory, sessionId)
-  const isIdle = status ? status.type === 'idle' : isReady
-  const messages = useSessionMessageList(sessionId, directory, { enabled: isOpen && isIdle })
-  const turn = useMemo(() => computeTurnTelemetry(messages), [messages])
+  const isBusy = useSessionBusy(sessionId)
+  const revertPoint = useSessionRecordSelector(sessionId, directory, selectRevertPoint)
+  const select = useCallback((all: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+    const messages = state ? visibleMessages(state, sessionId, revertPoint) : all
+    return computeTurnTelemetry(findLastTurn(messages, isBusy).map((info) => ({ info, parts: state?.part[info.id] ?? [] })))
+  }, [sessionId, revertPoint, isBusy])
+  const turn = useSessionMessagesSelector(sessionId, directory, select, isSameContent)
   const speed = turn?.responseTokensPerSecond ?? null
   return (
     <CollapsibleWorkStatusSection
-      id={id}
+      id="telemetry"
       isOpenAtFirst
       title={t('chat.workStatus.section.telemetry')}
       summary={speed !== null && formatTokensPerSecond(speed)}

@@ -1,5 +1,5 @@
 import { isConversationRole } from '../../runtime/opencode/message-roles'
-import type { MessageWithParts, PartRecord } from '../../runtime/opencode/records'
+import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/opencode/records'
 import { isFinishedToolStatus } from '../../runtime/opencode/tool-call-readers'
 import { addNullable, type Interval, mergeIntervals, nonNegativeOrNull, sumIntervals, tokensPerSecond } from './figures'
 
@@ -87,6 +87,13 @@ export function computeStepTelemetry(message: MessageWithParts): StepTelemetry |
     cacheWriteTokens: nonNegativeOrNull(info.tokens?.cache?.write),
     cost: nonNegativeOrNull(info.cost),
   }
+}
+
+/** From the user's message on. `isBusy`: the last turn isn't over, so the one before counts. */
+export function findLastTurn(messages: readonly MessageRecord[], isBusy: boolean): readonly MessageRecord[] {
+  const isPrompt = ({ role }: MessageRecord) => role === 'user'
+  const finished = isBusy ? messages.slice(0, Math.max(0, messages.findLastIndex(isPrompt))) : messages
+  return finished.slice(finished.findLastIndex(isPrompt))
 }
 
 /** Null while the last turn is not over, and when its beginning is not loaded. */

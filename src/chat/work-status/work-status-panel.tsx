@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useChatScope } from '../../sessions/chat-scope'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { hideFloatingWorkStatus, useWorkStatusView } from '../../shell/work-status-view'
 import { useFolder } from '../../sync/store-slice'
 import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
@@ -14,15 +15,16 @@ const loadDialog = () => import('./sections-dialog').then((module) => module.Wor
 const floatingClasses = 'absolute end-2 top-2 z-20 max-h-[calc(100%-1rem)] w-72 max-w-[calc(100%-1rem)] rounded-xl bg-popover shadow-popup '
   + 'transition-[opacity,translate] duration-150 starting:-translate-y-1.5 starting:opacity-0 motion-reduce:transition-none'
 
-/** What the session on screen and its project are doing, at a glance. */
+/** What the session on screen and its project are doing, at a glance. For a draft there is only the project. */
 export function WorkStatusPanel() {
   const { t } = useI18n()
-  const { sessionId, directory } = useChatScope()
+  const { sessionId, directory: sessionDirectory } = useChatScope()
+  const draftDirectory = useChatDirectory() ?? null
+  const directory = sessionId ? sessionDirectory : draftDirectory
   const isFloating = useWorkStatusView((state) => state.isFloating)
   const ref = useRef<HTMLElement>(null)
   const [isChoosing, setChoosing] = useState(false)
   useClosing(ref, isFloating && !isChoosing)
-  if (!sessionId) return null
   return (
     <aside
       ref={ref}
@@ -30,7 +32,7 @@ export function WorkStatusPanel() {
       className={`flex flex-col overflow-hidden ${isFloating ? floatingClasses : 'relative h-full border-s'}`}
     >
       <h2 className="sr-only">{t('chat.workStatus.ariaLabel')}</h2>
-      <Sections key={sessionId} sessionId={sessionId} directory={directory} onChoose={() => setChoosing(true)} />
+      <Sections key={sessionId ?? 'draft'} sessionId={sessionId} directory={directory} onChoose={() => setChoosing(true)} />
       <IconButton
         icon="equalizer-2"
         label={t('chat.workStatus.sections.open')}
@@ -46,7 +48,7 @@ export function WorkStatusPanel() {
   )
 }
 
-type SectionsProps = { sessionId: string; directory: string | null; onChoose: () => void }
+type SectionsProps = { sessionId: string | null; directory: string | null; onChoose: () => void }
 
 function Sections({ sessionId, directory, onChoose }: SectionsProps) {
   const { t } = useI18n()

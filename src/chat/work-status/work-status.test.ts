@@ -3,9 +3,9 @@ import type { MessageRecord, PartRecord, SessionRecord } from '../../runtime/ope
 import { answer, call, prompt, text } from '../messages/test-messages'
 import { measureContext } from './context-fill'
 import { formatCost, formatTokenCount, formatWorkDuration, mergeIntervals } from './figures'
-import { listFamily, sumCost } from './session-family'
+import { listFamily, sumCost, withLatestCosts } from './session-family'
 import { listSubagents } from './subagents'
-import { computeTurnTelemetry } from './turn-telemetry'
+import { computeTurnTelemetry, findLastTurn } from './turn-telemetry'
 
 const usage = (input: number, output: number, reasoning = 0, read = 0, write = 0) => ({ input, output, reasoning, cache: { read, write } })
 
@@ -57,6 +57,12 @@ test.each([
   ['the answer is not finished', [asked, answer([])]],
 ])('there is no turn to tell of while %s', (_name, messages) => expect(computeTurnTelemetry(messages)).toBeNull())
 
+test('a session at work tells of the turn before', () => {
+  const messages = ['a', 'b', 'c', 'd'].map((id, index) => ({ id, role: index % 2 ? 'assistant' : 'user' }) as MessageRecord)
+  const read = (count: number, isBusy: boolean) => findLastTurn(messages.slice(0, count), isBusy).map(({ id }) => id).join('')
+  expect([read(4, false), read(4, true), read(3, true), read(1, true)]).toEqual(['cd', 'ab', 'ab', ''])
+})
+
 // ---- context
 
 test('the last answer with tokens tells how full the context is, until a compaction', () => {
@@ -89,6 +95,12 @@ test('a session costs what all that worked for it cost, each counted once', () =
   expect(sumCost(listFamily(sessions, 'main'))).toBe(63)
   expect(sumCost(listFamily(loop, 'a'))).toBe(3)
   expect(listFamily(sessions, 'gone')).toEqual([])
+})
+
+test('what a running session has cost counts before its run ends', () => {
+  const family = listFamily(sessions, 'waits')
+  expect(sumCost(withLatestCosts(family, [session('waits', 'main', 5), session('helper', 'waits', 1), session('other', undefined, 2000)]))).toBe(13)
+  expect(withLatestCosts(family, [...sessions.values()])).toBe(family)
 })
 
 test('subagents that wait for the user come first, also when it is one of theirs that asked', () => {

@@ -41,6 +41,7 @@ export const usageStats = {
   'usageStats.metric.streakSingle': '1 day in a row',
   'usageStats.metric.streakPlural': '{count} days in a row',
   'usageStats.metric.costPerSession': '{cost} a session',
+  'usageStats.metric.tokensPerSession': '{count} a session',
   'usageStats.metric.stepsPerPrompt': '{count} a prompt',
 
   'usageStats.activity.titleDaily': 'Day by day',
@@ -53,7 +54,9 @@ export const usageStats = {
   'usageStats.tokens.output': 'Output',
   'usageStats.tokens.cacheRead': 'Read from cache',
   'usageStats.tokens.cacheWrite': 'Written to cache',
-  'usageStats.tokens.cacheHitRate': '{share} of the input came from the cache',
+  'usageStats.tokens.cacheHitRate': '{share} of the input came from the cache.',
+  'usageStats.tokens.reasoningShare': '{share} of the output was thinking.',
+  'usageStats.tokens.costPerMillion': 'A million tokens cost {cost}.',
 
   'usageStats.models.title': 'Models',
   'usageStats.models.other': 'Titles, summaries and undone messages',

@@ -9,6 +9,7 @@ import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { useUIStore } from '../../shell/ui-store'
 import { toggleWorkStatus, useIsWorkStatusOpen } from '../../shell/work-status-view'
@@ -42,6 +43,7 @@ export function MainHeader() {
   const currentId = useSessionUiStore((state) => state.currentSessionId)
   const session = useGlobalSessions(({ entityById }) => entityById.get(currentId ?? ''))
   const isPhone = useUIStore((state) => state.isMobile)
+  const isCovered = useUIStore((state) => getOpenMainSurface(state) !== null)
   const hasTabs = useUIStore((state) => state.sessionTabsEnabled) && !isPhone && !isVSCodeWebView()
   const sessionTitle = useShownTitle(session ?? unknownSession)
   const title = session ? sessionTitle : currentId ? '' : t('sessions.sidebar.header.actions.newSession')
@@ -113,7 +115,7 @@ export function MainHeader() {
         </SessionSwitcher>
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
-      {currentId && <WorkStatusToggle />}
+      {!isCovered && <WorkStatusToggle />}
       {moveDialog && <moveDialog.MoveChatToProjectDialog chat={movingChat} onClose={() => setMovingChat(null)} />}
     </header>
   )

@@ -3,24 +3,18 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
-import { useTerminalStore } from '../sessions/terminal-store'
-import { type ActionPlace, useActionPlace } from './action-place'
-import { useLastActions } from './last-action'
+import type { ActionPlace } from './action-place'
 import { runAction, stopAction } from './run-action'
 import { RunStateIcon } from './run-state-icon'
-import { isActionLive, type ProjectAction, useActionRun, useProjectActions } from './use-project-actions'
+import { useCurrentActions } from './use-current-actions'
+import { isActionLive, type ProjectAction, useActionRun } from './use-project-actions'
 
-/** Starts or stops an action with one click: what runs, else what ran last, else the first. Absent where there are none. */
+/** Starts or stops an action with one click. Absent where there are none. */
 export function ProjectActionButton() {
-  const place = useActionPlace()
-  const { actions } = useProjectActions(place)
-  const liveId = useTerminalStore(({ folders }) => {
-    return folders[place?.directory ?? '']?.tabs.find(({ actionId, status }) => actionId !== null && isActionLive(status))?.actionId
-  })
-  const lastId = useLastActions(({ ids }) => ids[place?.project.id ?? ''])
-  if (!place || !actions || actions === 'failed') return null
-  const action = actions.find(({ id }) => id === (liveId ?? lastId)) ?? actions[0]
-  return action && <ActionButton place={place} action={action} hasOthers={actions.length > 1} />
+  const known = useCurrentActions()
+  if (!known) return null
+  const { place, current, hasOthers } = known
+  return <ActionButton place={place} action={current[0]} hasOthers={hasOthers || current.length > 1} />
 }
 
 function ActionButton({ place, action, hasOthers }: { place: ActionPlace; action: ProjectAction; hasOthers: boolean }) {

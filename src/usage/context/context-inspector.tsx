@@ -122,8 +122,12 @@ function Shares({ messages, usedTokens, isWhole }: SharesProps) {
       <dl className="flex flex-col gap-1">
         {shown.map((author) => (
           <div key={author} className="flex items-center gap-2">
-            <span className={`size-2 shrink-0 rounded-full ${colors[author]}`} />
-            <dt className="grow truncate">{t(author === 'rest' && !isWhole ? 'contextSidebar.shares.restWithEarlier' : `contextSidebar.shares.${author}`)}</dt>
+            <dt className="flex min-w-0 grow items-center gap-2">
+              <span className={`size-2 shrink-0 rounded-full ${colors[author]}`} />
+              <span className="truncate">
+                {t(author === 'rest' && !isWhole ? 'contextSidebar.shares.restWithEarlier' : `contextSidebar.shares.${author}`)}
+              </span>
+            </dt>
             <dd className="tabular-nums">≈ {compact(shares[author])}</dd>
             <dd className="w-14 text-end text-muted-foreground tabular-nums">{percent(shares[author] / usedTokens)}</dd>
           </div>

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../../settings/kit/page-frame'
 import { useStoredSetting } from '../../settings/pages/use-stored-setting'
@@ -6,18 +7,23 @@ import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { Spinner } from '../../ui/spinner'
-import { refreshLimits, useFreshLimits, useLimitsStore } from './limits-store'
+import { listLimitProviders, refreshLimits, useFreshLimits, useLimitsStore } from './limits-store'
 import { ProviderRow } from './provider-row'
 
 /** How much of their limits the providers leave. */
 export function LimitsPage() {
   const { t } = useI18n()
-  useFreshLimits()
   const providers = useLimitsStore((state) => state.providers)
+  const ids = providers?.flatMap(({ id, source }) => (source ? id : [])) ?? []
+  useEffect(() => void listLimitProviders(), [])
+  useFreshLimits(ids)
   const hasFailed = useLimitsStore((state) => state.hasFailed)
   const isLoading = useLimitsStore((state) => Object.values(state.entries).some((entry) => entry.isLoading))
   const [display = 'usage', setDisplay] = useStoredSetting('usageDisplayMode')
-  const refresh = () => void refreshLimits(true)
+  const refresh = () => {
+    void listLimitProviders()
+    void refreshLimits(ids, true)
+  }
   const controls = (
     <>
       <SettingsSegmentedControl

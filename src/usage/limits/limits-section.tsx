@@ -1,65 +1,92 @@
 import { useEffect } from 'react'
-import { CollapsibleWorkStatusSection, type Tone, WorkStatusNote, WorkStatusRow, WorkStatusText } from '../../chat/work-status/panel-parts'
+import {
+  CollapsibleWorkStatusSection, type Tone, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText,
+} from '../../chat/work-status/panel-parts'
 import { useConfigStore } from '../../config/config-store'
 import type { LimitProvider, ProviderLimit } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useStoredSetting } from '../../settings/pages/use-stored-setting'
+import { useUIStore } from '../../shell/ui-store'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
+import { LinkButton } from '../../ui/link-button'
+import { Spinner } from '../../ui/spinner'
 import { describeFailure } from './describe-failure'
 import { useLimitName, useLimitReset, useLimitValue } from './limit-texts'
-import { listLimitProviders, useFreshLimits, useLimitsStore } from './limits-store'
-import { modelProviderOf } from './model-provider'
+import { isWatched, listLimitProviders, refreshLimits, useFreshLimits, useLimitsStore } from './limits-store'
+import { limitProviderOf, modelProviderOf } from './model-provider'
 import { usageLevel } from './usage-level'
 
+const sectionId = 'usage'
 const tones: Record<ReturnType<typeof usageLevel>, Tone> = { safe: 'default', warn: 'warning', critical: 'error' }
 
-/** The limits of those providers that the user has a key or sign-in for. They are asked only while the section is open. */
+/** The limits of those providers that the user has a key or sign-in for, and wants to see here. */
 export function LimitsSection() {
-  const { t } = useI18n()
   const providers = useLimitsStore((state) => state.providers)
-  const [display = 'usage'] = useStoredSetting('usageDisplayMode')
+  const watched = useLimitsStore((state) => state.watched)
   useEffect(() => {
     if (!useLimitsStore.getState().providers) void listLimitProviders()
   }, [])
-  const asked = providers?.filter(({ source }) => source !== null) ?? []
-  if (asked.length === 0) return null
+  const shown = providers?.filter(({ id, source }) => source !== null && isWatched({ watched }, id)) ?? []
+  return shown.length > 0 && <Limits providers={shown} />
+}
+
+/** While it is closed, only the provider of the chosen model is asked: its heading tells of that one. */
+function Limits({ providers }: { providers: readonly LimitProvider[] }) {
+  const { t } = useI18n()
+  const isOpen = useIsSectionOpen(sectionId, false)
+  const chosenId = useConfigStore((state) => limitProviderOf(state.currentProviderId))
+  const [display = 'usage'] = useStoredSetting('usageDisplayMode')
   const showsRest = display === 'remaining'
+  const ids = providers.map(({ id }) => id)
+  const asked = isOpen ? ids : ids.filter((id) => id === chosenId)
+  useFreshLimits(asked)
   return (
-    <CollapsibleWorkStatusSection id="usage" title={t('chat.workStatus.section.usage')} summary={<Summary showsRest={showsRest} />}>
-      <Providers providers={asked} showsRest={showsRest} />
+    <CollapsibleWorkStatusSection
+      id={sectionId}
+      title={t('chat.workStatus.section.usage')}
+      summary={ids.includes(chosenId) && <Summary providerId={chosenId} showsRest={showsRest} />}
+    >
+      {providers.map((provider) => <Provider key={provider.id} provider={provider} showsRest={showsRest} />)}
+      <div className="flex gap-4 px-2 py-1 text-meta">
+        <LinkButton onClick={() => void refreshLimits(ids, true)}>{t('chat.workStatus.usage.refresh')}</LinkButton>
+        <LinkButton onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('chat.workStatus.usage.setUp')}</LinkButton>
+      </div>
     </CollapsibleWorkStatusSection>
   )
 }
 
-/** The limit that the chosen model reaches first, as far as it has been read. */
-function Summary({ showsRest }: { showsRest: boolean }) {
-  const providerId = useConfigStore((state) => state.currentProviderId)
-  const providers = useLimitsStore((state) => state.providers)
-  const entries = useLimitsStore((state) => state.entries)
-  const provider = providers?.find(({ id }) => id === providerId || modelProviderOf(id) === providerId)
-  const limits = (provider && entries[provider.id]?.limits?.limits) ?? []
-  const limit = limits.filter(({ model }) => model === null).toSorted((one, other) => (one.seconds ?? Infinity) - (other.seconds ?? Infinity))[0]
+/** The limit that is nearest, as far as it has been read. */
+function Summary({ providerId, showsRest }: { providerId: string; showsRest: boolean }) {
+  const limits = useLimitsStore((state) => state.entries[providerId]?.limits?.limits) ?? []
+  const limit = limits.filter(({ model }) => model === null).toSorted((one, other) => (other.usedPercent ?? -1) - (one.usedPercent ?? -1))[0]
   return limit && <LimitValue limit={limit} showsRest={showsRest} />
 }
 
-function Providers({ providers, showsRest }: { providers: readonly LimitProvider[]; showsRest: boolean }) {
+function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest: boolean }) {
   const { t } = useI18n()
-  const entries = useLimitsStore((state) => state.entries)
-  useFreshLimits()
-  return providers.map((provider) => {
-    const { limits = null, failure = null } = entries[provider.id] ?? {}
-    return (
-      <div key={provider.id}>
-        <WorkStatusRow leading={<ProviderLogo providerId={modelProviderOf(provider.id)} alt="" className="size-3.5" />} label={provider.name} />
-        {failure && <WorkStatusNote>{describeFailure(failure, provider, t)}</WorkStatusNote>}
-        {limits?.limits.map((limit, index) => <LimitRow key={index} limit={limit} showsRest={showsRest} />)}
-      </div>
-    )
-  })
+  const { limits, failure, isLoading } = useLimitsStore((state) => state.entries[provider.id]) ?? {}
+  return (
+    <div role="group" aria-label={provider.name} className="not-first:mt-1.5">
+      <WorkStatusRow
+        leading={<ProviderLogo providerId={modelProviderOf(provider.id)} alt="" className="size-3.5" />}
+        label={<span className="font-medium">{provider.name}</span>}
+        value={isLoading && !limits && <Spinner className="size-3.5" />}
+      />
+      {failure && <WorkStatusNote>{describeFailure(failure, provider, t)}</WorkStatusNote>}
+      {limits?.limits.map((limit, index) => <LimitRow key={index} limit={limit} showsRest={showsRest} />)}
+      {limits?.limits.length === 0 && <WorkStatusNote>{t('settings.usage.limit.none', { provider: provider.name })}</WorkStatusNote>}
+    </div>
+  )
 }
 
 function LimitRow({ limit, showsRest }: { limit: ProviderLimit; showsRest: boolean }) {
-  return <WorkStatusRow isMuted label={useLimitName(limit)} value={<LimitValue limit={limit} showsRest={showsRest} />} tooltip={useLimitReset(limit)} />
+  const reset = useLimitReset(limit)
+  return (
+    <>
+      <WorkStatusRow isMuted label={useLimitName(limit)} value={<LimitValue limit={limit} showsRest={showsRest} />} />
+      {reset && <WorkStatusNote>{reset}</WorkStatusNote>}
+    </>
+  )
 }
 
 function LimitValue({ limit, showsRest }: { limit: ProviderLimit; showsRest: boolean }) {

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { type LimitProvider, limitProviders, type ProviderLimits, providerLimits } from '../../contract/usage'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { loadDesktopSettings, updateDesktopSettings } from '../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 type ReadLimits = Extract<ProviderLimits, { state: 'read' }>
@@ -17,11 +18,13 @@ export type LimitsEntry = {
 type LimitsState = {
   /** Null until they are listed. */
   providers: readonly LimitProvider[] | null
+  /** Those that the work status shows. Null: all. */
+  watched: readonly string[] | null
   hasFailed: boolean
   entries: Readonly<Record<string, LimitsEntry>>
 }
 
-const initial: LimitsState = { providers: null, hasFailed: false, entries: {} }
+const initial: LimitsState = { providers: null, watched: null, hasFailed: false, entries: {} }
 
 export const useLimitsStore = create<LimitsState>()(() => initial)
 
@@ -41,14 +44,17 @@ function arrange(listed: readonly LimitProvider[]): readonly LimitProvider[] {
 /** A browser has few connections to a server, and the chat needs them, too. */
 const sideBySide = 2
 const refreshTime = 180_000
+/** Whoever comes back sooner finds what was read. */
+const freshTime = 60_000
 
 /** By provider. What an earlier one brings is that of another key. */
-const lastReadings = new Map<string, object>()
+const lastReadings = new Map<string, { beganAt: number }>()
 
 async function readLimits(id: string, isFresh: boolean): Promise<void> {
   if (useLimitsStore.getState().entries[id]?.isLoading) return
+  if (!isFresh && Date.now() - (lastReadings.get(id)?.beganAt ?? 0) < freshTime) return
   const runtime = captureRuntime()
-  const reading = {}
+  const reading = { beganAt: Date.now() }
   lastReadings.set(id, reading)
   change(id, { isLoading: true })
   const query = isFresh ? { fresh: 'true' } : undefined
@@ -60,21 +66,36 @@ async function readLimits(id: string, isFresh: boolean): Promise<void> {
 }
 
 /** Asks only the server: which providers there are, and which it has a key for. */
-export async function listLimitProviders(): Promise<readonly LimitProvider[]> {
+export async function listLimitProviders(): Promise<void> {
   const runtime = captureRuntime()
-  const listed = await callServer('/api/quota', limitProviders, { failure: '' }).catch(() => null)
-  if (!runtime.isCurrent()) return []
-  useLimitsStore.setState(listed ? { providers: arrange(listed.providers), hasFailed: false } : { hasFailed: true })
-  return listed?.providers ?? []
+  const list = callServer('/api/quota', limitProviders, { failure: '' })
+  const [listed, settings] = await Promise.all([list, loadDesktopSettings()]).catch(() => [null, null])
+  if (!runtime.isCurrent()) return
+  useLimitsStore.setState(listed && settings
+    ? { providers: arrange(listed.providers), watched: settings.usageDropdownProviders ?? null, hasFailed: false }
+    : { hasFailed: true })
 }
 
-/** Asks those providers that can be asked. `isFresh`: not what the server still remembers. */
-export async function refreshLimits(isFresh: boolean): Promise<void> {
+/** `isFresh`: not what was read a moment ago. */
+export async function refreshLimits(ids: readonly string[], isFresh: boolean): Promise<void> {
   const runtime = captureRuntime()
-  const ids = (await listLimitProviders()).flatMap(({ id, source }) => (source ? id : [])).values()
+  const waiting = ids.values()
   await Promise.all(Array.from({ length: sideBySide }, async () => {
-    for (const id of ids) if (runtime.isCurrent()) await readLimits(id, isFresh)
+    for (const id of waiting) if (runtime.isCurrent()) await readLimits(id, isFresh)
   }))
+}
+
+export function isWatched({ watched }: Pick<LimitsState, 'watched'>, id: string): boolean {
+  return watched?.includes(id) ?? true
+}
+
+/** Whether the work status shows the provider. */
+export function setWatched(id: string, isWanted: boolean): void {
+  const { providers, watched } = useLimitsStore.getState()
+  const others = (watched ?? providers?.map((provider) => provider.id) ?? []).filter((other) => other !== id)
+  const next = isWanted ? [...others, id] : others
+  useLimitsStore.setState({ watched: next })
+  void updateDesktopSettings({ usageDropdownProviders: next })
 }
 
 /** Null: what was given before is forgotten. Rejects when the server doesn't have the change. */
@@ -90,20 +111,27 @@ export async function changeAccess(id: string, access: { key: string } | { signI
   if (providers.some((provider) => provider.id === id && provider.source)) await readLimits(id, true)
 }
 
-/** Keeps the limits as they are while somebody looks at them. */
-export function useFreshLimits(): void {
+/** Keeps the limits of these providers as they are while somebody looks at them. */
+export function useFreshLimits(ids: readonly string[]): void {
+  const key = ids.join()
   useEffect(() => {
+    const read = () => void refreshLimits(key.split(',').filter(Boolean), false)
     const refresh = () => {
-      if (document.visibilityState === 'visible') void refreshLimits(false)
+      if (document.visibilityState !== 'visible') return
+      void listLimitProviders()
+      read()
     }
-    refresh()
+    read()
     const timer = setInterval(refresh, refreshTime)
     document.addEventListener('visibilitychange', refresh)
     return () => {
       clearInterval(timer)
       document.removeEventListener('visibilitychange', refresh)
     }
-  }, [])
+  }, [key])
 }
 
-registerRuntimeReset('quota', () => useLimitsStore.setState(initial))
+registerRuntimeReset('quota', () => {
+  lastReadings.clear()
+  useLimitsStore.setState(initial)
+})

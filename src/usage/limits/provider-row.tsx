@@ -13,13 +13,14 @@ import { toast } from '../../ui/toast'
 import { describeFailure } from './describe-failure'
 import { KeyForm } from './key-form'
 import { LimitBar } from './limit-bar'
-import { changeAccess, type LimitsEntry, useLimitsStore } from './limits-store'
+import { changeAccess, isWatched, type LimitsEntry, setWatched, useLimitsStore } from './limits-store'
 import { modelProviderOf } from './model-provider'
 
 export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; showsRest: boolean }) {
   const { t } = useI18n()
   const { id, name, access, source, place } = provider
   const entry = useLimitsStore((state) => state.entries[id])
+  const isInWorkStatus = useLimitsStore((state) => isWatched(state, id))
   const [isEntering, setEntering] = useState(false)
   const change = async (next: Parameters<typeof changeAccess>[1]) => {
     await changeAccess(id, next).catch(() => toast.error(t('settings.usage.access.saveFailed')))
@@ -52,6 +53,15 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
         <Button variant={source ? 'ghost' : 'outline'} size="sm" onClick={() => setEntering(true)}>
           {t(source ? 'settings.usage.access.changeKey' : 'settings.usage.access.addKey')}
         </Button>
+      )}
+      {source && !isEntering && (
+        <IconButton
+          icon={isInWorkStatus ? 'eye' : 'eye-off'}
+          label={t('settings.usage.showInWorkStatus', { provider: name })}
+          tooltip={t(isInWorkStatus ? 'settings.usage.shownInWorkStatus' : 'settings.usage.hiddenInWorkStatus')}
+          aria-pressed={isInWorkStatus}
+          onClick={() => setWatched(id, !isInWorkStatus)}
+        />
       )}
       {(source === 'saved' || source === 'sign-in') && !isEntering && (
         <IconButton

@@ -17,7 +17,7 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
   const [metric, setMetric] = useState<UsageMetric>('tokens')
   const { total, sessions, subagents, prompts, streak } = stats
   const [tokens, cost] = [valueOf(total, 'tokens'), valueOf(total, 'cost')]
-  const costPerSession = ratio(cost, sessions)
+  const [tokensPerSession, costPerSession] = [ratio(tokens, sessions), ratio(cost, sessions)]
   const activeDays = stats.days.filter(({ steps }) => steps > 0).length
   return (
     <>
@@ -25,7 +25,9 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
         <Figure label={t('usageStats.metric.cost')} value={formats.cost(cost)} isUnknown={cost === null}>
           {costPerSession !== null && t('usageStats.metric.costPerSession', { cost: formats.cost(costPerSession) })}
         </Figure>
-        <Figure label={t('usageStats.metric.tokens')} value={formats.compact(tokens)} isUnknown={tokens === null} />
+        <Figure label={t('usageStats.metric.tokens')} value={formats.compact(tokens)} isUnknown={tokens === null}>
+          {tokensPerSession !== null && t('usageStats.metric.tokensPerSession', { count: formats.compact(tokensPerSession) })}
+        </Figure>
         <Figure label={t('usageStats.metric.sessions')} value={formats.integer(sessions)}>
           {subagents > 0 && t('usageStats.metric.subagents', { count: formats.integer(subagents) })}
         </Figure>
@@ -47,7 +49,7 @@ export function UsageSummary({ stats, hasScope }: { stats: UsageStats; hasScope:
       <UsageChart stats={stats} metric={metric} />
       <ModelRanking models={stats.models} metric={metric} />
       {!hasScope && <ProjectRanking folders={stats.folders} metric={metric} />}
-      <TokenSplit tokens={total.tokens} />
+      <TokenSplit sum={total} />
       <ToolTable tools={stats.tools} />
     </>
   )

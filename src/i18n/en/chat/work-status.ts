@@ -15,7 +15,7 @@ export const workStatus = {
   'chat.workStatus.sections.dialogDescription': 'Choose what the panel shows, and drag it into order.',
   'chat.workStatus.sections.allHidden': 'All sections are hidden.',
   'chat.workStatus.sections.noneWarning': 'The panel shows nothing now.',
-  'chat.workStatus.sections.nothingNow': 'Nothing to show for this session.',
+  'chat.workStatus.sections.nothingNow': 'There is nothing to show now.',
 
   'chat.workStatus.run.needsPermission': 'Needs your permission',
   'chat.workStatus.run.askedQuestion': 'Asked you a question',
@@ -37,9 +37,19 @@ export const workStatus = {
 
   'chat.workStatus.git.changedFileSingle': '{count} changed file',
   'chat.workStatus.git.changedFilePlural': '{count} changed files',
+  'chat.workStatus.git.distance': '{ahead} to push, {behind} to pull',
+  'chat.workStatus.attention.merge': 'A merge is not finished',
+  'chat.workStatus.attention.rebase': 'A rebase is not finished',
+  'chat.workStatus.attention.cherry-pick': 'A cherry-pick is not finished',
+  'chat.workStatus.attention.revert': 'A revert is not finished',
+  'chat.workStatus.attention.bisect': 'A bisect is not finished',
   'chat.workStatus.action.openContext': 'Show what is in the context',
   'chat.workStatus.action.openGit': 'Open the git panel',
+  'chat.workStatus.action.showTerminal': 'Show the terminal of {name}',
   'chat.workStatus.action.openSubagent': 'Open {name}',
+
+  'chat.workStatus.usage.refresh': 'Refresh',
+  'chat.workStatus.usage.setUp': 'Set up providers',
 
   'chat.workStatus.subagent.untitled': 'Untitled subagent',
 
@@ -54,7 +64,7 @@ export const workStatus = {
   'chat.workStatus.pinned.reveal': 'Show the message in the chat',
   'chat.workStatus.pinned.unavailable': 'This message could not be read',
 
-  'chat.workStatus.telemetry.none': 'The figures come with the first finished answer.',
+  'chat.workStatus.telemetry.none': 'The figures come with the next finished answer.',
   'chat.workStatus.telemetry.responseSpeed': 'Writing speed',
   'chat.workStatus.telemetry.responseSpeedDescription': 'How fast the last answer was written',
   'chat.workStatus.telemetry.speed': 'Speed',

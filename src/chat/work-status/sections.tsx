@@ -10,16 +10,25 @@ import { SessionSection } from './session-section'
 import { SubagentsSection } from './subagents-section'
 import { TelemetrySection } from './telemetry-section'
 
+type PanelScope = Omit<SectionProps, 'sessionId'> & { sessionId: string | null }
+
+/** The draft of a new session has no such section. */
+function ofSession(View: ComponentType<SectionProps>) {
+  return function SessionOnly({ sessionId, directory }: PanelScope) {
+    return sessionId && <View sessionId={sessionId} directory={directory} />
+  }
+}
+
 /** A section that is not in here is not offered either. */
 const views = {
-  session: SessionSection,
+  session: ofSession(SessionSection),
   repository: ProjectSection,
   usage: LimitsSection,
-  telemetry: TelemetrySection,
-  subagents: SubagentsSection,
+  telemetry: ofSession(TelemetrySection),
+  subagents: ofSession(SubagentsSection),
   mcp: McpSection,
-  pinned: PinnedSection,
-} satisfies Partial<Record<(typeof workStatusSections)[number]['id'], ComponentType<SectionProps>>>
+  pinned: ofSession(PinnedSection),
+} satisfies Partial<Record<(typeof workStatusSections)[number]['id'], ComponentType<PanelScope>>>
 
 type OfferedSection = Extract<(typeof workStatusSections)[number], { id: keyof typeof views }>
 

@@ -1,0 +1,63 @@
+import { useI18n } from '../../i18n/i18n-provider'
+import { useUIStore } from '../../shell/ui-store'
+import type { ActionPlace } from '../../terminal/actions/action-place'
+import { runAction, stopAction } from '../../terminal/actions/run-action'
+import { RunStateIcon } from '../../terminal/actions/run-state-icon'
+import { showRun } from '../../terminal/actions/show-run'
+import { useCurrentActions } from '../../terminal/actions/use-current-actions'
+import { isActionLive, type ProjectAction, useActionRun } from '../../terminal/actions/use-project-actions'
+import { openExternalLink } from '../../ui/external-link'
+import { IconButton } from '../../ui/icon-button'
+import type { IconName } from '../../ui/icons/icon'
+import { WorkStatusRow } from './panel-parts'
+
+/** The project's commands that run, or the one that is started next, and the way to the others. */
+export function ProjectActionRows() {
+  const known = useCurrentActions()
+  if (!known) return null
+  const { place, current, hasOthers } = known
+  return current.map((action, index) => {
+    return <ActionRow key={action.id} place={place} action={action} leadsToOthers={hasOthers && index === current.length - 1} />
+  })
+}
+
+/** A click on the name never ends anything: it starts the command, or shows what it prints. */
+function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; action: ProjectAction; leadsToOthers: boolean }) {
+  const { t } = useI18n()
+  const { id, name } = action
+  const run = useActionRun(place.directory, id)
+  const liveRun = isActionLive(run?.status) ? run : undefined
+  return (
+    <WorkStatusRow
+      icon="play"
+      leading={liveRun && <span className="grid size-3.5 place-items-center"><RunStateIcon run={liveRun} /></span>}
+      label={name}
+      onClick={() => (liveRun ? showRun(place.directory, liveRun.id) : void runAction(place, action, t))}
+      actionLabel={t(liveRun ? 'chat.workStatus.action.showTerminal' : 'projectActions.dialog.runAria', { name })}
+      value={
+        <>
+          {!liveRun && <RunStateIcon run={run} />}
+          {liveRun?.address && (
+            <RowButton
+              icon="global"
+              label={t('projectActions.serves', { address: liveRun.address })}
+              onClick={() => void openExternalLink(liveRun.address!)}
+            />
+          )}
+          {liveRun && <RowButton icon="stop" label={t('projectActions.dialog.stopAria', { name })} onClick={() => void stopAction(place, id, t)} />}
+          {leadsToOthers && (
+            <RowButton
+              icon="arrow-down-s"
+              label={t('projectActions.button.all')}
+              onClick={() => useUIStore.getState().setProjectActionsDialogOpen(true)}
+            />
+          )}
+        </>
+      }
+    />
+  )
+}
+
+function RowButton(props: { icon: IconName; label: string; onClick: () => void }) {
+  return <IconButton {...props} tooltipSide="left" className="relative size-6 last:-me-1 pointer-coarse:size-9" />
+}
