@@ -75,6 +75,29 @@ test('a branch that follows another one asks where its commits go', async ({ pag
   await expect.poll(() => git(remote, 'log', '-1', '--format=%s', 'idea')).toBe('Better')
 })
 
+test('a fork gets the news of its original, and its branches go where git was told', async ({ page, workspace }) => {
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  const [original, theirs] = [join(home, 'original.git'), join(home, 'theirs')]
+  await git(home, 'clone', '--bare', project, original)
+  await git(home, 'clone', original, theirs)
+  await commit(theirs, 'theirs.txt', 'theirs\n')
+  await git(theirs, 'push')
+  await git(project, 'remote', 'add', 'upstream', original)
+  await git(project, 'config', 'remote.pushDefault', 'origin')
+  // Back from the terminal.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(sync(page)).toHaveText('Publish→ origin')
+  await page.getByRole('button', { name: 'More for remotes' }).click()
+  await page.getByRole('menuitem', { name: 'Fetch from upstream' }).click()
+  await page.getByRole('button', { name: 'upstream/main ↓1' }).click()
+  await page.getByRole('dialog', { name: 'Merge or rebase' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
+  await expect.poll(() => existsSync(join(project, 'theirs.txt'))).toBe(true)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  expect(await git(remote, 'rev-parse', 'main')).toBe(await git(theirs, 'rev-parse', 'main'))
+})
+
 test('a push is found again by another window, and after a restart its end is told', async ({ page, context, workspace, expectedErrors }) => {
   // The page notices that the server is gone.
   expectedErrors.push(/./)
@@ -98,6 +121,34 @@ test('a push is found again by another window, and after a restart its end is to
   await notice(other).getByRole('button', { name: 'Try again' }).click()
   await expect(notice(other)).toHaveText('Published “main” as origin/main')
   expect(await git(remote, 'rev-parse', 'main')).toBe(await git(project, 'rev-parse', 'main'))
+})
+
+test('a server that is killed in the middle of a sync leaves nothing half done', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/./)
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  const theirs = join(home, 'theirs')
+  await git(home, 'clone', remote, 'theirs')
+  await writeFile(join(theirs, '.gitattributes'), '*.slow filter=slow\n')
+  await writeFile(join(theirs, 'a.slow'), 'a\n')
+  await commit(theirs, 'b.slow', 'b\n')
+  await git(theirs, 'push')
+  await commit(project, 'mine.txt', 'mine\n')
+  const [begun, go] = [join(home, 'begun'), join(home, 'go')]
+  // It speaks, and nobody is there to hear it.
+  await git(project, 'config', 'filter.slow.smudge', `echo >&2 hear; touch ${begun}; while [ ! -e ${go} ]; do sleep 0.05; done; echo >&2 hear; cat`)
+
+  await sync(page).click()
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  await workspace.restart('SIGKILL')
+  await writeFile(go, '')
+  await expect(notice(page)).toContainText('The server was stopped before this had finished')
+  expect([await git(project, 'status', '--porcelain'), existsSync(join(project, '.git/index.lock'))]).toEqual(['', false])
+  await notice(page).getByRole('button', { name: 'Try again' }).click()
+  await expect(notice(page)).toHaveText('Pushed “main” to origin/main')
+  expect(await git(remote, 'log', '--format=%s', '--first-parent', '-2', 'main')).toBe("Merge remote-tracking branch 'origin/main'\nmine.txt")
 })
 
 test('a message is taken back only after a question when commits were pulled since', async ({ page, workspace }) => {

@@ -30,8 +30,8 @@ export const test = base.extend<object, { server: TestServer }>({
 })
 
 export type RunningServer = TestServer & {
-  /** Ends it, and starts it again at the same address with the same data. */
-  restart(): Promise<void>
+  /** Ends it, and starts it again at the same address with the same data. "SIGKILL": it can't clear up before. */
+  restart(signal?: 'SIGKILL'): Promise<void>
   stop(): Promise<void>
 }
 
@@ -40,12 +40,12 @@ export async function startServer(variables: Record<string, string> = {}): Promi
   const home = await mkdtemp(join(tmpdir(), 'morvalen-e2e-'))
   const program = fileURLToPath(new URL('../dist/server/main.js', import.meta.url))
   const env = { PATH: process.env.PATH, HOME: home, USERPROFILE: home, MORVALEN_DATA_DIR: join(home, 'data'), ...variables }
-  let end = async () => {}
+  let end = async (_signal?: 'SIGKILL') => {}
   const begin = async (port: string) => {
     const child = spawn(process.execPath, [program], { cwd: home, env: { PORT: port, ...env }, stdio: ['ignore', 'pipe', 'inherit'] })
     const exited = once(child, 'exit')
-    end = async () => {
-      child.kill()
+    end = async (signal) => {
+      child.kill(signal)
       await exited
     }
     const address = await readAddress(child.stdout)
@@ -59,8 +59,8 @@ export async function startServer(variables: Record<string, string> = {}): Promi
   }
   try {
     const address = await begin('0')
-    const restart = async () => {
-      await end()
+    const restart = async (signal?: 'SIGKILL') => {
+      await end(signal)
       await begin(new URL(address).port)
     }
     return { address, home, restart, stop }

@@ -4,6 +4,7 @@ import type { WebSocket } from 'ws'
 import type { ServerHealth, UrlToken } from '../src/contract/access'
 import type { PageAnswer } from '../src/contract/agent-tools'
 import type { CommandStatus } from '../src/contract/environment-variables'
+import type { GitIdentity } from '../src/contract/git-identities'
 import type { ServerEvents } from '../src/contract/opencode'
 import type { PushActivity, PushSubscriptionRecord } from '../src/contract/push'
 import type { PageNotice } from '../src/contract/sessions'
@@ -32,6 +33,8 @@ export type Services = {
   terminals: Terminals
   accounts: HostAccounts
   bindings: RepositoryBindings
+  sshKeys: SshKeys
+  identities: GitIdentityList
   /** Ends this server and starts the program anew. Missing where it is not the program itself. */
   restart?(): void
 }
@@ -289,6 +292,19 @@ export type StoredBinding = {
 }
 
 export type BoundTransport = { choice: Transport; fetch: string; push: string; isGone?: true }
+
+// ---- git identities and their ssh keys (git/identities/, git/ssh/)
+
+export type GitIdentityList = {
+  /** Throws when it has been deleted. */
+  require(id: string): GitIdentity
+}
+
+export type SshKeys = {
+  has(id: string): boolean
+  /** The ssh that git is to start for these addresses: with this key and no other. */
+  commandFor(id: string, addresses: readonly string[]): Promise<string>
+}
 
 // ---- rooms
 

@@ -6,6 +6,8 @@ import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
 import { openVariables } from './config/environment-variables'
 import { createWorkspace } from './files/workspace'
+import { IdentityBook } from './git/identities/identity-book'
+import { SshKeyStore } from './git/ssh/ssh-key-store'
 import { createApp } from './http/app'
 import { listen } from './http/listener'
 import { createOriginRules } from './http/origin-rules'
@@ -122,6 +124,8 @@ async function openClaimed(environment: Environment, folder: { release(): Promis
       terminals,
       accounts,
       bindings: await BindingBook.open(dataDirectory, accounts),
+      sshKeys: await SshKeyStore.open(dataDirectory),
+      identities: await IdentityBook.open(dataDirectory),
     }
     return { services, close }
   } catch (error) {

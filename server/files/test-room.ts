@@ -3,6 +3,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { openVariables } from '../config/environment-variables'
+import { IdentityBook } from '../git/identities/identity-book'
+import { SshKeyStore } from '../git/ssh/ssh-key-store'
 import { createApp } from '../http/app'
 import { listen } from '../http/listener'
 import { createOriginRules } from '../http/origin-rules'
@@ -27,6 +29,8 @@ export async function serveTestRoom(rooms: Room[] = [filesRoom], more: Partial<S
     environment,
     accounts,
     bindings: await BindingBook.open(environment.dataDirectory, accounts),
+    sshKeys: await SshKeyStore.open(environment.dataDirectory),
+    identities: await IdentityBook.open(environment.dataDirectory),
     log: { info: () => {}, warn: () => {} },
     authority: { identify: async () => ({ kind: 'local' }), holdsUrlToken: () => false },
     sessions: { knownDirectories: () => [] as string[] },

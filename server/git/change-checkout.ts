@@ -32,11 +32,14 @@ export function stopChange({ ownData }: Checkout): void {
 /** An agent, an editor or a terminal holds the index for a moment only. */
 const patience = 2_000
 
-/** For a command whose failure is an answer. Paths stand for themselves, whatever letters they hold. */
+/**
+ * For a command whose failure is an answer. Paths stand for themselves, whatever letters they hold. It ends its work also when
+ * the server stops.
+ */
 export async function tryChange(root: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
   const variables = { GIT_LITERAL_PATHSPECS: '1', ...options.variables }
   for (const begin = Date.now(); ;) {
-    const result = await tryGit(root, args, { ...options, variables })
+    const result = await tryGit(root, args, { ...options, variables, outlivesServer: true })
     if (result.isFine || codeOf(result.messages) !== 'locked' || Date.now() - begin > patience) return result
     await pause(150)
   }
@@ -57,7 +60,7 @@ export function gitFailure({ output, messages }: RunResult, signal?: AbortSignal
 }
 
 const signs: readonly (readonly [GitFailureCode, RegExp])[] = [
-  ['locked', /\.lock': File exists|Another git process seems to be running/],
+  ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running/],
   ['no-identity', /Please tell me who you are|empty ident name|unable to auto-detect email address|no (name|email) was given/],
   ['operation-in-progress', new RegExp([
     'You have not concluded your', 'unmerged (files|paths)', 'resolve your current index first', 'needs merge', 'while (merging|rebasing|cherry-picking|reverting|bisecting)',

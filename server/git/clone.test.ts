@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NetworkOperation } from '../../src/contract/git-network'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
+import { takeBackHalf } from './clone'
 import { NetworkOperations } from './network-operations'
 import { gitRoom } from './routes'
 
@@ -55,14 +56,23 @@ test('a clone in one call answers its folder, and a failure as one', async () =>
   expect(readdirSync(room.outside)).toEqual(['project'])
 })
 
-test('a clone that hangs is cancelled, and one that a restart cut off has failed', async () => {
+test('a clone that hangs is cancelled, and one that a restart cut off has failed once its git has ended', async () => {
   vi.stubEnv('GIT_SSH_COMMAND', 'sleep 600 #')
   const planned = await plan('git@code.example:team/project.git', join(room.outside, 'copy'))
   const running = act('execute', planned)
   await expect.poll(() => existsSync(join(room.outside, 'copy'))).toBe(true)
-  const afterRestart = (await NetworkOperations.open(room.services)).read(planned.body.operationId)
-  expect(afterRestart).toMatchObject({ state: 'failed', error: { code: 'INTERRUPTED' } })
+  const afterRestart = (await NetworkOperations.open(room.services)).execute(planned.body.operationId)
   expect([(await act('cancel', planned)).state, (await running).state, readdirSync(room.outside)]).toEqual(['cancelled', 'cancelled', []])
+  expect(await afterRestart).toMatchObject({ state: 'failed', error: { code: 'INTERRUPTED' } })
+})
+
+test('what is left of a clone is taken away, and nothing that somebody cloned there since', async () => {
+  room.git(room.outside, 'clone', '--config=morvalen.clone=first', room.project, 'copy')
+  const copy = join(room.outside, 'copy')
+  await takeBackHalf(copy, 'second')
+  expect(readdirSync(copy)).toEqual(['.git', 'a.txt'])
+  await takeBackHalf(copy, 'first')
+  expect(readdirSync(copy)).toEqual([])
 })
 
 test('what could run a program, give away a secret or overwrite files is refused', async () => {

@@ -1,17 +1,28 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { NetworkOperation } from '../../src/contract/git-network'
+import type { GitIdentity, SeenRemote } from '../../src/contract/git-identities'
+import type { GitRemote, NetworkOperation } from '../../src/contract/git-network'
 import { describeFileError, isMissing } from '../files/calls'
 import { HttpFailure } from '../http/failure'
-import { neverAsks } from './remotes'
+import type { Services } from '../services'
+import { readRegularFile } from '../storage/regular-file'
+import { requireCheckout } from './checkout'
+import { hydrate } from './hydrate'
+import { chooseIdentity, requireFitting } from './identities/choose-identity'
+import { signInVariables, type Credentials } from './remote-credentials'
+import { neverAsks, readRemotes } from './remotes'
 import { describeMessages, remoteFailureOf, tryGit } from './run-git'
+import type { RunOptions } from './run-program'
 
-export type ClonePlan = { remoteUrl: string; destination: string; isAnonymous: boolean }
+export type ClonePlan = { remoteUrl: string; destination: string; isAnonymous: boolean; identityId?: string }
 export type CloneEnd = Pick<NetworkOperation, 'state' | 'error'>
 
 type CloneWatch = {
+  /** Written into the new repository until its files stand: whatever is cut off can be told from what somebody made there since. */
+  id: string
   signal: AbortSignal
+  onStart(process: number): void
   onProgress(progress: NetworkOperation['progress']): void
   onCheckedOut(): Promise<void>
 }
@@ -25,24 +36,68 @@ export async function refuseUsedDestination(destination: string): Promise<void> 
 }
 
 /** Until the files stand, a failure takes back all it made. */
-export async function clone({ remoteUrl, destination, isAnonymous }: ClonePlan, watch: CloneWatch): Promise<CloneEnd> {
+export async function clone(
+  credentials: Credentials & Pick<Services, 'identities'>,
+  plan: ClonePlan,
+  watch: CloneWatch,
+): Promise<CloneEnd> {
+  const { remoteUrl, destination, identityId } = plan
+  const identity = identityId ? credentials.identities.require(identityId) : null
   await refuseUsedDestination(destination)
   const firstMade = await mkdir(destination, { recursive: true }).catch((error: unknown) => Promise.reject(describeFileError(error)))
-  const credentials = isAnonymous ? ['-c', 'credential.helper=', '-c', 'http.extraHeader=', '-c', 'protocol.ssh.allow=never'] : []
+  const { signal, onStart } = watch
+  const signIn = await findSignIn(credentials, plan, identity).catch(async (error: unknown) => {
+    await takeBack(destination, firstMade)
+    throw error
+  })
   const options = {
-    signal: watch.signal,
-    variables: isAnonymous ? { GIT_ASKPASS: '', SSH_ASKPASS: '' } : neverAsks(),
+    signal,
+    onStart,
+    variables: { ...neverAsks(), ...signIn },
     onMessage: (text: string) => readProgress(text).forEach(watch.onProgress),
   }
-  const cloned = await tryGit(destination, [...credentials, 'clone', '--progress', '--', remoteUrl, '.'], options)
+  const cloned = await tryGit(destination, ['clone', '--progress', `--config=${mark}=${watch.id}`, '--', remoteUrl, '.'], options)
   if (!cloned.isFine) {
     await takeBack(destination, firstMade)
-    return watch.signal.aborted ? cancelled : { state: 'failed', error: errorOf(cloned.messages) }
+    return signal.aborted ? cancelled : { state: 'failed', error: errorOf(cloned.messages) }
   }
+  await tryGit(destination, ['config', '--remove-section', 'morvalen'])
   await watch.onCheckedOut()
-  if (!existsSync(join(destination, '.gitmodules'))) return { state: 'succeeded' }
-  const completed = await tryGit(destination, [...credentials, 'submodule', 'update', '--init', '--recursive', '--progress'], options)
-  return completed.isFine ? { state: 'succeeded' } : { state: 'partial', error: errorOf(completed.messages) }
+  const problem = await complete(credentials, plan, identity, options).catch((error: Error) => error.message)
+  return problem === null ? { state: 'succeeded' } : { state: 'partial', error: errorOf(problem) }
+}
+
+/** The files stand, and whatever fails now leaves them. Answers what is missing. */
+async function complete(
+  credentials: Credentials,
+  { destination, isAnonymous }: ClonePlan,
+  identity: GitIdentity | null,
+  options: RunOptions,
+): Promise<string | null> {
+  const checkout = await requireCheckout(destination)
+  if (identity) await chooseIdentity(credentials, checkout, identity, seenRemote(await readRemotes(destination)))
+  if (!isAnonymous) return (await hydrate(credentials, checkout, 'origin', options))?.messages ?? null
+  const { isFine, messages } = await tryGit(destination, ['submodule', 'update', '--init', '--recursive', '--progress'], options)
+  return isFine ? null : messages
+}
+
+async function findSignIn(credentials: Credentials, { remoteUrl, destination, isAnonymous }: ClonePlan, identity: GitIdentity | null) {
+  const transport = isAnonymous ? { transport: 'anonymous' } as const
+    : identity ? requireFitting(identity, [remoteUrl]) : await credentials.bindings.transportAt(destination, [remoteUrl])
+  return signInVariables(credentials, transport, [remoteUrl])
+}
+
+function seenRemote([remote]: GitRemote[]): SeenRemote | null {
+  return remote ? { name: remote.name, fetch: remote.fetch.fingerprint, push: remote.push.fingerprint } : null
+}
+
+const mark = 'morvalen.clone'
+
+/** The server was stopped in the middle. What is left would be in the way of the next try. */
+export async function takeBackHalf(destination: string, id: string): Promise<void> {
+  const config = await readRegularFile(join(destination, '.git', 'config')).then(String, () => '')
+  if (!config.includes(id)) return
+  for (const name of await readdir(destination)) await rm(join(destination, name), { recursive: true, force: true, maxRetries: 5 })
 }
 
 export const cancelled: CloneEnd = { state: 'cancelled', error: { code: 'INTERRUPTED', message: 'It was cancelled.' } }
@@ -64,6 +119,7 @@ function readProgress(text: string): NetworkOperation['progress'][] {
 
 function errorOf(messages: string): NetworkOperation['error'] {
   const failure = remoteFailureOf(messages)
-  const code = failure === 'access' ? 'AUTHENTICATION_REQUIRED' : failure === 'network' ? 'UNREACHABLE' : 'FAILED'
+  const isNewHost = /host key is known for|Host key verification failed/.test(messages) && !/HAS CHANGED|has changed and you/.test(messages)
+  const code = isNewHost ? 'UNKNOWN_HOST' : failure === 'access' ? 'AUTHENTICATION_REQUIRED' : failure === 'network' ? 'UNREACHABLE' : 'FAILED'
   return { code, message: describeMessages(messages) || 'Git was stopped.' }
 }

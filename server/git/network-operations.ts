@@ -14,7 +14,9 @@ import type { Services } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { requireBranchName } from './branches'
 import { findCheckout, type Checkout } from './checkout'
-import { cancelled, clone, refuseUsedDestination } from './clone'
+import { cancelled, clone, refuseUsedDestination, takeBackHalf } from './clone'
+import { requireFitting } from './identities/choose-identity'
+import type { Credentials } from './remote-credentials'
 import { hostOf, requireRemote } from './remotes'
 import { findOutcome, transfer, unknownOutcome, type TransferEnd } from './transfer'
 
@@ -26,7 +28,7 @@ const mostKept = 300
 
 const cloneEntrySchema = z.object({
   plannedAt: z.number(),
-  plan: z.object({ remoteUrl: z.string(), destination: z.string(), isAnonymous: z.boolean() }),
+  plan: z.object({ remoteUrl: z.string(), destination: z.string(), isAnonymous: z.boolean(), identityId: z.string().optional(), process: z.number().optional() }),
   operation: networkOperationSchema,
 })
 const transferEntrySchema = z.object({
@@ -49,16 +51,18 @@ type Operation = Entry['operation']
 
 const isTransfer = (entry: Entry): entry is TransferEntry => 'root' in entry.plan
 
+type OperationServices = Pick<Services, 'serverId' | 'log' | 'identities'> & Credentials
+
 /** What talks to remotes. An operation goes on when its caller is gone, and its end can be asked for later. */
 export class NetworkOperations {
   readonly #runs = new Map<string, { stop: AbortController; ended: Promise<void> }>()
 
   private constructor(
-    private readonly services: Pick<Services, 'serverId' | 'log'>,
+    private readonly services: OperationServices,
     private readonly file: JsonFile<Entry[]>,
   ) {}
 
-  static async open(services: Pick<Services, 'serverId' | 'environment' | 'log'>): Promise<NetworkOperations> {
+  static async open(services: OperationServices & Pick<Services, 'environment'>): Promise<NetworkOperations> {
     const path = join(services.environment.dataDirectory, 'network-operations.json')
     const file = await JsonFile.open<Entry[]>(path, [], z.array(entrySchema).parse)
     const operations = new NetworkOperations(services, file)
@@ -73,10 +77,11 @@ export class NetworkOperations {
     if (!isAnonymous && !target.unverifiedConfirmed) {
       throw new HttpFailure(400, 'Using the credentials of this machine has to be confirmed.')
     }
+    if (target.identityId) requireFitting(this.services.identities.require(target.identityId), [remoteUrl])
     const destination = readPath(target.destinationPath.trim())
     await refuseUsedDestination(destination)
     const operation: NetworkOperation = { ...this.#begin(target.transportMode), target: plannedTargetOf(target) }
-    await this.#add({ plannedAt: Date.now(), plan: { remoteUrl, destination, isAnonymous }, operation })
+    await this.#add({ plannedAt: Date.now(), plan: { remoteUrl, destination, isAnonymous, identityId: target.identityId }, operation })
     return operation
   }
 
@@ -171,8 +176,10 @@ export class NetworkOperations {
     })
     if (isTaken) throw new Error(`Something else is being cloned into ${plan.destination}.`)
     await this.file.save()
-    return clone(plan, {
+    return clone(this.services, plan, {
+      id: operation.operationId,
       signal,
+      onStart: (process) => this.#noteProcess(plan, process),
       onProgress: (progress) => (operation.progress = progress),
       onCheckedOut: () => {
         operation.completedSteps.push('checked-out')
@@ -189,8 +196,8 @@ export class NetworkOperations {
 
   /** Names that git would read in another way, and addresses that are others by now. */
   async #refuseChanged(root: string, target: TransferTarget): Promise<void> {
-    const names = 'branch' in target ? [target.branch, 'from' in target && target.from.branch, 'to' in target && target.to.branch] : []
-    for (const name of names) if (name !== false) await requireBranchName(root, name)
+    const places = ['from' in target && target.from, 'to' in target && target.to, target]
+    for (const place of places) if (place && 'branch' in place) await requireBranchName(root, place.branch)
     if ('from' in target) await requireRemote(root, 'fetch', target.from)
     if ('to' in target) await requireRemote(root, 'push', target.to)
   }
@@ -212,18 +219,20 @@ export class NetworkOperations {
   async #transfer({ plan, operation }: TransferEntry, signal: AbortSignal): Promise<TransferEnd> {
     await this.file.save()
     await this.#refuseChanged(plan.root, operation.target)
-    return transfer(await requireSame(plan.root), operation.target, {
+    return transfer(this.services, await requireSame(plan.root), operation.target, {
       signal,
       onProgress: (progress) => (operation.progress = progress),
       onStep: (step) => {
         operation.completedSteps.push(step)
         return this.#save()
       },
-      onStart: (process) => {
-        plan.process = process
-        void this.#save()
-      },
+      onStart: (process) => this.#noteProcess(plan, process),
     })
+  }
+
+  #noteProcess(plan: Entry['plan'], process: number): void {
+    plan.process = process
+    void this.#save()
   }
 
   // ---- after a restart
@@ -233,15 +242,19 @@ export class NetworkOperations {
       this.#follow(entry, async (signal) => {
         if (!(await hasGone(entry, signal))) return unknownOutcome
         const { target, completedSteps } = entry.operation
-        const end = await findOutcome(await requireSame(entry.plan.root), target, completedSteps)
+        const end = await findOutcome({ credentials: this.services, checkout: await requireSame(entry.plan.root) }, target, completedSteps)
         if (end.state === 'succeeded') completedSteps.push(...stepsOf[target.operation].filter((step) => !completedSteps.includes(step)))
         return end
       })
       return
     }
-    const { operation } = entry
+    const { plan, operation: { operationId, completedSteps } } = entry
     const error = { code: 'INTERRUPTED', message: 'The server was stopped before it had finished.' }
-    Object.assign(operation, { state: operation.completedSteps.includes('checked-out') ? 'partial' : 'failed', error, progress: undefined })
+    this.#follow(entry, async (signal) => {
+      if (completedSteps.includes('checked-out')) return { state: 'partial', error }
+      if (await hasGone(entry, signal)) await takeBackHalf(plan.destination, operationId)
+      return { state: 'failed', error }
+    })
   }
 
   #end({ operation }: Entry, end: Pick<Operation, 'state' | 'error'>): Promise<void> {
@@ -270,12 +283,12 @@ async function requireSame(root: string): Promise<Checkout> {
   return checkout
 }
 
-const stepsOf = { fetch: ['fetch'], pull: ['pull'], push: ['push'], sync: ['pull', 'push'] }
+const stepsOf = { hydrate: [], fetch: ['fetch'], pull: ['pull'], push: ['push'], delete: [], sync: ['pull', 'push'] }
 
 const longestWait = 5 * 60_000
 
 /** A git command may have outlived the server that started it, and is still at work. */
-async function hasGone({ plannedAt, plan }: TransferEntry, signal: AbortSignal): Promise<boolean> {
+async function hasGone({ plannedAt, plan }: Entry, signal: AbortSignal): Promise<boolean> {
   const hasBootedSince = Date.now() - uptime() * 1000 > plannedAt
   if (!plan.process || hasBootedSince) return true
   for (const begin = Date.now(); isRunning(plan.process); await pause(200)) {

@@ -15,12 +15,14 @@ import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
+import { readRelations } from './branch-relations'
 import { readBranches } from './branches'
 import { runChange } from './change-checkout'
 import { enterChangeCalls, type CheckoutFinders } from './changes-routes'
 import { type Checkout, findCheckout, requireCheckout } from './checkout'
 import { enterHistoryCalls } from './history-routes'
 import { enterHunkCalls } from './hunks'
+import { enterIdentityCalls } from './identities/routes'
 import { NetworkOperations } from './network-operations'
 import { enterPictureCalls } from './pictures'
 import { findReadableFolder } from './readable-folder'
@@ -49,6 +51,7 @@ export const gitRoom: Room = ({ http }, services) => {
   enterHistoryCalls(http, finders, services)
   enterHunkCalls(http, finders)
   enterPictureCalls(http, finders)
+  enterIdentityCalls(http, finders, services)
 }
 
 /** The folder that a request, or one entry of it, is about, when git may look there. */
@@ -65,7 +68,11 @@ function enterReadingCalls(http: Hono, findFolder: FindFolder): void {
     await next()
   })
 
-  http.get('/api/git/status', async (context) => answerJson(await readStatus(await checkoutOf(context))))
+  http.get('/api/git/status', async (context) => {
+    const checkout = await checkoutOf(context)
+    const status = await readStatus(checkout)
+    return answerJson({ ...status, ...(await remember(checkout, 'relations', () => readRelations(checkout, status))) })
+  })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))
 

@@ -1,8 +1,8 @@
 import { availableParallelism } from 'node:os'
 import { HttpFailure } from '../http/failure'
 import { withoutFilters } from './file-programs'
-import { follow, type RunOptions, type RunResult } from './run-program'
-import { startGit } from './start-git'
+import { follow, withOutputFiles, type RunOptions, type RunResult } from './run-program'
+import { startGit, startLastingGit } from './start-git'
 
 // Two ways to git: "ask" only reads, and starts nothing that the repository names; "run" is for changes that somebody has
 // asked for. Each comes in two forms: one answers what git prints and rejects with git's own words, the other one is for
@@ -37,7 +37,9 @@ export async function tryAskGit(folder: string, args: string[], options: RunOpti
 
 /** Nothing ever asks for a password or opens an editor. */
 export async function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
-  return follow(startGit(folder, 'change', args, { variables: options.variables }), folder, options)
+  const { variables } = options
+  if (!options.outlivesServer) return follow(startGit(folder, 'change', args, { variables }), folder, options)
+  return withOutputFiles((files) => follow(startLastingGit(folder, args, { variables }, files), folder, options))
 }
 
 function outputOf({ isFine, output, messages }: RunResult): string {
@@ -76,6 +78,6 @@ export function describeMessages(messages: string): string {
 /** Whether a remote turned the caller away, or could not be reached at all. */
 export function remoteFailureOf(messages: string): 'access' | 'network' | null {
   const refusal = /Authentication failed|could not read (Username|Password)|Permission denied \(|Host key verification|error: 40[13]/i
-  const silence = /Could not resolve|Failed to connect|Connection (refused|timed out|reset)|unreachable|CONNECT tunnel/i
+  const silence = /Could not resolve|Failed to connect|Connection (refused|timed out|reset|closed)|unreachable|CONNECT tunnel|RPC failed; curl|early EOF/i
   return refusal.test(messages) ? 'access' : silence.test(messages) ? 'network' : null
 }

@@ -1,6 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { delimiter } from 'node:path'
+import { mkdtemp, open, rm, type FileHandle } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
 import { HttpFailure } from '../http/failure'
 
 // Programs that run until they have said all, and end with the server.
@@ -14,7 +16,10 @@ export type RunOptions = {
   input?: string
   /** Told the number of its process. */
   onStart?: (process: number) => void
-  /** It changes files: better that it ends its work than that half of them stay behind when the server stops. */
+  /**
+   * It changes files: better that it ends its work, and takes its lock away, than that half of them stay behind when the server
+   * stops. What it says is known only at its end.
+   */
   outlivesServer?: boolean
 }
 
@@ -46,6 +51,31 @@ export function outerVariables(): NodeJS.ProcessEnv {
 /** In a group of its own a program has no terminal to ask on, and can be ended with its children. */
 export function ownGroup(cwd: string) {
   return { cwd, detached: process.platform !== 'win32', windowsHide: true }
+}
+
+export type OutputFiles = { output: number; messages: number }
+
+/** For a program that outlives the server: it would end at the first word for a pipe that nobody reads any more. */
+export async function withOutputFiles(run: (files: OutputFiles) => Promise<RunResult>): Promise<RunResult> {
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-'))
+  const [output, messages] = [await open(join(folder, 'output'), 'w+'), await open(join(folder, 'messages'), 'w+')]
+  // Open files do without their names, and so nothing is left behind when the server is gone.
+  const remove = () => rm(folder, { recursive: true, force: true }).catch(() => {})
+  await remove()
+  try {
+    const result = await run({ output: output.fd, messages: messages.fd })
+    return { ...result, output: await readWhole(output), messages: (await readWhole(messages)).slice(-longestMessages) }
+  } finally {
+    await Promise.all([output.close(), messages.close()])
+    await remove()
+  }
+}
+
+/** The program has moved the place at which both read and write. */
+async function readWhole(file: FileHandle): Promise<string> {
+  const { size } = await file.stat()
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(size), position: 0 })
+  return buffer.toString('utf8', 0, bytesRead)
 }
 
 const running = new Set<ChildProcess>()

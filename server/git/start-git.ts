@@ -1,6 +1,6 @@
-import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { HttpFailure } from '../http/failure'
-import { outerVariables, ownGroup } from './run-program'
+import { outerVariables, ownGroup, type OutputFiles } from './run-program'
 
 // The only place that starts git.
 
@@ -48,6 +48,17 @@ export type StartOptions = {
 }
 
 export function startGit(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions = {}): ChildProcessWithoutNullStreams {
+  const command = describeCommand(folder, purpose, args, options)
+  return spawn('git', command.args, command.options)
+}
+
+/** A change that can go on when the server is gone. */
+export function startLastingGit(folder: string, args: readonly string[], options: StartOptions, { output, messages }: OutputFiles): ChildProcess {
+  const command = describeCommand(folder, 'change', args, options)
+  return spawn('git', command.args, { ...command.options, detached: true, stdio: ['pipe', output, messages] })
+}
+
+function describeCommand(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions) {
   if ([folder, ...args].some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.')
   const [command = '', ...rest] = args
   const isShown = purpose === 'read' && showsContents.test(command)
@@ -68,5 +79,8 @@ export function startGit(folder: string, purpose: GitPurpose, args: readonly str
     ...settings[purpose].flatMap((setting) => ['-c', setting]),
     ...more.map(([name, variable]) => `--config-env=${name}=${variable}`),
   ]
-  return spawn('git', [...given, command, ...harmless, ...rest], { ...ownGroup(folder), env, signal: options.signal, killSignal: 'SIGKILL' })
+  return {
+    args: [...given, command, ...harmless, ...rest],
+    options: { ...ownGroup(folder), env, signal: options.signal, killSignal: 'SIGKILL' as const },
+  }
 }

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GitStatus } from '../../src/contract/git'
 import type { GitRemote, Transfer, TransferTarget } from '../../src/contract/git-network'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { NetworkOperations } from './network-operations'
@@ -148,6 +149,66 @@ test('commits that were rewritten are not merged back in; the remote is replaced
   expect(await run('push', { forceWithLease: former })).toMatchObject({ state: 'failed', error: { code: 'REJECTED' } })
   expect(await run('push', { forceWithLease: their })).toMatchObject({ state: 'succeeded' })
   expect(tip(remote)).toBe(tip(room.project))
+})
+
+test('a branch is deleted on the remote only as it was seen there', async () => {
+  share()
+  git(theirs, 'push', 'origin', 'main:idea')
+  const { name, push } = await findRemote()
+  const to = { remote: name, endpoint: push, branch: 'idea' }
+  const remove = async (seen: string) => {
+    const { body } = await plan({ operation: 'delete', to, commit: seen })
+    return act('execute', body.operationId)
+  }
+  const seen = tip(theirs)
+  commit(theirs, 'b.txt', 'theirs\n')
+  git(theirs, 'push', 'origin', 'main:idea')
+  expect(await remove(seen)).toMatchObject({ state: 'failed', error: { message: expect.stringContaining('other commits') } })
+  expect([(await remove(tip(theirs))).state, (await remove(tip(theirs))).state, git(remote, 'branch')]).toEqual(['succeeded', 'succeeded', '* main'])
+})
+
+test.each([
+  ['Host key verification failed.', 'UNKNOWN_HOST'],
+  ['Host key for code.example has changed and you have requested strict checking.\nHost key verification failed.', 'CHANGED_HOST'],
+  ['git@code.example: Permission denied (publickey).', 'AUTHENTICATION_REQUIRED'],
+  ['ssh: connect to host code.example port 22: Connection timed out', 'UNREACHABLE'],
+  ["fatal: unable to access 'https://code.example/': SSL certificate problem: self-signed certificate", 'UNTRUSTED_SERVER'],
+])('"%s" is told as %s', async (words, code) => {
+  room.put({ words: `${words}\nfatal: Could not read from remote repository.\n` })
+  vi.stubEnv('GIT_SSH_COMMAND', `cat ${join(room.disk, 'words')} >&2; exit 255 #`)
+  git(room.project, 'remote', 'set-url', 'origin', 'git@code.example:a.git')
+  expect(await run('push')).toMatchObject({ state: 'failed', error: { code, message: expect.stringContaining(words.split('\n')[0]!.slice(-20)) } })
+})
+
+test('among several remotes a branch goes where git was told, and a fork is compared with its original', async () => {
+  share()
+  theyPush('b.txt', 'theirs\n')
+  git(room.project, 'remote', 'add', 'upstream', remote)
+  git(room.project, 'fetch', 'upstream')
+  git(room.project, 'switch', '--create=idea')
+  commit(room.project, 'a.txt', 'mine\n')
+  const status = async () => (await room.call<GitStatus>('GET', '/api/git/status', here())).body
+  expect(await status()).toMatchObject({ tracking: null, upstreamComparison: { remote: 'upstream', branch: 'main', ahead: 1, behind: 1 } })
+  expect((await status()).pushRemote).toBeUndefined()
+  git(room.project, 'config', 'branch.idea.remote', 'upstream')
+  expect((await status()).pushRemote).toBe('upstream')
+})
+
+test('worktrees that fetch side by side do not get into each other’s way', async () => {
+  share()
+  const folders = [room.project, ...['one', 'two', 'three'].map((name) => join(room.project, name))]
+  for (const folder of folders.slice(1)) git(room.project, 'worktree', 'add', folder)
+  const fetchIn = async (directory: string, target: object) => {
+    const { body } = await room.call<Transfer>('POST', calls, { directory }, { target, transportMode: 'system' })
+    return (await act('execute', body.operationId)).state
+  }
+  for (const text of ['a', 'b', 'c']) {
+    const made = commit(theirs, 'news.txt', text)
+    const branches = Array.from({ length: 80 }, (_, index) => `${made}:refs/heads/b${index}`)
+    git(theirs, 'push', 'origin', ...branches)
+    const target = await targetOf('fetch')
+    expect(await Promise.all(folders.map((folder) => fetchIn(folder, target)))).toEqual(folders.map(() => 'succeeded'))
+  }
 })
 
 test('the same click in two windows is one push; another operation waits its turn', async () => {

@@ -1,6 +1,9 @@
 import type { CreatedWorktree, CreateWorktreeRequest } from '../../src/contract/git'
 import { HttpFailure } from '../http/failure'
 import { freeBranchName, readBranches, requireBranchName } from './branches'
+import type { Checkout } from './checkout'
+import { credentialVariables, type Credentials } from './remote-credentials'
+import { neverAsks } from './remotes'
 import { findCommit, listWorktrees } from './repository'
 import { askGit, remoteFailureOf, runGit, tryGit } from './run-git'
 
@@ -16,10 +19,11 @@ type RemoteBranch = { remote: string; branch: string }
 
 const longestFetch = 60_000
 
-export async function chooseSource(root: string, request: CreateWorktreeRequest): Promise<WorktreeSource> {
+export async function chooseSource(credentials: Credentials, checkout: Checkout, request: CreateWorktreeRequest): Promise<WorktreeSource> {
+  const { root } = checkout
   const named = request.mode === 'new' ? request.startRef || 'HEAD' : await requireBranchName(root, request.existingBranch)
   const remoteBranch = await findRemoteBranch(root, named)
-  const fetched = remoteBranch ? await fetchBranch(root, remoteBranch) : {}
+  const fetched = remoteBranch ? await fetchBranch(credentials, checkout, remoteBranch) : {}
   const start = await findCommit(root, remoteBranch ? `refs/${named}` : request.mode === 'new' ? named : `refs/heads/${named}`)
   if (!start) {
     const sentence = named === 'HEAD' ? 'The repository has no commit yet to begin a worktree from.' : `The repository has no "${named}".`
@@ -57,8 +61,11 @@ export async function findRemoteBranch(root: string, name: string): Promise<Remo
   return remote ? { remote, branch: await requireBranchName(root, name.slice(`remotes/${remote}/`.length)) } : null
 }
 
-async function fetchBranch(root: string, { remote, branch }: RemoteBranch): Promise<Partial<WorktreeSource>> {
+async function fetchBranch(credentials: Credentials, checkout: Checkout, { remote, branch }: RemoteBranch): Promise<Partial<WorktreeSource>> {
   const args = ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`]
-  const { isFine, messages } = await tryGit(root, args, { signal: AbortSignal.timeout(longestFetch) })
+  const variables = await credentialVariables(credentials, checkout, remote).catch(() => null)
+  if (!variables) return { sourceFetchFailed: true, sourceFetchReason: 'access' }
+  const options = { signal: AbortSignal.timeout(longestFetch), variables: { ...neverAsks(), ...variables } }
+  const { isFine, messages } = await tryGit(checkout.root, args, options)
   return isFine ? {} : { sourceFetchFailed: true, sourceFetchReason: remoteFailureOf(messages) ?? 'network' }
 }

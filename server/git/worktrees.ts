@@ -11,6 +11,7 @@ import { firstFree } from './branches'
 import { findWorktreeProblems } from './check-worktree'
 import type { Checkout } from './checkout'
 import { picksFolder } from './integrate'
+import type { Credentials } from './remote-credentials'
 import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree } from './repository'
 import { describeMessages, runGit, tryGit } from './run-git'
 import { tryShell } from './run-program'
@@ -18,7 +19,7 @@ import type { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
-type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log' | 'terminals'>
+type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log' | 'terminals'> & Credentials
 
 const answersKept = 5 * 60_000
 
@@ -64,7 +65,7 @@ export class Worktrees {
   }
 
   async #create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
-    const { main, path, source } = await changeRepository(checkout, () => this.#add(checkout.root, request))
+    const { main, path, source } = await changeRepository(checkout, () => this.#add(checkout, request))
     this.announce(main, path)
     const stop = new AbortController()
     const checkedOut = this.#checkOut(path, request.startCommand !== undefined, stop.signal)
@@ -85,10 +86,11 @@ export class Worktrees {
   }
 
   /** Branch and folder, without files. */
-  async #add(root: string, request: CreateWorktreeRequest) {
+  async #add(checkout: Checkout, request: CreateWorktreeRequest) {
+    const { root } = checkout
     const known = await listWorktrees(root)
     const main = known[0]!.path
-    const source = await chooseSource(root, request)
+    const source = await chooseSource(this.services, checkout, request)
     const { branch, start, upstream } = source
     const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
     const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))

@@ -13,6 +13,8 @@ export const networkOperationTargetSchema = z.object({
   transportMode: transportModeSchema,
   /** Needed for "system": nobody can tell in advance whose credentials those are. */
   unverifiedConfirmed: z.literal(true).optional(),
+  /** Signs in as this git identity, which is that of the new repository from then on. */
+  identityId: z.string().optional(),
 })
 export type NetworkOperationTarget = z.output<typeof networkOperationTargetSchema>
 
@@ -68,6 +70,8 @@ export type RemoteBranch = z.output<typeof remoteBranchSchema>
 /** `branch` is a local one. */
 const transferTargetSchema = z.discriminatedUnion('operation', [
   z.strictObject({ operation: z.literal('fetch'), from: remoteSchema }),
+  /** Gets the submodules and large files that are missing. */
+  z.strictObject({ operation: z.literal('hydrate'), from: remoteSchema }),
   /** Sets the commits of this machine on top of those of the remote; merges where that would conflict. */
   z.strictObject({ operation: z.literal('pull'), branch: z.string(), from: remoteBranchSchema }),
   z.strictObject({
@@ -81,6 +85,8 @@ const transferTargetSchema = z.discriminatedUnion('operation', [
     /** Replaces what the remote has, as long as that is this commit. */
     forceWithLease: z.string().optional(),
   }),
+  /** Takes a branch off the remote, as long as it ends with that commit. */
+  z.strictObject({ operation: z.literal('delete'), to: remoteBranchSchema, commit: z.string() }),
   /** Never sets commits on another place: those of the remote are merged. Then it pushes. */
   z.strictObject({ operation: z.literal('sync'), branch: z.string(), from: remoteBranchSchema, to: remoteBranchSchema }),
 ])
@@ -97,6 +103,8 @@ export type TransferRequest = z.output<typeof transferRequestSchema>
 
 export const transferErrorCodes = [
   'CONFLICT', 'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'INTERRUPTED', 'FAILED',
+  /** Its certificate, or its ssh key, isn't the one that this machine trusts. */
+  'UNTRUSTED_SERVER', 'CHANGED_HOST',
   /** The remote has commits that are missing here. */
   'REJECTED',
   /** The remote has only what this branch was before it was rebased or amended. */
@@ -150,7 +158,9 @@ export function isValidGitRemoteUrl(text: string): boolean {
   try {
     const { protocol, username, password, hostname, pathname } = new URL(text)
     const path = decodeURIComponent(pathname)
-    if (!['https:', 'ssh:'].includes(protocol) || username || password || !hostname || hostname.startsWith('-')) return false
+    if (!['https:', 'ssh:'].includes(protocol) || password || !hostname || hostname.startsWith('-')) return false
+    // For the web, a token may stand in its place.
+    if (username && !(protocol === 'ssh:' && /^[A-Za-z0-9_][\w.-]*$/.test(username))) return false
     // The parser drops some of these without a word, and git would not.
     // oxlint-disable-next-line no-control-regex
     return !/[?#]/.test(text) && !/[\x00-\x20\x7f\\]/.test(text + path) && hasPlainSegments(path.slice(1))

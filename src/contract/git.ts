@@ -39,6 +39,10 @@ export const gitStatusSchema = z.object({
   tracking: z.string().nullable(),
   ahead: z.number(),
   behind: z.number(),
+  /** Where a branch goes that was never pushed, among several remotes, when git has been told. */
+  pushRemote: z.string().optional(),
+  /** Against the main branch of the repository that this one is a fork of, unless the branch follows that. */
+  upstreamComparison: z.object({ remote: z.string(), branch: z.string(), ahead: z.number(), behind: z.number() }).optional(),
   isClean: z.boolean(),
   files: z.custom<ChangedFile[]>((value) => Array.isArray(value) && value.every(isChangedFile)),
   /** What was begun and is not finished. */

@@ -25,8 +25,14 @@ export type CloneWatch = {
 /** "setup-required": the files stand, but not those of all submodules. */
 export type CloneStatus = 'succeeded' | 'cancelled' | 'setup-required'
 
-/** With the credentials of the server's own git. */
-export async function cloneRepository(place: { remoteUrl: string; destinationPath: string }, watch: CloneWatch): Promise<CloneStatus> {
+export type ClonePlace = {
+  remoteUrl: string
+  destinationPath: string
+  /** The git identity that signs in, and commits there from then on. Without one, the server's machine signs in its own way. */
+  identityId?: string
+}
+
+export async function cloneRepository(place: ClonePlace, watch: CloneWatch): Promise<CloneStatus> {
   if (watch.signal.aborted) return 'cancelled'
   const { runtimeKey } = captureRuntime()
   networkOperationStore.assertFree(runtimeKey)

@@ -11,6 +11,7 @@ import { onGitMutation } from './api/change-repository'
 import { moveFiles, type MoveDirection } from './changes/moved-files'
 import { getGitStatus } from './git-api'
 import { useGitStore, type GitDirectoryState } from './git-store'
+import { getRepositoryIdentity } from './identities/identities-api'
 import { isBeingMade, refreshGitState } from './read-branch'
 import { beginReading, outdatedSince, outdateReadings, type Reading } from './readings'
 
@@ -130,6 +131,15 @@ export function fetchBranches(path: string): Promise<void> {
   })
 }
 
+export function fetchIdentity(path: string): Promise<void> {
+  const directory = normalizePath(path)
+  return runAfresh(`identity\n${directory}`, async () => {
+    const reading = beginReading(directory)
+    const identity = await getRepositoryIdentity(directory).catch(() => null)
+    if (identity) reading.store({ identity })
+  })
+}
+
 function describe(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
@@ -155,10 +165,11 @@ function readWatched(directory: string): Promise<void> | null {
 /** Reads again whatever is known of the folder. */
 export async function refreshRepository(path: string): Promise<void> {
   const directory = normalizePath(path)
-  const { branches } = useGitStore.getState().directories.get(directory) ?? {}
+  const { branches, identity } = useGitStore.getState().directories.get(directory) ?? {}
   await Promise.all([
     readWatched(directory) ?? refreshGitState(directory),
     branches && fetchBranches(directory),
+    identity && fetchIdentity(directory),
   ])
 }
 

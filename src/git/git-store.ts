@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { ChangedLines, GitBranches, GitStatus } from '../contract/git'
+import type { RepositoryIdentity } from '../contract/git-identities'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { isSameContent } from '../sync/same-content'
 
@@ -16,6 +17,8 @@ export type GitDirectoryState = {
   changedLines?: ChangedLines
   branches?: GitBranches
   branchesError?: string
+  /** Who commits here. */
+  identity?: RepositoryIdentity
 }
 
 type GitState = {

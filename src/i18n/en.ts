@@ -15,6 +15,7 @@ import { filesSaving } from './en/files-saving'
 import { filesTree } from './en/files-tree'
 import { filesView } from './en/files-view'
 import { gitHistory } from './en/git-history'
+import { gitIdentities } from './en/git-identities'
 import { gitNetwork } from './en/git-network'
 import { gitView } from './en/git-view'
 import { header } from './en/header'
@@ -70,6 +71,7 @@ export const english = {
   ...filesTree,
   ...filesView,
   ...gitHistory,
+  ...gitIdentities,
   ...gitNetwork,
   ...gitView,
   ...header,

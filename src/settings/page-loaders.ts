@@ -101,4 +101,8 @@ export const pageLoaders = {
     load: () => import('../source-control/settings/accounts-page').then((module) => module.AccountsPage),
     loadItems: async () => (await import('../source-control/settings/items')).accountItems,
   },
+  git: {
+    load: () => import('../git/identities/git-page').then((module) => module.GitIdentitiesPage),
+    loadItems: async () => (await import('../git/identities/page-items')).gitItems,
+  },
 } satisfies { [Slug in SettingsPageSlug]?: SettingsPage }

@@ -65,6 +65,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
     { isAvailable: outsideEditor }),
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
+  page('git', 'Git', 'projects', 'git-branch', 'git, identity, identities, author, email, ssh key, signing, commit, gitmoji, gitignore', { isAvailable: outsideEditor }),
   page('integrations', 'GitHub and GitLab', 'projects', 'github',
     'integrations, github, gitlab, account, accounts, sign in, login, token, credentials, push', { isAvailable: outsideEditor }),
   page('providers', 'Providers', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),

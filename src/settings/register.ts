@@ -12,7 +12,7 @@ const loadPages = () => import('./page-loaders').then((module) => module.pageLoa
 
 const pages = [
   'general', 'appearance', 'chat', 'notifications', 'sessions', 'routing', 'shortcuts', 'providers', 'web-search', 'behavior', 'skills.catalog',
-  'usage', 'voice', 'integrations',
+  'usage', 'voice', 'git', 'integrations',
 ] as const
 
 for (const slug of pages) {

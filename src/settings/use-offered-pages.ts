@@ -61,6 +61,7 @@ const titleKeys: { [Slug in SettingsPageSlug]?: TranslationKey } = {
   'skills.installed': 'settings.page.skills.title',
   snippets: 'settings.page.snippets.title',
   usage: 'settings.page.usage.title',
+  git: 'settings.page.git.title',
   integrations: 'settings.page.integrations.title',
 }
 

@@ -43,7 +43,10 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   const base = useBaseBranch(directory)
   // The main branch has no base. It follows a branch of the remote.
   const tracking = branches?.branches[current]?.tracking
-  const target = chosen ?? (base.ref || (tracking ? `remotes/${tracking}` : ''))
+  // Of a fork, the original that has gone on.
+  const original = useGitStore((state) => state.directories.get(directory)?.status?.upstreamComparison)
+  const news = original && original.behind > 0 ? `remotes/${original.remote}/${original.branch}` : ''
+  const target = chosen ?? (news || base.ref || (tracking ? `remotes/${tracking}` : ''))
   useEffect(() => void fetchBranches(directory), [directory])
 
   const shownCurrent = current === 'HEAD' ? t('gitView.branch.detachedHead') : current

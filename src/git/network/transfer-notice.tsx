@@ -5,6 +5,7 @@ import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
+import { askToTrustHostsOf } from '../identities/trust-host'
 import { replaceOnRemote, syncBranch } from '../sync/run-sync'
 import { cancelShownTransfer, closeShownTransfer, runTransfer } from './run-transfer'
 import { describeFailure, describeRunning, describeSuccess, placeOf } from './transfer-texts'
@@ -59,21 +60,23 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
 }
 
 const adviceCodes = [
-  'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'REJECTED', 'REWRITTEN', 'BRANCH_GONE',
+  'AUTHENTICATION_REQUIRED', 'UNKNOWN_HOST', 'CHANGED_HOST', 'UNTRUSTED_SERVER', 'UNREACHABLE', 'UNCOMMITTED_CHANGES', 'REJECTED', 'REWRITTEN',
+  'BRANCH_GONE',
 ] as const satisfies TransferErrorCode[]
 
 function Failure({ directory, transfer }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
   const { target, state, error } = transfer
   const advice = adviceCodes.find((code) => code === error?.code)
-  const isUnknown = state === 'outcome-unknown' && 'to' in target
+  const isUnknown = state === 'outcome-unknown' && 'to' in target && 'branch' in target
   return (
     <div className="flex flex-wrap items-start gap-x-2 gap-y-1.5 border-b bg-error-background py-2 ps-3 pe-1.5">
       <div className="min-w-48 flex-1 wrap-anywhere">
         <p className="font-medium text-error">
           {isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target)}
         </p>
-        <p className="max-h-32 overflow-y-auto text-meta whitespace-pre-line">{error?.message}</p>
+        {/* What ssh says of it is long, and the advice says the same. */}
+        {advice !== 'UNKNOWN_HOST' && <p className="max-h-32 overflow-y-auto text-meta whitespace-pre-line">{error?.message}</p>}
         {advice && <p className="text-meta text-muted-foreground">{t(`gitView.transfer.advice.${advice}`)}</p>}
       </div>
       <div className="flex items-center gap-1">
@@ -87,9 +90,13 @@ function Failure({ directory, transfer }: { directory: string; transfer: Transfe
 function WayOut({ directory, transfer }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
   const { target, error } = transfer
-  if (error?.code === 'BRANCH_GONE') return null
+  if (error?.code === 'BRANCH_GONE' || target.operation === 'delete') return null
+  const trustAndTry = async () => {
+    if (await askToTrustHostsOf(directory, target)) await runTransfer(directory, target)
+  }
   const [label, act] = error?.code === 'REWRITTEN'
     ? [t('gitView.transfer.replace'), () => replaceOnRemote(directory, transfer)] as const
+    : error?.code === 'UNKNOWN_HOST' ? [t('gitView.transfer.checkHost'), trustAndTry] as const
     : error?.code === 'REJECTED' && 'to' in target
       ? [t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const
       : [t('gitView.transfer.tryAgain'), () => runTransfer(directory, target)] as const

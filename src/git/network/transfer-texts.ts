@@ -25,6 +25,8 @@ export function describeFailure(target: TransferTarget): string {
 export function describeSuccess({ target, completedSteps }: Transfer): string {
   const places = placesOf(target)
   if (target.operation === 'fetch') return translateNow('gitView.toast.fetchedFromRemote', places)
+  if (target.operation === 'delete') return translateNow('gitView.toast.deletedOnRemote', places)
+  if (target.operation === 'hydrate') return translateNow('gitView.toast.hydrated')
   if (target.operation === 'push' && target.configureUpstream) return translateNow('gitView.publish.succeeded', places)
   const [hasPulled, hasPushed] = [completedSteps.includes('pull'), completedSteps.includes('push')]
   if (hasPulled && hasPushed) return translateNow('gitView.toast.syncedChanges', places)

@@ -55,7 +55,7 @@ export async function fetchRemote(directory: string, { name, fetch }: GitRemote)
 /** After a rebase the remote has only what the branch was before. */
 export async function replaceOnRemote(directory: string, { target, error }: Transfer): Promise<void> {
   const status = statusOf(directory)
-  if (target.operation === 'fetch' || !error?.remoteCommit || !status?.commit || status.current !== target.branch) return
+  if (!('branch' in target) || !error?.remoteCommit || !status?.commit || status.current !== target.branch) return
   const place = target.operation === 'pull' ? target.from : target.to
   const to = withEndpoint(place, 'push', remotesOf(directory))
   const names = { to: placeOf(place), branch: target.branch }

@@ -59,6 +59,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   }
   const icon = action === 'publish' ? 'upload-2' : 'refresh'
   const name = t(action === 'publish' ? 'gitView.publish.title' : 'gitView.sync.sync')
+  const goal = action === 'publish' && remotes.length > 1 && targets?.to.remote
   const isAsking = !targets && !problem
   const distance = [behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean).join(' ')
   const isDisabled = isBusy || problem !== undefined
@@ -77,6 +78,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
             <span className={distance && '@max-sm:sr-only'}>{name}{isAsking && '…'}</span>
+            {goal && <span className="max-w-32 truncate @max-lg:hidden">→ {goal}</span>}
             {distance && <span className="tabular-nums">{distance}</span>}
           </Button>
         </TooltipTrigger>

@@ -16,6 +16,7 @@ const place = (remote: string, branch = 'idea') => ({ remote, branch })
 test.each<[string, Partial<GitStatus>, GitRemote[], ReturnType<typeof planSync>]>([
   ['follows nothing', {}, [origin], { action: 'publish', targets: { to: place('origin') } }],
   ['could go to two remotes', {}, [origin, fork], { action: 'publish', targets: null }],
+  ['was told where it goes', { pushRemote: 'fork' }, [origin, fork], { action: 'publish', targets: { to: place('fork') } }],
   ['follows its own', { tracking: 'origin/idea' }, [fork, origin], { action: 'sync', targets: { from: place('origin'), to: place('origin') } }],
   ['follows another one', { tracking: 'origin/main' }, [origin], { action: 'sync', targets: null }],
   ['follows one of a remote with a long name', { tracking: 'origin/team/idea' }, [origin, team],

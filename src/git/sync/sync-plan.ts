@@ -34,8 +34,11 @@ export function planSync(status: GitStatus, remotes: readonly GitRemote[], chose
 }
 
 /** A branch that was begun from another one follows that, and its commits don't belong there: only the same name is meant. */
-function findTargets({ current, tracking }: GitStatus, remotes: readonly GitRemote[]): SyncTargets | null {
-  if (!tracking) return remotes.length === 1 ? { to: { remote: remotes[0]!.name, branch: current } } : null
+function findTargets({ current, tracking, pushRemote }: GitStatus, remotes: readonly GitRemote[]): SyncTargets | null {
+  if (!tracking) {
+    const remote = remotes.length === 1 ? remotes[0] : remotes.find(({ name }) => name === pushRemote)
+    return remote ? { to: { remote: remote.name, branch: current } } : null
+  }
   const tracked = findTracked(tracking, remotes)
   return tracked?.branch === current ? { from: tracked, to: tracked } : null
 }

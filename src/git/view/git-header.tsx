@@ -1,21 +1,33 @@
 import { useState } from 'react'
+import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { useAccountsStore } from '../../source-control/accounts-store'
+import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog, type LoadView } from '../../ui/late-view'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import {
+  DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
 import { BranchPicker } from '../branches/branch-picker'
+import { RepositoryIdentityMenu } from '../identities/repository-identity-menu'
+import { useGitStore } from '../git-store'
 import { useCanIntegrate } from '../merging/can-integrate'
+import { useTransfersStore } from '../network/transfers-store'
 import { SyncControl } from '../sync/sync-control'
+import { UpstreamChip } from '../sync/upstream-chip'
+import { findRepositoryWebLink } from './repository-web-link'
 
 type DialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
 
 const loadHistory = () => import('../history/history-dialog').then((module) => module.HistoryDialog)
 const loadStashes = () => import('../stashes/stashes-dialog').then((module) => module.StashesDialog)
 const loadUpdate = () => import('../merging/update-branch-dialog').then((module) => module.UpdateBranchDialog)
+const loadRemotes = () => import('../identities/repository-context-dialog').then((module) => module.RepositoryContextDialog)
 const loadIntegrate = () => import('../merging/integrate-dialog').then((module) => module.IntegrateDialog)
 
-export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'integrate'
+export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'integrate' | 'remotes'
 
 /** The branch, and what can be done beside committing. */
 export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (name: GitDialogName) => void }) {
@@ -25,8 +37,11 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
     <header className="@container flex h-11 shrink-0 items-center gap-1 border-b px-2">
       <BranchPicker directory={directory} />
       <span className="flex-1" />
+      <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
+      <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
       <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />
-      <IconButton icon="git-merge" label={t('gitView.graph.title')} onClick={() => onOpen('graph')} />
+      {/* The panel shows it, too. */}
+      <IconButton icon="git-merge" label={t('gitView.graph.title')} className="@max-sm:hidden" onClick={() => onOpen('graph')} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <IconButton icon="more-2" label={t('gitView.header.more')} />
@@ -37,10 +52,31 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
           {canIntegrate && (
             <DropdownMenuItem onClick={() => onOpen('integrate')}><Icon name="git-commit" />{t('gitView.integrate.title')}…</DropdownMenuItem>
           )}
+          <WebPageItem directory={directory} />
         </DropdownMenuContent>
       </DropdownMenu>
       <SyncControl directory={directory} />
     </header>
+  )
+}
+
+/** The remote that the branch follows comes first, then the one that is the origin. */
+function WebPageItem({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  const remotes = useTransfersStore((state) => state.remotes.get(normalizePath(directory))) ?? []
+  const tracking = useGitStore((state) => state.directories.get(normalizePath(directory))?.status?.tracking)
+  const hosts = useAccountsStore((state) => state.hosts) ?? []
+  const rank = ({ name }: GitRemote) => (tracking?.startsWith(`${name}/`) ? 0 : name === 'origin' ? 1 : 2)
+  const [link] = remotes.toSorted((one, other) => rank(one) - rank(other)).flatMap(({ fetch }) => findRepositoryWebLink(fetch.displayUrl, hosts) ?? [])
+  if (!link) return null
+  return (
+    <>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem onClick={() => void openExternalLink(link.url)}>
+        <Icon name={link.provider} />
+        {t('gitView.header.openRepository', { provider: link.provider === 'github' ? 'GitHub' : 'GitLab' })}
+      </DropdownMenuItem>
+    </>
   )
 }
 
@@ -60,6 +96,7 @@ export function GitDialogs({ directory, name, onClose }: { directory: string; na
   if (shown === 'stashes') return dialog(loadStashes)
   if (shown === 'update') return dialog(loadUpdate)
   if (shown === 'integrate') return dialog(loadIntegrate)
+  if (shown === 'remotes') return dialog(loadRemotes)
   const props = { directory, mode: shown, open: name !== null, onOpenChange: (open: boolean) => !open && onClose() }
   return <LateDialog load={loadHistory} props={props} isOpen={name !== null} onFailure={onClose} />
 }

@@ -1,7 +1,7 @@
 export const directoryExplorerDialog = {
   'directoryExplorerDialog.title': 'Add a project',
   'directoryExplorerDialog.description.add': 'A project is a folder that the agent works in.',
-  'directoryExplorerDialog.description.clone': 'Git clones it with the credentials of the machine that Morvalen runs on.',
+  'directoryExplorerDialog.description.clone': 'Git clones it on the machine that Morvalen runs on.',
   'directoryExplorerDialog.mode.label': 'Where the project comes from',
   'directoryExplorerDialog.mode.add': 'From a folder',
   'directoryExplorerDialog.mode.clone': 'Clone a repository',
@@ -41,7 +41,7 @@ export const directoryExplorerDialog = {
   'directoryExplorerDialog.clone.unreachable': 'The host could not be reached. Check the address and the connection.',
   'directoryExplorerDialog.clone.unknown': 'The connection was lost, and the clone may still be running. Try again to see how far it is.',
   'directoryExplorerDialog.clone.finishedEarlier': 'An earlier clone of {name} has finished. Add it from its folder.',
-  'directoryExplorerDialog.clone.setupRequired': 'The project is there, but some of its submodules could not be fetched',
+  'directoryExplorerDialog.clone.setupRequired': 'The project is there, but some of its submodules or large files are missing',
   'directoryExplorerDialog.clone.refused.pending': 'Another clone is still under way. Try again when it has ended.',
   'directoryExplorerDialog.clone.refused.capacity': 'This browser waits for too many clones on other servers.',
   'directoryExplorerDialog.clone.refused.storage': 'The browser could not note the clone. Free some of its storage and try again.',

@@ -46,6 +46,11 @@ export const gitNetwork = {
   'gitView.sessions.pulled.message':
     'Files that the agent changed go back to how they were before this message, without what the pull brought into them. The difference then shows in Git as your own change.',
 
+  'gitView.header.upstreamBehind': '{behind} new in {target}, {ahead} only here. Opens the way to bring them in.',
+  'gitView.header.upstreamSynced': 'Nothing new in {target}, {ahead} only here.',
+  'gitView.header.upstreamSame': 'up to date',
+
+  'gitView.header.openRepository': 'Open on {provider}',
   'gitView.header.removeRemote': 'Remove the remote {name}…',
   'gitView.header.removeRemoteTitle': 'Remove the remote “{name}”?',
   'gitView.header.removeRemoteMessage':
@@ -54,26 +59,34 @@ export const gitNetwork = {
   'gitView.header.removeRemoteFailed': 'The remote was not removed',
 
   'gitView.toast.fetchedFromRemote': 'Fetched from {from}',
+  'gitView.toast.hydrated': 'Submodules and large files are here',
+  'gitView.toast.deletedOnRemote': 'Deleted {to}',
   'gitView.toast.pulledFromRemote': '“{branch}” has the new commits of {from}',
   'gitView.toast.pushedToUpstream': 'Pushed “{branch}” to {to}',
   'gitView.toast.syncedChanges': '“{branch}” and {to} are in sync',
   'gitView.toast.alreadyUpToDate': '“{branch}” is already up to date',
 
   'gitView.transfer.title': 'Remote',
+  'gitView.transfer.running.hydrate': 'Getting submodules and large files',
   'gitView.transfer.running.fetch': 'Fetching from {from}',
   'gitView.transfer.running.pull': 'Pulling from {from}',
+  'gitView.transfer.running.delete': 'Deleting {to}',
   'gitView.transfer.running.push': 'Pushing “{branch}” to {to}',
   'gitView.transfer.running.sync': 'Syncing “{branch}” with {to}',
   'gitView.transfer.lost': 'The connection to the server is lost. It goes on there.',
+  'gitView.transfer.failed.hydrate': 'Some submodules or large files are still missing',
   'gitView.transfer.failed.fetch': 'Fetching from {from} failed',
   'gitView.transfer.failed.pull': 'Pulling from {from} stopped',
+  'gitView.transfer.failed.delete': '{to} was not deleted',
   'gitView.transfer.failed.push': '“{branch}” was not pushed to {to}',
   'gitView.transfer.failed.sync': 'Syncing “{branch}” with {to} stopped',
   'gitView.transfer.unknown': 'Nobody knows whether “{branch}” has reached {to}',
   'gitView.transfer.neverBegan': 'The connection broke before it began. Nothing has changed. Try again.',
+  'gitView.transfer.busy': 'Something else is under way with a remote. Delete it there once that has ended.',
   'gitView.transfer.cancelling': 'Cancelling…',
   'gitView.transfer.cancelFailed': 'It could not be cancelled',
   'gitView.transfer.close': 'Close',
+  'gitView.transfer.checkHost': 'Check its key…',
   'gitView.transfer.tryAgain': 'Try again',
   'gitView.transfer.syncInstead': 'Sync',
   'gitView.transfer.replace': 'Replace…',
@@ -82,9 +95,12 @@ export const gitNetwork = {
     'The server then has “{branch}” as it is here. Commits that are only there are lost to everyone, so be sure that nobody else builds on them. If somebody pushes meanwhile, nothing is replaced.',
   'gitView.transfer.replaceConfirm': 'Replace',
   'gitView.transfer.advice.AUTHENTICATION_REQUIRED':
-    'The server wants to know who you are. Sign in with git in a terminal of this machine once, so that it keeps your password or key.',
-  'gitView.transfer.advice.UNKNOWN_HOST':
-    'This machine has never talked to that server. Connect once with ssh in a terminal, compare its key and accept it.',
+    'The server doesn’t know you, or not well enough. Choose another identity at the top of this panel, or sign in once with git in a terminal of this machine.',
+  'gitView.transfer.advice.UNKNOWN_HOST': 'This machine has never talked to that server. Compare its key before you go on.',
+  'gitView.transfer.advice.CHANGED_HOST':
+    'The server shows another key than before. It may have been set up anew, or somebody stands in between: ask whoever runs it before you remove the old key.',
+  'gitView.transfer.advice.UNTRUSTED_SERVER':
+    'This machine doesn’t trust the certificate of that server. If it is your own, name its certificate to git: git config --global http.sslCAInfo <file>',
   'gitView.transfer.advice.UNREACHABLE': 'Is the network there, and the address right?',
   'gitView.transfer.advice.UNCOMMITTED_CHANGES': 'Commit or stash your changes, then try again.',
   'gitView.transfer.advice.REJECTED': 'Sync gets them, and then pushes yours.',

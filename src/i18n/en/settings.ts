@@ -6,6 +6,7 @@ import { behavior } from './settings/behavior'
 import { chat } from './settings/chat'
 import { commands } from './settings/commands'
 import { general } from './settings/general'
+import { git } from './settings/git'
 import { integrations } from './settings/integrations'
 import { itemKit } from './settings/item-kit'
 import { magicPrompts } from './settings/magic-prompts'
@@ -38,6 +39,7 @@ export const settings = {
   ...chat,
   ...commands,
   ...general,
+  ...git,
   ...integrations,
   ...itemKit,
   ...magicPrompts,

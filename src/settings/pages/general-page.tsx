@@ -5,7 +5,6 @@ import { SettingsPageFrame } from '../kit/page-frame'
 import { PreferenceCard } from '../preferences/preference-section'
 import { FilePreviewRow } from './file-preview-row'
 import { generalSections } from './general-preferences'
-import { GitmojiRow } from './gitmoji-row'
 import { HiddenFilesRow } from './hidden-files-row'
 import { OpenCodeProgramCard } from './opencode-program-card'
 import { TerminalLoginRow, TerminalShellRow } from './terminal-rows'
@@ -16,7 +15,6 @@ import { VimMappingsRow } from './vim-mappings-row'
 const own = {
   'chat.dotfiles': <HiddenFilesRow key="hidden" />,
   'general.file-viewer-preview': <FilePreviewRow key="preview" />,
-  'git.gitmoji': <GitmojiRow key="gitmoji" />,
   'appearance.file-editor-vim-mappings': <VimMappingsRow key="mappings" />,
   'appearance.terminal-shell': <TerminalShellRow key="shell" />,
   'appearance.terminal-login-shell': <TerminalLoginRow key="login" />,

@@ -60,25 +60,6 @@ export const generalSections: readonly PreferenceSection[] = [
     ],
   },
   {
-    title: 'settings.layout.general.git.title',
-    rows: [
-      {
-        id: 'git.changes-view-mode', control: 'choice', setting: 'gitChangesViewMode',
-        label: 'settings.layout.general.git.changes',
-        keywords: 'git changed files folders tree flat list',
-        options: [
-          { value: 'flat', label: 'settings.layout.general.git.changesFlat' },
-          { value: 'tree', label: 'settings.layout.general.git.changesTree' },
-        ],
-      },
-      {
-        id: 'git.gitmoji', control: 'own',
-        label: 'settings.layout.general.git.gitmoji', description: 'settings.layout.general.git.gitmojiInfo',
-        keywords: 'git commit message emoji picker',
-      },
-    ],
-  },
-  {
     title: 'settings.layout.general.terminal.title',
     rows: [
       {

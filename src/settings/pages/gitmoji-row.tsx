@@ -7,13 +7,13 @@ import { SettingsCardRow } from '../preferences/preference-section'
 export function GitmojiRow() {
   const { t } = useI18n()
   const isOn = useConfigStore((state) => state.settingsGitmojiEnabled)
-  const label = t('settings.layout.general.git.gitmoji')
+  const label = t('settings.git.preferences.gitmoji')
   function change(gitmojiEnabled: boolean): void {
     useConfigStore.setState({ settingsGitmojiEnabled: gitmojiEnabled })
     void updateDesktopSettings({ gitmojiEnabled })
   }
   return (
-    <SettingsCardRow label={label} description={t('settings.layout.general.git.gitmojiInfo')} settingsItem="git.gitmoji">
+    <SettingsCardRow label={label} description={t('settings.git.preferences.gitmojiInfo')} settingsItem="git.gitmoji">
       <ToggleSwitch aria-label={label} checked={isOn} onCheckedChange={change} />
     </SettingsCardRow>
   )

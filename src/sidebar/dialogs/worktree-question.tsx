@@ -11,7 +11,7 @@ import { Spinner } from '../../ui/spinner'
 import { Answers, Option } from './dialog-parts'
 import { QuestionFrame, SessionList, type QuestionProps } from './question-frame'
 import { dismissQuestion } from './question-store'
-import { listRemovalWarnings, removeWorktreeInBackground } from './worktree-removal'
+import { findOwnRemoteBranch, listRemovalWarnings, removeWorktreeInBackground } from './worktree-removal'
 
 const texts = 'sessions.sidebar.sessionDialogs'
 
@@ -24,17 +24,29 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
   const branch = status ? status.branch : worktree.branch
   const [wantsBranchDeleted, setWantsBranchDeleted] = useState(false)
   const deleteLocalBranch = wantsBranchDeleted && Boolean(branch)
+  const remoteBranch = status ? findOwnRemoteBranch(status) : undefined
+  const [wantsRemoteDeleted, setWantsRemoteDeleted] = useState(false)
+  const deletedOnRemote = wantsRemoteDeleted ? remoteBranch : undefined
   const isAtWork = useSessionStatusStore(({ activeSessionIds }) => sessions.some(({ id }) => activeSessionIds.has(id)))
 
   const confirm = () => {
-    if (isOpen) void removeWorktreeInBackground(question, { deleteLocalBranch, state: status?.state ?? null })
+    if (isOpen) void removeWorktreeInBackground(question, { deleteLocalBranch, deletedOnRemote, state: status?.state ?? null })
     dismissQuestion()
   }
   const count = sessions.length
   const title = t(`${texts}.actions.deleteWorktree`)
   const linked = count === 0 ? 'No' : count === 1 ? 'One' : 'Many'
-  const branchOption = branch && (
-    <Option label={t(`${texts}.actions.deleteLocalBranch`)} checked={wantsBranchDeleted} onChange={setWantsBranchDeleted} />
+  const branchOptions = branch && (
+    <>
+      <Option label={t(`${texts}.actions.deleteLocalBranch`)} checked={wantsBranchDeleted} onChange={setWantsBranchDeleted} />
+      {remoteBranch && (
+        <Option
+          label={t(`${texts}.actions.deleteRemoteBranch`, { branch: remoteBranch })}
+          checked={wantsRemoteDeleted}
+          onChange={setWantsRemoteDeleted}
+        />
+      )}
+    </>
   )
   return (
     <QuestionFrame
@@ -47,7 +59,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
           action={title}
           isDestructive
           isChecking={status === undefined}
-          option={branchOption}
+          option={branchOptions}
           onConfirm={confirm}
           onCancel={dismissQuestion}
         />
@@ -69,7 +81,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
               {t(`${texts}.worktree.${status ? 'clean' : 'checking'}`)}
             </p>
           )}
-          {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, isAtWork }).map((warning) => (
+          {status !== undefined && listRemovalWarnings(status, { deleteLocalBranch, deletedOnRemote, isAtWork }).map((warning) => (
             <p key={warning} className="flex gap-2 text-warning">
               <Icon name="alert" className="mt-0.5" />
               <span className="min-w-0">

@@ -39,17 +39,26 @@ export async function requestWorktreeRemoval(removal: WorktreeRemoval, { skipIfS
 }
 
 /** What the removal of a worktree would cost. `status` is null when it could not be read. */
-export function listRemovalWarnings(status: WorktreeGitStatus | null, removal: { deleteLocalBranch: boolean; isAtWork: boolean }) {
+export function listRemovalWarnings(
+  status: WorktreeGitStatus | null,
+  removal: { deleteLocalBranch: boolean; deletedOnRemote?: string; isAtWork: boolean },
+) {
   const warnings = [
     ['unchecked', !status],
     ['uncommitted', status?.isDirty],
     ['ignored', status?.ignored.count],
     ['detached', status?.branch === null && status.ownCommits !== 0],
     ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0],
+    ['everywhere', removal.deleteLocalBranch && removal.deletedOnRemote],
     ['atWork', removal.isAtWork],
     ['commands', status?.commands.length],
   ] as const
   return warnings.flatMap(([warning, holds]) => (holds ? [warning] : []))
+}
+
+/** The branch of the remote that is only this one's copy: after a renaming, another name there may be somebody else's. */
+export function findOwnRemoteBranch({ branch, upstream }: WorktreeGitStatus): string | undefined {
+  return upstream && upstream.slice(upstream.indexOf('/') + 1) === branch ? upstream : undefined
 }
 
 /**
@@ -58,7 +67,7 @@ export function listRemovalWarnings(status: WorktreeGitStatus | null, removal: {
  */
 export async function removeWorktreeInBackground(
   removal: WorktreeRemoval,
-  options: { deleteLocalBranch: boolean; state: string | null },
+  { deletedOnRemote, ...options }: { deleteLocalBranch: boolean; deletedOnRemote?: string; state: string | null },
 ): Promise<void> {
   const { worktree, sessions } = removal
   const name = worktreeDisplayName(worktree)
@@ -67,7 +76,10 @@ export async function removeWorktreeInBackground(
   const projectPath = normalizePath(worktree.projectDirectory) || findProjectForPath(worktree.path)?.path || ''
   const project = { id: findProjectForPath(projectPath)?.id ?? `path:${projectPath}`, path: projectPath }
   try {
+    const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
+    const deletion = await remote?.planDeletionOnRemote(projectPath, deletedOnRemote!)
     await removeWorktree(project, worktree, options)
+    if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), project)
     const archive = await archiveSessions(sessions.map((session) => session.id), { expectedRuntimeKey: runtimeKey })
     const description = t('sessions.sidebar.sessionDialogs.worktree.removed')

@@ -1,5 +1,7 @@
 import { useId, useMemo, useState, type FormEvent } from 'react'
 import { isValidGitRemoteUrl } from '../../contract/git-network'
+import { commitAs } from '../../git/identities/commit-as'
+import { useProjectIdentity } from '../../git/identities/project-identity'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { formatPathForDisplay, normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
@@ -37,6 +39,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const clone = useClone(isClone)
   const isCloning = clone.state.step === 'running'
   const isBusy = isAdding || isCloning
+  const { identity, picker: identityPicker } = useProjectIdentity(isClone && isValidGitRemoteUrl(remoteUrl.trim()) ? [remoteUrl.trim()] : [])
   const { home, text, setText, open, typed, listing, entries, projectPaths } = useTypedFolder()
 
   // A typed name is that of the folder to clone into; without one the repository gives it.
@@ -61,7 +64,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
       setUrlProblem(t(url ? 'directoryExplorerDialog.clone.invalidUrl' : 'directoryExplorerDialog.toast.cloneUrlRequired'))
       return document.getElementById(urlId)?.focus()
     }
-    const status = await clone.start(url, target)
+    const status = await clone.start({ remoteUrl: url, destinationPath: target, identityId: identity?.id })
     if (!status || status === 'cancelled') return
     if ((await finish(addFolder(target))) && status === 'setup-required') toast.warning(t('directoryExplorerDialog.clone.setupRequired'))
   }
@@ -75,7 +78,10 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     event.preventDefault()
     if (!canConfirm) return
     if (isClone) void cloneAndAdd()
-    else void finish(addsTicked ? addFolders([...ticked]) : addFolder(target))
+    else {
+      const paths = addsTicked ? [...ticked] : [target]
+      void finish(addsTicked ? addFolders(paths) : addFolder(target)).then((isAdded) => isAdded && identity && void commitAs(identity, paths))
+    }
   }
 
   const confirmLabel = isClone
@@ -152,6 +158,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
               </Button>
             )}
           </FolderBrowser>
+          {identityPicker}
           {isClone && <CloneNotice state={clone.state} />}
           {isNew && !isClone && (
             <div role="status" className="flex items-center gap-2 text-muted-foreground">

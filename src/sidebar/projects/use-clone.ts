@@ -1,8 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { hasOperationEnded, type NetworkOperation } from '../../contract/git-network'
 import {
-  cloneRepository, findUnfinishedClone, followClone, NetworkOperationError, type CloneStatus, type CloneWatch,
+  cloneRepository, findUnfinishedClone, followClone, NetworkOperationError, type ClonePlace, type CloneStatus, type CloneWatch,
 } from '../../git/clone-repository'
+import { askToTrustHost } from '../../git/identities/trust-host'
 import { NetworkOperationStoreError } from '../../git/network-operation-store'
 import { translateNow } from '../../i18n/translate-now'
 
@@ -49,9 +50,14 @@ export function useClone(isShown: boolean) {
   return {
     state,
     /** Null: it failed, or an earlier one came first; the state says which. */
-    async start(remoteUrl: string, destinationPath: string): Promise<CloneStatus | null> {
+    async start(place: ClonePlace): Promise<CloneStatus | null> {
       const earlier = await findUnfinishedClone().catch(() => null)
-      return earlier ? resume(earlier) : run((watch) => cloneRepository({ remoteUrl, destinationPath }, watch))
+      if (earlier) return resume(earlier)
+      return run((watch) => cloneRepository(place, watch).catch(async (error: unknown) => {
+        if (!(error instanceof NetworkOperationError) || error.operation.error?.code !== 'UNKNOWN_HOST') throw error
+        if (!(await askToTrustHost({ address: place.remoteUrl }))) throw error
+        return cloneRepository(place, watch)
+      }))
     },
     cancel() {
       stop.current?.abort()

@@ -1,12 +1,6 @@
 export const general = {
   'settings.layout.general.files.title': 'Files',
   'settings.morvalen.visual.field.autoSaveEnabled': 'Save automatically',
-  'settings.layout.general.git.title': 'Git',
-  'settings.layout.general.git.changes': 'Changed files',
-  'settings.layout.general.git.changesFlat': 'As a list',
-  'settings.layout.general.git.changesTree': 'In their folders',
-  'settings.layout.general.git.gitmoji': 'Offer gitmojis',
-  'settings.layout.general.git.gitmojiInfo': 'Small pictures that say what kind of change a commit holds.',
   'settings.morvalen.visual.field.autoSaveEnabledInfo': 'When you leave a file or the window. Never over changes that somebody else has made.',
   'settings.morvalen.defaults.field.openFilesPreview': 'Open documents in preview',
   'settings.morvalen.defaults.field.openFilesPreviewInfo': 'For Markdown, web pages, tables and drawings.',

@@ -1,0 +1,91 @@
+import { misfitOf, transportOfIdentity, type GitIdentity, type SeenRemote } from '../../../src/contract/git-identities'
+import type { GitRemote } from '../../../src/contract/git-network'
+import type { CheckoutPart } from '../../../src/contract/git-parts'
+import type { BindingRead, Transport } from '../../../src/contract/source-control'
+import { HttpFailure } from '../../http/failure'
+import type { Services, StoredBinding } from '../../services'
+import type { Checkout } from '../checkout'
+import { hostOf } from '../remotes'
+import { writeAuthor } from './author'
+
+const misfits = {
+  'needs-ssh': 'This identity signs in with an ssh key, and the remote has another kind of address.',
+  'needs-https': 'This identity reaches remotes over https, and the remote has another kind of address.',
+  'other-host': 'The account of this identity is at another host than the remote.',
+}
+
+type Bindings = Pick<Services, 'bindings'>
+
+/**
+ * Whoever chooses an identity commits as it from then on, and reaches the remote as it, with all others at the same host. For the
+ * rest nobody has chosen anything any more: nothing is left with the keys of the identity before. No identity stands for the
+ * machine's own name and sign-in. Answers the remotes that had a sign-in of their own, and have none any more.
+ */
+export async function chooseIdentity(services: Bindings, checkout: Checkout, identity: GitIdentity | null, remote: SeenRemote | null): Promise<string[]> {
+  let released: string[] = []
+  if (remote) {
+    await bind(services, checkout, identity, remote, (held, transport, { repository, found }) => {
+      const isReachedAlike = (other: GitRemote) => hostOf(other.fetch.displayUrl) === hostOf(found.fetch.displayUrl) && !findMisfit(transport, addressesOf(other))
+      const reached = identity ? repository.remotes.filter(isReachedAlike) : []
+      const remotes = Object.fromEntries(reached.map((other) => [other.name, boundTo(transport, other)]))
+      released = Object.keys(held.remotes).filter((name) => name !== found.name && !remotes[name])
+      return { ...held, remotes }
+    })
+  }
+  await writeAuthor(checkout.root, identity).catch((error: Error) => {
+    throw new HttpFailure(500, `The sign-in was changed, but the author was not: ${error.message}`)
+  })
+  return released
+}
+
+/** How a single remote is reached. Nobody commits as somebody else by that. */
+export function bindRemote(services: Bindings, checkout: Checkout, identity: GitIdentity | null, remote: SeenRemote): Promise<BindingRead> {
+  return bind(services, checkout, identity, remote, (held, transport, { found }) => {
+    const { [found.name]: _former, ...others } = held.remotes
+    return { ...held, remotes: identity ? { ...others, [found.name]: boundTo(transport, found) } : others }
+  })
+}
+
+/** How submodules or large files are reached that lie at this address. Without a choice it would be as a remote at the same host. */
+export async function bindPart({ bindings }: Bindings, checkout: Checkout, identity: GitIdentity | null, { kind, endpoint }: CheckoutPart): Promise<BindingRead> {
+  const choice = requireFitting(identity, [endpoint.displayUrl])
+  const { repository, revision } = await bindings.read(checkout)
+  return bindings.change(checkout, { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }, (held) => {
+    return { ...held, auxiliary: { ...held.auxiliary, [`${kind} ${endpoint.fingerprint}`]: { displayUrl: endpoint.displayUrl, choice } } }
+  })
+}
+
+type Update = (held: StoredBinding, transport: Transport, place: { repository: BindingRead['repository']; found: GitRemote }) => StoredBinding
+
+async function bind({ bindings }: Bindings, checkout: Checkout, identity: GitIdentity | null, seen: SeenRemote, update: Update): Promise<BindingRead> {
+  const { repository, revision } = await bindings.read(checkout)
+  const found = repository.remotes.find(({ name }) => name === seen.name)
+  if (!found || found.fetch.fingerprint !== seen.fetch || found.push.fingerprint !== seen.push) {
+    throw new HttpFailure(409, `"${seen.name}" leads elsewhere by now. Look at it again.`, { code: 'BINDING_CHANGED' })
+  }
+  const transport = requireFitting(identity, addressesOf(found))
+  const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
+  return bindings.change(checkout, expected, (held) => update(held, transport, { repository, found }))
+}
+
+/** How it signs in there. Refuses with a sentence for the user when it can't. */
+export function requireFitting(identity: GitIdentity | null, addresses: readonly string[]): Transport {
+  const transport = identity ? transportOfIdentity(identity) : { transport: 'system' as const }
+  if (!transport) throw new HttpFailure(409, 'This identity has no key or account any more. Choose one for it in the settings.')
+  const misfit = findMisfit(transport, addresses)
+  if (misfit) throw new HttpFailure(409, misfits[misfit], { code: 'CREDENTIAL_MISMATCH' })
+  return transport
+}
+
+function boundTo(choice: Transport, { fetch, push }: GitRemote): StoredBinding['remotes'][string] {
+  return { choice, fetch: fetch.fingerprint, push: push.fingerprint }
+}
+
+/** One remote may be pushed to several places. */
+function addressesOf({ fetch, push }: GitRemote): string[] {
+  return [fetch, push].flatMap(({ displayUrl }) => displayUrl.split(' '))
+}
+
+function findMisfit(transport: Transport, addresses: readonly string[]) {
+  return addresses.map((address) => misfitOf(transport, address)).find(Boolean)
+}

@@ -1,0 +1,119 @@
+import type { Context, Hono } from 'hono'
+import {
+  bindRemoteSchema, chooseIdentitySchema, gitIdentitySchema, globalIdentityId, importSshKeySchema, trustHostSchema, type ChosenIdentity, type GitIdentities, type HostKey, type SshKeys,
+} from '../../../src/contract/git-identities'
+import { isValidGitRemoteUrl } from '../../../src/contract/git-network'
+import { bindPartSchema } from '../../../src/contract/git-parts'
+import { answerJson } from '../../files/calls'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import type { Services } from '../../services'
+import { changeRepository } from '../repository'
+import type { CheckoutFinders } from '../changes-routes'
+import { readParts } from '../parts'
+import { readRemotes } from '../remotes'
+import { isHostKnown, readHostKey, trustHost } from '../ssh/host-keys'
+import type { SshKeyStore } from '../ssh/ssh-key-store'
+import { readGlobalAuthor, readRepositoryIdentity } from './author'
+import { bindPart, bindRemote, chooseIdentity } from './choose-identity'
+import type { IdentityBook } from './identity-book'
+
+/** Who commits, with which key, and whom this machine trusts to be the other side. */
+export function enterIdentityCalls(http: Hono, finders: CheckoutFinders, services: Services): void {
+  enterIdentityList(http, services)
+  enterRepositoryIdentity(http, finders, services)
+  enterKeyCalls(http, services)
+  enterHostCalls(http, finders)
+}
+
+function enterIdentityList(http: Hono, { settings, sshKeys, identities, bindings }: Services): void {
+  const keys = sshKeys as SshKeyStore
+  const book = identities as IdentityBook
+  const answer = async () => answerJson({ identities: [...book.all], global: await readGlobalAuthor() } satisfies GitIdentities)
+
+  http.get('/api/git/identities', answer)
+  http.put('/api/git/identities/:id', async (context) => {
+    const identity = await readBody(context.req.raw, gitIdentitySchema)
+    if (identity.id !== context.req.param('id') || identity.id === globalIdentityId) throw new HttpFailure(400, 'This id is taken.')
+    const { sshCredentialId } = identity
+    if (sshCredentialId && !keys.has(sshCredentialId)) throw new HttpFailure(409, 'This ssh key has been removed. Choose another one.')
+    await book.save(identity)
+    await keys.dropUnused(usageOf(book, bindings))
+    return answer()
+  })
+  http.delete('/api/git/identities/:id', async (context) => {
+    const id = context.req.param('id')
+    await book.remove(id)
+    if (settings.read().defaultGitIdentityId === id) await settings.change({ defaultGitIdentityId: '' })
+    await keys.dropUnused(usageOf(book, bindings))
+    return answer()
+  })
+}
+
+/** Repositories keep the key that they were bound to when its identity is deleted. */
+function usageOf(book: IdentityBook, bindings: Services['bindings']): (sshCredentialId: string) => boolean {
+  return (id) => book.all.some(({ sshCredentialId }) => sshCredentialId === id) || bindings.usesKey(id)
+}
+
+function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: CheckoutFinders, services: Services): void {
+  const book = services.identities as IdentityBook
+  const find = (id: string) => (id === globalIdentityId ? null : book.require(id))
+
+  http.get('/api/git/identity', async (context) => {
+    return answerJson(await readRepositoryIdentity((await checkoutOf(context)).root, book.all))
+  })
+  http.put('/api/git/identity', async (context) => {
+    const { identityId, remote } = await readBody(context.req.raw, chooseIdentitySchema)
+    const checkout = await ownCheckoutOf(context)
+    const identity = find(identityId)
+    const released = await changeRepository(checkout, () => chooseIdentity(services, checkout, identity, remote))
+    const answer = { identity: await readRepositoryIdentity(checkout.root, book.all), binding: await services.bindings.read(checkout), released }
+    return answerJson(answer satisfies ChosenIdentity)
+  })
+  http.put('/api/git/identity/remote', async (context) => {
+    const { identityId, remote } = await readBody(context.req.raw, bindRemoteSchema)
+    return answerJson(await bindRemote(services, await ownCheckoutOf(context), find(identityId), remote))
+  })
+  http.get('/api/git/parts', async (context) => answerJson(await readParts(await checkoutOf(context))))
+  http.put('/api/git/identity/part', async (context) => {
+    const { identityId, kind, fingerprint } = await readBody(context.req.raw, bindPartSchema)
+    const checkout = await ownCheckoutOf(context)
+    const part = (await readParts(checkout)).parts.find((other) => other.kind === kind && other.endpoint.fingerprint === fingerprint)
+    if (!part) throw new HttpFailure(409, 'This address has changed. Look at it again.', { code: 'BINDING_CHANGED' })
+    return answerJson(await bindPart(services, checkout, find(identityId), part))
+  })
+}
+
+function enterKeyCalls(http: Hono, { sshKeys, identities, bindings }: Services): void {
+  const keys = sshKeys as SshKeyStore
+  const describe = async (): Promise<SshKeys> => ({ isSupported: await keys.isSupported(), keys: await keys.list() })
+
+  http.get('/api/git/ssh-keys', async () => answerJson(await describe()))
+  http.post('/api/git/ssh-keys/discover', async () => answerJson(await keys.discover()))
+  http.post('/api/git/ssh-keys/import', async (context) => {
+    const { candidateId, fingerprint } = await readBody(context.req.raw, importSshKeySchema)
+    const importedId = await keys.import(candidateId, fingerprint, usageOf(identities as IdentityBook, bindings))
+    return answerJson({ ...(await describe()), importedId })
+  })
+}
+
+function enterHostCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
+  /** Of a remote, or the one that is to be cloned. */
+  const addressOf = async (context: Context) => {
+    const { remote: name, address } = context.req.query()
+    if (address && isValidGitRemoteUrl(address)) return address
+    const remote = (await readRemotes((await ownCheckoutOf(context)).root)).find((other) => other.name === name)
+    if (!remote) throw new HttpFailure(404, `There is no remote "${name}" any more.`)
+    return remote.fetch.displayUrl.split(' ')[0]!
+  }
+  http.get('/api/git/host-key', async (context) => {
+    const address = await addressOf(context)
+    const [{ host, kind, fingerprint }, isKnown] = await Promise.all([readHostKey(address), isHostKnown(address)])
+    return answerJson({ host, kind, fingerprint, isKnown } satisfies HostKey)
+  })
+  http.post('/api/git/host-key', async (context) => {
+    const { fingerprint } = await readBody(context.req.raw, trustHostSchema)
+    await trustHost(await addressOf(context), fingerprint)
+    return answerJson({ success: true })
+  })
+}

@@ -1,0 +1,25 @@
+import { z } from 'zod'
+import { gitRemotesSchema } from './git-network'
+
+// What a checkout gets from elsewhere than its remote: the calls /api/git/parts and /api/git/identity/part.
+
+const endpointSchema = gitRemotesSchema.shape.remotes.element.shape.fetch
+
+const kindSchema = z.enum(['submodule', 'lfs'])
+
+const checkoutPartSchema = z.object({
+  kind: kindSchema,
+  /** Of a submodule. Large files have one address together. */
+  path: z.string().nullable(),
+  endpoint: endpointSchema,
+  /** How many of its files are not here. A submodule counts as one. */
+  missing: z.number(),
+})
+export type CheckoutPart = z.output<typeof checkoutPartSchema>
+
+/** GET /parts. `canFetchLarge`: git knows on the server's machine how to get large files. */
+export const checkoutPartsSchema = z.object({ parts: z.array(checkoutPartSchema), canFetchLarge: z.boolean() })
+export type CheckoutParts = z.output<typeof checkoutPartsSchema>
+
+/** PUT /identity/part: how this address is signed in to. Answers the binding. */
+export const bindPartSchema = z.object({ identityId: z.string(), kind: kindSchema, fingerprint: z.string() })

@@ -1,0 +1,34 @@
+import { globalIdentityId, type GitIdentity, type SeenRemote } from '../../contract/git-identities'
+import type { GitRemote } from '../../contract/git-network'
+import { translateNow } from '../../i18n/translate-now'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { showBinding } from '../../source-control/repository-bindings'
+import { toast } from '../../ui/toast'
+import { useTransfersStore } from '../network/transfers-store'
+import { findTracked } from '../sync/sync-plan'
+import { putRepositoryIdentity } from './identities-api'
+
+export function seenRemote({ name, fetch, push }: GitRemote): SeenRemote {
+  return { name, fetch: fetch.fingerprint, push: push.fingerprint }
+}
+
+/** The remote that an identity is chosen for. Others at the same host go with it. */
+export function findPrimaryRemote(remotes: readonly GitRemote[], tracking: string | null): GitRemote | null {
+  const name = findTracked(tracking, remotes)?.remote ?? 'origin'
+  return remotes.find((remote) => remote.name === name) ?? remotes[0] ?? null
+}
+
+/** Null: the machine's own name and sign-in. Never rejects: the user is told. */
+export async function chooseIdentity(directory: string, identity: GitIdentity | null, tracking: string | null): Promise<void> {
+  const runtime = captureRuntime()
+  const remote = findPrimaryRemote(useTransfersStore.getState().remotes.get(directory) ?? [], tracking)
+  try {
+    const { binding, released } = await putRepositoryIdentity(directory, identity?.id ?? globalIdentityId, remote && seenRemote(remote))
+    if (!runtime.isCurrent()) return
+    showBinding(binding)
+    // The button shows the rest.
+    if (released.length > 0) toast.warning(translateNow('gitView.toast.releasedRemotes', { remotes: released.join(', ') }))
+  } catch (error) {
+    if (runtime.isCurrent()) toast.error(translateNow('gitView.toast.applyIdentityFailed'), { description: (error as Error).message })
+  }
+}

@@ -1,0 +1,50 @@
+import { useEffect } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
+import { useRepositoryBinding } from '../../source-control/repository-bindings'
+import { Button } from '../../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { Spinner } from '../../ui/spinner'
+import { CheckoutParts } from './checkout-parts'
+import { loadIdentities } from './identities-state'
+import { RemoteIdentities } from './remote-identities'
+
+type RepositoryContextDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
+
+/** How every server is reached that this repository has to do with. */
+export function RepositoryContextDialog({ directory: path, open, onOpenChange }: RepositoryContextDialogProps) {
+  const { t } = useI18n()
+  const directory = normalizePath(path)
+  const { read, failure, reload } = useRepositoryBinding(directory)
+  useEffect(() => void loadIdentities(), [])
+  const openSettings = () => {
+    onOpenChange(false)
+    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
+    setSettingsPage('git')
+    setSettingsDialogOpen(true)
+  }
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-w-xl">
+        <DialogHeader>
+          <DialogTitle>{t('gitView.context.title')}</DialogTitle>
+          <DialogDescription className="text-ui">{t('gitView.context.description')}</DialogDescription>
+        </DialogHeader>
+        {failure && (
+          <p role="alert" className="flex items-center gap-3 text-error">
+            <span className="min-w-0 flex-1 wrap-anywhere">{t('gitView.context.failed')} {failure}</span>
+            <Button variant="outline" size="sm" onClick={reload}>{t('gitView.failed.retry')}</Button>
+          </p>
+        )}
+        {!read && !failure && <Spinner className="mx-auto my-6 size-4 text-muted-foreground" />}
+        {read && <RemoteIdentities directory={directory} binding={read} />}
+        {read && <CheckoutParts directory={directory} binding={read} onFetch={() => onOpenChange(false)} />}
+        <DialogFooter>
+          <Button variant="ghost" className="sm:me-auto" onClick={openSettings}>{t('gitView.context.settings')}</Button>
+          <Button variant="outline" onClick={() => onOpenChange(false)}>{t('dialog.common.actions.close')}</Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

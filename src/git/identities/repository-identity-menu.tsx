@@ -1,0 +1,84 @@
+import { useEffect, useState } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
+import { useRepositoryBinding } from '../../source-control/repository-bindings'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { Spinner } from '../../ui/spinner'
+import { fetchIdentity } from '../git-state'
+import { useGitStore } from '../git-store'
+import { useTransfersStore } from '../network/transfers-store'
+import { chooseIdentity, findPrimaryRemote } from './choose-identity'
+import { useGitIdentitiesStore } from './git-identities-store'
+import { loadIdentities } from './identities-state'
+import { IdentityIcon } from './identity-icon'
+import { globalIdentityLook } from './identity-looks'
+import { describeAuthor, IdentityMenu } from './identity-menu'
+import { addressesOf, hostNameOf } from './remote-addresses'
+
+/** Who commits in a repository, and how it signs in. */
+export function RepositoryIdentityMenu({ directory: path, onConfigure }: { directory: string; onConfigure: () => void }) {
+  const { t } = useI18n()
+  const directory = normalizePath(path)
+  const identity = useGitStore((state) => state.directories.get(directory)?.identity)
+  const tracking = useGitStore((state) => state.directories.get(directory)?.status?.tracking ?? null)
+  const remotes = useTransfersStore((state) => state.remotes.get(directory))
+  const known = useGitIdentitiesStore((state) => state.known)
+  const isWaiting = useRepositoryBinding(directory).read?.state === 'needs-attention'
+  const [isApplying, setApplying] = useState(false)
+  useEffect(() => {
+    void fetchIdentity(directory)
+    if (!useGitIdentitiesStore.getState().known) void loadIdentities()
+  }, [directory])
+
+  const remote = findPrimaryRemote(remotes ?? [], tracking)
+  const addresses = remote ? addressesOf(remote) : []
+  const chosen = known?.identities.find(({ id }) => id === identity?.identityId)
+  const author = identity?.author ? describeAuthor(identity.author) : t('gitView.header.noIdentity')
+  const label = `${t('gitView.header.identityTooltip')}: ${author}${isWaiting ? `. ${t('gitView.identity.attention')}` : ''}`
+  const trigger = (
+    <Button
+      variant="ghost"
+      size="icon"
+      disabled={isApplying || !identity || !known}
+      aria-label={label}
+      title={label}
+      className="relative"
+    >
+      {isApplying ? <Spinner /> : <IdentityIcon look={chosen ?? globalIdentityLook} />}
+      {isWaiting && <span className="absolute end-1 top-1 size-2 rounded-full bg-warning" />}
+    </Button>
+  )
+  const manage = () => {
+    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
+    setSettingsPage('git')
+    setSettingsDialogOpen(true)
+  }
+  return (
+    <IdentityMenu
+      trigger={trigger}
+      chosenId={identity?.identityId ?? null}
+      addresses={addresses}
+      host={hostNameOf(addresses[0])}
+      onChoose={(next) => {
+        setApplying(true)
+        void chooseIdentity(directory, next, tracking).finally(() => setApplying(false))
+      }}
+      header={(
+        <DropdownMenuLabel className="wrap-anywhere">
+          {identity?.identityId === null ? t('gitView.identity.ownAuthor', { author }) : t('gitView.header.identityTooltip')}
+          {isWaiting && <span className="block text-warning">{t('gitView.identity.attention')}</span>}
+        </DropdownMenuLabel>
+      )}
+      footer={(
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem onClick={onConfigure}><Icon name="server" />{t('gitView.context.configure')}</DropdownMenuItem>
+          <DropdownMenuItem onClick={manage}><Icon name="settings-3" />{t('gitView.identity.manage')}</DropdownMenuItem>
+        </>
+      )}
+    />
+  )
+}
