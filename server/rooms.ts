@@ -23,6 +23,7 @@ import { updatesRoom } from './updates/routes'
 import { limitsRoom } from './usage/limit-routes'
 import { statisticsRoom } from './usage/statistics-routes'
 import { voiceRoom } from './voice/routes'
+import { walkthroughsRoom } from './walkthroughs/routes'
 
 export const rooms: RoomTable = {
   open: [pagesRoom, entranceRoom, previewFilesRoom, agentToolsRoom],
@@ -30,6 +31,6 @@ export const rooms: RoomTable = {
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, sourceControlRoom,
     updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
-    probeRoom, terminalRoom, voiceRoom, openCodeRoom,
+    probeRoom, terminalRoom, voiceRoom, walkthroughsRoom, openCodeRoom,
   ],
 }

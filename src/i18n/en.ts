@@ -50,6 +50,7 @@ import { textarea } from './en/textarea'
 import { updateDialog } from './en/update-dialog'
 import { usageStats } from './en/usage-stats'
 import { voice } from './en/voice'
+import { walkthrough } from './en/walkthrough'
 import { worktree } from './en/worktree'
 
 /** Every text of the application in English, by key. A new area of keys joins here. */
@@ -106,5 +107,6 @@ export const english = {
   ...updateDialog,
   ...usageStats,
   ...voice,
+  ...walkthrough,
   ...worktree,
 }

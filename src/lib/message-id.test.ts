@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createMessageId } from './message-id'
+import { createMessageId, deriveMessageId } from './message-id'
 
 afterEach(() => vi.useRealTimers())
 
@@ -11,4 +11,11 @@ test('ids sort in the order in which they were made, also when the clock is set 
   expect([...ids].sort()).toEqual(ids)
   expect(new Set(ids).size).toBe(ids.length)
   expect(createMessageId('prt')).toMatch(/^prt_[0-9a-f]{12}[0-9A-Za-z]{14}$/)
+})
+
+test('a derived id is the same for the same reason only', () => {
+  const ids = ['a', 'b', 'ab', 'ba', 'a b'].map((reason) => deriveMessageId(1_700_000_000_000, reason))
+  expect(new Set([...ids, deriveMessageId(1_700_000_000_001, 'a')]).size).toBe(6)
+  expect(deriveMessageId(1_700_000_000_000, 'a')).toBe(ids[0])
+  expect(ids[0]).toMatch(/^msg_[0-9a-f]{12}[0-9A-Za-z]{14}$/)
 })

@@ -23,10 +23,22 @@ function nextStamp(): bigint {
   return lastStamp
 }
 
-function createId(prefix: string, stamp: bigint): string {
+/**
+ * The same id for the same time and reason, whoever asks. OpenCode takes an id only once, so several windows may send the message
+ * that follows from something without its being there twice.
+ */
+export function deriveMessageId(time: number, reason: string): string {
+  let state = 0x811c9dc5
+  const bytes = Uint8Array.from({ length: 14 }, (_, round) => {
+    for (const letter of `${round}${reason}`) state = Math.imul(state ^ letter.codePointAt(0)!, 0x01000193)
+    return state >>> 24
+  })
+  return createId('msg', BigInt(Math.floor(time)) * stampsInMillisecond, bytes)
+}
+
+function createId(prefix: string, stamp: bigint, chance = crypto.getRandomValues(new Uint8Array(14))): string {
   const clock = (stamp & clockMask).toString(16).padStart(12, '0')
-  const chance = Array.from(crypto.getRandomValues(new Uint8Array(14)), (byte) => letters[byte % letters.length])
-  return `${prefix}_${clock}${chance.join('')}`
+  return `${prefix}_${clock}${Array.from(chance, (byte) => letters[byte % letters.length]).join('')}`
 }
 
 /** The message that an event brings into the history has the event's id under another prefix. */

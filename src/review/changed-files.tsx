@@ -10,6 +10,7 @@ import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import type { ReviewFile } from './files/review-files'
 import { useReviewChoicesStore } from './review-choices-store'
+import { useWidth } from './use-width'
 
 /** From here on, in pixels, one file stands beside the tree of all. */
 const leastForTree = 1_100
@@ -160,18 +161,4 @@ function LayoutToggle({ isSplit }: { isSplit: boolean }) {
       onModeChange={(mode) => useReviewChoicesStore.setState({ layout: mode === 'unified' ? 'inline' : mode })}
     />
   )
-}
-
-/** 0 until it is measured. */
-function useWidth(element: RefObject<HTMLElement | null>): number {
-  const [width, setWidth] = useState(0)
-  useLayoutEffect(() => {
-    if (!element.current) return
-    const measure = () => element.current!.clientWidth > 0 && setWidth(element.current!.clientWidth)
-    measure()
-    const observer = new ResizeObserver(measure)
-    observer.observe(element.current)
-    return () => observer.disconnect()
-  }, [element])
-  return width
 }

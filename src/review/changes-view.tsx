@@ -93,11 +93,16 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   }
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <ReviewToolbar scope={scope} counts={counts} files={files ?? []} onScopeChange={setScope} controls={setControls} />
+      <ReviewToolbar scope={scope} counts={counts} files={files ?? []} onScopeChange={setScope} place={{ directory, folder, source: sources[scope] }} controls={setControls} />
       <div className="min-h-0 flex-1">{draw()}</div>
     </div>
   )
 }
+
+/** What a tour through the shown changes is about. */
+const sources = {
+  working: { kind: 'working-tree', scope: 'working' }, staged: { kind: 'working-tree', scope: 'staged' }, turn: null,
+} as const
 
 type NothingChangedProps = { scope: ReviewScope; counts: ReviewCounts; onScopeChange: (scope: ReviewScope) => void }
 

@@ -7,18 +7,20 @@ import type { ReviewFile } from './files/review-files'
 import { useReviewChoicesStore } from './review-choices-store'
 import type { ReviewCounts, ReviewScope } from './review-scopes'
 import { ScopeSelector } from './scope-selector'
+import { toolbarButtons, type ToolbarPlace } from './toolbar-buttons'
 
 type ReviewToolbarProps = {
   scope: ReviewScope
   counts: ReviewCounts
   files: readonly ReviewFile[]
   onScopeChange: (scope: ReviewScope) => void
+  place: ToolbarPlace
   /** For controls of the list below. */
   controls: Ref<HTMLSpanElement>
 }
 
 /** Which changes are shown, how much that is, and how they are drawn. */
-export function ReviewToolbar({ scope, counts, files, onScopeChange, controls }: ReviewToolbarProps) {
+export function ReviewToolbar({ scope, counts, files, onScopeChange, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
@@ -45,6 +47,7 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, controls }:
         className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
         onClick={() => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines })}
       />
+      {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} />)}
     </div>
   )
 }

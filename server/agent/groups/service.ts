@@ -1,12 +1,18 @@
 import { z } from 'zod'
+import { paceOf } from '../catalog/demonstration-models'
 import type { Core } from '../core'
 import { eventStream } from '../events/event-stream'
 import { generateText } from '../generate/generate-text'
+import { writeTour } from '../generate/write-tour'
 import { ApiError } from '../http/errors'
 import { readInput } from '../http/input'
 import { ascendingId } from '../ids'
 import type { AgentRoutes } from '../kernel'
+import { pause } from '../runs/typing'
 import { modelRef } from './prompt-schemas'
+
+/** In milliseconds: long enough to watch how a model writes one. */
+const tourTime = 5_000
 
 /** The small groups: the service itself, places, projects, the event stream, one-off texts. */
 export function serviceRoutes(routes: AgentRoutes, core: Core): void {
@@ -33,7 +39,9 @@ export function serviceRoutes(routes: AgentRoutes, core: Core): void {
     const { prompt, model } = await readInput(context, z.object({ prompt: z.string(), model: modelRef.optional() }))
     const complaint = model && (await core.kernel.catalog.providerComplaint(model.providerID))
     if (complaint) throw new ApiError('ServiceUnavailableError', complaint)
-    return context.json({ data: { text: generateText(prompt, []) } })
+    const tour = writeTour(prompt)
+    if (tour) await pause(tourTime * (model ? paceOf(model).waits : 1), context.req.raw.signal)
+    return context.json({ data: { text: tour ?? generateText(prompt, []) } })
   })
 
   routes.get('/api/event', (context) =>

@@ -3,6 +3,7 @@ import { findScript, listScripts } from '../scripts/scripts'
 import { takeDelegatedWork } from './delegated-work'
 import { introduce } from './introduction'
 import { findRequest } from './requests'
+import { findReviewPart } from './reviewing'
 import { Turn } from './turn'
 
 /** Plays one turn: what a language model would decide is decided here. */
@@ -20,7 +21,7 @@ async function respond(turn: Turn, input: RunInput): Promise<void> {
     return turn.say('The skill is loaded. Nothing here can follow it, though: this agent has no language model, it plays scripts.')
   }
   if (input.command?.name === 'show') return show(turn, input.command.arguments.trim())
-  const request = findRequest(input.text)
+  const request = findReviewPart(input.text) ?? findRequest(input.text)
   return request ? request(turn) : introduce(turn, input)
 }
 

@@ -1,3 +1,4 @@
+import { AutoReviewStrip } from '../../review/agents/auto-review-strip'
 import { BackgroundShellsStrip } from './background-shells-strip'
 import { MissingFolderStrip } from './missing-folder-strip'
 import { RevertedMessagesStrip } from './reverted-messages-strip'
@@ -9,6 +10,7 @@ export function SessionStrips({ isSettingUp, ...props }: StripProps & { isSettin
   return (
     <>
       {directory && !isSettingUp && <MissingFolderStrip sessionId={sessionId} directory={directory} />}
+      <AutoReviewStrip {...props} />
       <BackgroundShellsStrip {...props} />
       <RevertedMessagesStrip {...props} />
     </>

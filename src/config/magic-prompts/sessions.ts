@@ -218,6 +218,15 @@ Find out what was changed: what is not committed yet, new files included, else w
 
 List what should be mended, the gravest first, each with file and line, what goes wrong and when. Leave out matters of taste. If nothing has to be mended, say so plainly.`,
   },
+  'session.reviewResponseToImplementer.visible': {
+    description: 'How a review goes to the agent whose work it is about.',
+    placeholders: ['review_response'],
+    template: `Another agent has reviewed your work:
+
+{{review_response}}
+
+Check each point in the files before you act on it: the reviewer may be wrong. Mend what is right, with a test where one was missing, and leave everything else as it is. Then answer point by point, in a sentence each: what you changed and where, or why you did not.`,
+  },
   'session.implementationResponseToReviewer.visible': {
     description: 'How the answer to a review goes back to the reviewer.',
     placeholders: ['implementation_response'],

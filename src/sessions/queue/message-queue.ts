@@ -149,6 +149,20 @@ export async function holdQueue(target: QueueTarget): Promise<() => void> {
   return () => void change(false)
 }
 
+/** In milliseconds: the server forgets sooner or later who has gone. */
+const holdRepetition = 30_000
+
+/** The same for as long as something goes on, also for what is only queued then. */
+export function keepQueueHeld(target: QueueTarget): () => void {
+  const change = (held: boolean) => void callQueue(target, 'PUT', '/hold', z.null(), { held }).catch(() => {})
+  change(true)
+  const timer = setInterval(change, holdRepetition, true)
+  return () => {
+    clearInterval(timer)
+    change(false)
+  }
+}
+
 export async function popToInput(target: QueueTarget, messageId: string): Promise<QueuedMessage | null> {
   return (await takeForSend(target, messageId))[0] ?? null
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { usePassOnAction } from '../../../review/agents/use-pass-on-action'
 import type { AssistantMessage } from '../../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useAppSurface } from '../../../sessions/chat-scope'
@@ -59,6 +60,7 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
   const { t } = useI18n()
   const surface = useAppSurface()
   const pin = useContextPinAction(info)
+  const passOn = usePassOnAction(info, answerText)
   const [isSaving, setSaving] = useState(false)
   const { id, sessionID } = info
   // What a stopped answer had said is worth more than the note that it was stopped.
@@ -102,6 +104,7 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
       onSelect: saveImage,
     },
     answerText && pin,
+    passOn,
     surface === 'main' && {
       id: 'fork-from-here',
       label: t('chat.messageBody.actions.fork'),

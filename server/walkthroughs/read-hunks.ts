@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { WalkthroughHunk, WalkthroughSource } from '../../src/contract/walkthroughs'
+import type { Checkout } from '../git/checkout'
+import { requireCommit } from '../git/log'
+import { findCommit } from '../git/repository'
+import { askGit } from '../git/run-git'
+import { readRegularFile } from '../storage/regular-file'
+
+/** Nobody reads more of one part. */
+const longestHunk = 200_000
+/** All new files together, in bytes. What comes after that is only named: nobody has written it by hand. */
+const mostNewText = 10_000_000
+const longestNewFile = 2_000_000
+
+/** The change as it is now, cut into its parts. */
+export async function readHunks({ root }: Checkout, source: WalkthroughSource): Promise<WalkthroughHunk[]> {
+  const tracked = async () => readPatches(await askGit(root, ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...(await rangeOf(root, source)), '--']))
+  const hasNewFiles = source.kind === 'working-tree' && source.scope !== 'staged'
+  const [known, created] = await Promise.all([tracked(), hasNewFiles ? readNewFiles(root) : []])
+  return nameHunks([...known, ...created].flatMap(cutPatch))
+}
+
+async function rangeOf(root: string, source: WalkthroughSource): Promise<string[]> {
+  if (source.kind === 'branch') return ['--merge-base', await requireCommit(root, source.baseRef), await requireCommit(root, source.headRef)]
+  if (source.kind === 'commit') {
+    const hash = await requireCommit(root, source.hash)
+    return [(await findCommit(root, `${hash}^1`)) ?? (await emptyTree(root)), hash]
+  }
+  if (source.scope === 'working') return []
+  return [...(source.scope === 'staged' ? ['--cached'] : []), (await findCommit(root, 'HEAD')) ?? (await emptyTree(root))]
+}
+
+async function emptyTree(root: string): Promise<string> {
+  return (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
+}
+
+// ---- the files' patches
+
+type FilePatch = { path: string; from?: string; patch: string; isCut?: boolean }
+
+/** Git lists the paths first, each of them whole: in the heads of patches two of them can't always be told apart. */
+function readPatches(output: string): FilePatch[] {
+  const end = output.indexOf('\0\0')
+  if (end < 0) return []
+  const patches = output.slice(end + 2).split(/^(?=diff --(?:git|cc) )/m)
+  const words = output.slice(0, end).split('\0')
+  const files: FilePatch[] = []
+  for (let at = 0; at < words.length; at += 1) {
+    const change = words[at]!.split(' ').at(-1)![0]!
+    const from = 'RC'.includes(change) ? words[(at += 1)] : undefined
+    const path = words[(at += 1)] ?? ''
+    // A file in conflict is named twice: that it is, and what it holds.
+    if (change !== 'U') files.push({ path, ...(from && { from }), patch: patches[files.length] ?? '' })
+  }
+  return files
+}
+
+async function readNewFiles(root: string): Promise<FilePatch[]> {
+  const paths = (await askGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0').filter(Boolean)
+  const files: FilePatch[] = []
+  let size = 0
+  for (const path of paths) {
+    const head = `diff --git a/${path} b/${path}\nnew file mode 100644\n`
+    const stats = size > mostNewText ? null : await lstat(join(root, path)).catch(() => null)
+    if (stats) size += Math.min(stats.size, longestHunk)
+    if (!stats || size > mostNewText) files.push({ path, patch: head, isCut: true })
+    else files.push({ path, ...(await describeNewFile(join(root, path), stats, head)) })
+  }
+  return files
+}
+
+/** As git would write it. */
+async function describeNewFile(place: string, stats: Stats, head: string): Promise<Pick<FilePatch, 'patch' | 'isCut'>> {
+  const binary = { patch: `${head}Binary files differ\n` }
+  if (!stats.isFile()) return binary
+  if (stats.size > longestNewFile) return { patch: head, isCut: true }
+  const content = await readRegularFile(place).catch(() => null)
+  if (!content || content.includes(0)) return binary
+  if (content.length === 0) return { patch: head }
+  const text = content.toString('utf8')
+  const lines = text.replace(/\n$/, '').split('\n')
+  const end = text.endsWith('\n') ? '' : '\\ No newline at end of file\n'
+  return { patch: `${head}--- /dev/null\n+++ b/file\n@@ -0,0 +1,${lines.length} @@\n${lines.map((line) => `+${line}\n`).join('')}${end}` }
+}
+
+// ---- their hunks
+
+type CutHunk = Omit<WalkthroughHunk, 'id'> & { content: string }
+
+function cutPatch({ path, from, patch, isCut }: FilePatch): CutHunk[] {
+  const [head = '', ...hunks] = patch.split(/^(?=@@ )/m)
+  const file = { path, ...(from && { from }) }
+  if (hunks.length === 0) return [{ ...file, added: 0, deleted: 0, patch, content: head, ...(isCut && { isCut }) }]
+  return hunks.map((hunk) => {
+    const content = hunk.slice(hunk.indexOf('\n') + 1)
+    const count = (sign: string) => content.split('\n').filter((line) => line.startsWith(sign)).length
+    const isLong = hunk.length > longestHunk
+    // After a whole line: half of one would be another change.
+    const shown = isLong ? hunk.slice(0, hunk.lastIndexOf('\n', longestHunk) + 1) : hunk
+    return { ...file, added: count('+'), deleted: count('-'), patch: head + shown, content, ...(isLong && { isCut: true }) }
+  })
+}
+
+/** Line numbers change with every line above: only what a hunk says names it. Equal ones in a file are counted. */
+function nameHunks(hunks: CutHunk[]): WalkthroughHunk[] {
+  const seen = new Map<string, number>()
+  return hunks.map(({ content, ...hunk }) => {
+    const name = createHash('sha256').update(`${hunk.path}\0${content}`).digest('hex').slice(0, 16)
+    const count = (seen.get(name) ?? 0) + 1
+    seen.set(name, count)
+    return { id: count === 1 ? name : `${name}-${count}`, ...hunk }
+  })
+}

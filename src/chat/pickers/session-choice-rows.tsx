@@ -1,0 +1,97 @@
+import { type ReactNode, useEffect } from 'react'
+import { selectProvidersForDirectory } from '../../config/config-reads'
+import { useConfigStore } from '../../config/config-store'
+import { loadAgents } from '../../config/load-agents'
+import { loadProviders } from '../../config/models/load-providers'
+import { findProviderModel, modelThinkingVariants, type ProviderRecord } from '../../config/models/provider-records'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { AgentRecord } from '../../runtime/opencode/records'
+import { AgentSelector } from './agent-selector'
+import { ModelSelector } from './model-selector'
+import { VariantChipSelector } from './variant-chip-selector'
+
+/** Who works in a session that is still to be made. Empty texts: none. */
+export type SessionChoice = { providerID: string; modelID: string; variant: string; agent: string }
+
+/** What the window uses now. */
+export function readSessionChoice(): SessionChoice {
+  const { currentProviderId: providerID, currentModelId: modelID, currentVariant: variant = '', currentAgentName: agent = '' } = useConfigStore.getState()
+  return { providerID, modelID, variant, agent }
+}
+
+/** What of the wish the folder offers. Its catalogues may come later, so the wish itself stays as it was. */
+export function useOfferedChoice(wish: SessionChoice, directory: string | null, source: string): { choice: SessionChoice; variants: readonly string[] } {
+  const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
+  useEffect(() => {
+    void Promise.allSettled([loadProviders({ directory, source }), loadAgents({ directory, source })])
+  }, [directory, source])
+  const model = keepModelValid(wish, providers)
+  const variants = modelThinkingVariants(findProviderModel(providers, model.providerID, model.modelID))
+  return { choice: { agent: wish.agent, ...model, variant: variants.includes(wish.variant) ? wish.variant : '' }, variants }
+}
+
+type SessionChoiceRowsProps = {
+  choice: SessionChoice
+  variants: readonly string[]
+  directory: string | null
+  onChange(change: Partial<SessionChoice>): void
+}
+
+const canLeadSession = ({ mode, hidden }: AgentRecord) => mode !== 'subagent' && !hidden
+
+/** The rows of a form in which it is made. */
+export function SessionChoiceRows({ choice, variants, directory, onChange }: SessionChoiceRowsProps) {
+  const { t } = useI18n()
+  const labels = {
+    model: t('chat.modelControls.model'),
+    variant: t('chat.messageBody.forkDialog.thinkingLevel'),
+    agent: t('chat.messageBody.forkDialog.agent'),
+  }
+  return (
+    <>
+      <Row label={labels.model}>
+        <ModelSelector
+          aria-label={labels.model}
+          providerId={choice.providerID}
+          modelId={choice.modelID}
+          directory={directory ?? undefined}
+          onChange={(providerID, modelID) => onChange({ providerID, modelID, variant: '' })}
+        />
+      </Row>
+      <Row label={labels.variant}>
+        <VariantChipSelector
+          aria-label={labels.variant}
+          value={choice.variant}
+          options={variants}
+          disabled={variants.length === 0}
+          onChange={(variant) => onChange({ variant })}
+        />
+      </Row>
+      <Row label={labels.agent}>
+        <AgentSelector
+          aria-label={labels.agent}
+          agentName={choice.agent}
+          filter={canLeadSession}
+          directory={directory ?? undefined}
+          onChange={(agent) => onChange({ agent })}
+        />
+      </Row>
+    </>
+  )
+}
+
+function Row({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="flex min-h-8 items-center justify-between gap-4">
+      <span className="shrink-0 text-muted-foreground">{label}</span>
+      {children}
+    </div>
+  )
+}
+
+/** A model that the folder doesn't offer gives way to the first one that it does. */
+function keepModelValid({ providerID, modelID }: SessionChoice, providers: readonly ProviderRecord[]) {
+  const provider = providers.find(({ id }) => id === providerID) ?? providers[0]
+  if (!provider) return { providerID, modelID }
+  return { providerID: provider.id, modelID: findProviderModel(providers, provider.id, modelID) ? modelID : (provider.models[0]?.id ?? '') }
+}

@@ -1,0 +1,94 @@
+import { create } from 'zustand'
+import { isRecord } from '../../lib/is-record'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { readJson, writeText } from '../../sessions/browser-storage'
+
+/** A session reviews the work of another one. */
+export type AutoReviewRun = {
+  /** Tells it from an earlier one of the same session. */
+  id: string
+  /** Counts its changes: nobody may change it who knows only an older state. */
+  revision: number
+  /** In milliseconds, by this device's clock. */
+  startedAt: number
+  /** Whose work is reviewed. */
+  originalSessionID: string
+  /** It is made when there is something for it to read. */
+  reviewSessionID: string
+  directory: string
+  runtimeKey: string
+  /** For the reviewer. */
+  choice: { providerID: string; modelID: string; agent?: string; variant?: string }
+  /** The first session says beforehand what it did. */
+  generateHandoff: boolean
+  /** Answers go to and fro. Else the run is over once the reviewer has been asked. */
+  autoReview: boolean
+  status: 'running' | 'stopped' | 'completed' | 'error'
+  phase: ReviewPhase
+  /** Answers of the first session that the reviewer got. */
+  iteration: number
+  maxIterations: number
+  /** The last message that went to each of them; at first, the last one that the first session had. */
+  lastPrompts: { original?: string; review?: string }
+  /** Why it ended, where the status alone doesn't say. */
+  reason?: ReviewEnd
+  /** Of a failure, for the user. */
+  error?: string
+}
+
+/** "waiting_to_start": until the first session has ended its turn. */
+export type ReviewPhase = 'waiting_to_start' | 'waiting_for_handoff' | 'waiting_for_reviewer' | 'waiting_for_implementer'
+
+/** "taken-over": somebody else has written to one of them. "interrupted": somebody has stopped its turn. */
+export type ReviewEnd = 'limit' | 'taken-over' | 'interrupted' | 'gone' | 'server'
+
+type Runs = Readonly<Record<string, AutoReviewRun>>
+
+const storageKey = 'auto-review-store'
+
+function readRuns(): Runs {
+  const stored = readJson(storageKey)
+  return isRecord(stored) ? (stored as Runs) : {}
+}
+
+/** By the session whose work is reviewed. All windows share them, so each change begins with what is stored at that moment. */
+export const useAutoReviewStore = create<{ runsByOriginalSessionID: Runs }>()(() => ({ runsByOriginalSessionID: readRuns() }))
+
+globalThis.window?.addEventListener?.('storage', ({ key }) => {
+  if (key === storageKey || key === null) useAutoReviewStore.setState({ runsByOriginalSessionID: readRuns() })
+})
+
+function write(runs: Runs): void {
+  writeText(storageKey, JSON.stringify(runs))
+  useAutoReviewStore.setState({ runsByOriginalSessionID: runs })
+}
+
+/** This very run as it is now, whatever window has changed it. Null: it has ended. */
+export function readRunning({ id, originalSessionID }: AutoReviewRun): AutoReviewRun | null {
+  const stored = readRuns()[originalSessionID]
+  return stored?.id === id && stored.status === 'running' ? stored : null
+}
+
+/** It takes the place of an earlier one of the session. */
+export function upsertRun(run: AutoReviewRun): void {
+  write({ ...readRuns(), [run.originalSessionID]: run })
+}
+
+/** Changes nothing when the run has ended meanwhile, or gone on. */
+export function updateRun(run: AutoReviewRun, change: Partial<AutoReviewRun>): void {
+  const stored = readRunning(run)
+  if (stored?.revision !== run.revision) return
+  write({ ...readRuns(), [run.originalSessionID]: { ...stored, ...change, revision: stored.revision + 1 } })
+}
+
+/** The user has read how it ended. */
+export function forgetRun({ originalSessionID }: AutoReviewRun): void {
+  const { [originalSessionID]: _ended, ...others } = readRuns()
+  write(others)
+}
+
+registerRuntimeReset('auto-reviews', ({ previousRuntimeKey }) => {
+  for (const run of Object.values(readRuns())) {
+    if (run.runtimeKey === previousRuntimeKey) updateRun(run, { status: 'stopped', reason: 'server' })
+  }
+})

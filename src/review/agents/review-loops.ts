@@ -1,0 +1,122 @@
+import { useEffect } from 'react'
+import { translateNow } from '../../i18n/translate-now'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { isUnconfirmed, NotSentError, OpenCodeApiError } from '../../runtime/opencode/errors'
+import { lockNote } from '../../sessions/page-notes'
+import { keepQueueHeld } from '../../sessions/queue/message-queue'
+import { queueTarget } from '../../sessions/queue/message-queue-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { followEvent, followStream } from '../../sync/events/event-followers'
+import { toast } from '../../ui/toast'
+import { type AutoReviewRun, forgetRun, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
+import { describeEnd } from './describe-review'
+import { openReviewSide } from './open-review-side'
+import { hasBeenLeft, takeStep } from './review-steps'
+import { createReviewWorld } from './review-world'
+
+/** In milliseconds, where no event tells that something has happened. */
+const longestPause = 5_000
+/** In a row, and not for want of a connection. */
+const mostFailures = 10
+
+/** Those that this page looks after, or waits to. */
+const looked = new Set<string>()
+/** Those that were begun before this page. */
+const found = new Set(Object.values(useAutoReviewStore.getState().runsByOriginalSessionID).map(({ id }) => id))
+const wakers = new Set<() => void>()
+
+/** Carries reviews on, for as long as the window lives. */
+export function ReviewLoops() {
+  useEffect(() => {
+    const wake = () => wakers.forEach((waker) => waker())
+    const look = () => {
+      wake()
+      for (const run of Object.values(useAutoReviewStore.getState().runsByOriginalSessionID)) {
+        if (run.status === 'running' && run.runtimeKey === getRuntimeKey() && !looked.has(run.id)) void lookAfter(run)
+      }
+    }
+    look()
+    const stops = [
+      useAutoReviewStore.subscribe((state, before) => {
+        for (const run of Object.values(state.runsByOriginalSessionID)) {
+          if (run.status !== 'running' && before.runsByOriginalSessionID[run.originalSessionID]?.status === 'running') tellEnd(run)
+        }
+        look()
+      }),
+      followStream(({ type }) => type === 'connected' && look()),
+      followEvent('session.idle', wake),
+      followEvent('session.error', wake),
+      followEvent('session.deleted', ({ sessionID }) => {
+        const run = useAutoReviewStore.getState().runsByOriginalSessionID[sessionID]
+        if (run) forgetRun(run)
+        wake()
+      }),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [])
+  return null
+}
+
+async function lookAfter(run: AutoReviewRun): Promise<void> {
+  looked.add(run.id)
+  // One window at a time. When it goes, the next one takes over.
+  const unlock = await lockNote(`morvalen.review.${run.id}`)
+  const target = queueTarget(run.runtimeKey, run.directory, run.originalSessionID)
+  const releaseQueue = readRunning(run) && target ? keepQueueHeld(target) : () => {}
+  try {
+    await carryOn(run)
+  } finally {
+    releaseQueue()
+    unlock?.()
+    looked.delete(run.id)
+  }
+}
+
+async function carryOn(run: AutoReviewRun): Promise<void> {
+  const world = createReviewWorld(run)
+  let isLeft = found.has(run.id)
+  let failures = 0
+  for (;;) {
+    const now = readRunning(run)
+    if (!now || run.runtimeKey !== getRuntimeKey()) return
+    try {
+      if (isLeft && (await hasBeenLeft(now, world))) return updateRun(now, { status: 'stopped', reason: 'taken-over' })
+      isLeft = false
+      if ((await takeStep(now, world)) === 'again') continue
+      failures = 0
+    } catch (error) {
+      if (error instanceof NotSentError) return
+      const cause = error instanceof Error && error.cause instanceof OpenCodeApiError ? error.cause : error
+      // An outage ends no review.
+      if (!isUnconfirmed(cause)) failures += 1
+      if (isRefusal(cause) || failures === mostFailures) {
+        console.error('[review-flow] auto-review loop failed', error)
+        return updateRun(now, { status: 'error', error: cause instanceof OpenCodeApiError ? cause.detail : String(cause) })
+      }
+    }
+    await new Promise<void>((resolve) => {
+      const wake = () => {
+        clearTimeout(timer)
+        wakers.delete(wake)
+        resolve()
+      }
+      const timer = setTimeout(wake, longestPause)
+      wakers.add(wake)
+    })
+  }
+}
+
+/** What another window does at the same moment may stand in the way, but not for long. */
+function isRefusal(error: unknown): boolean {
+  const { status = 0 } = error instanceof OpenCodeApiError ? error : {}
+  return status >= 400 && status < 500 && ![408, 409, 429].includes(status)
+}
+
+/** Above the composer of its session it stands until it is read. Who looks at something else learns it here. */
+function tellEnd(run: AutoReviewRun): void {
+  if (!run.autoReview && run.status === 'completed') forgetRun(run)
+  const isShown = useSessionUiStore.getState().currentSessionId === run.originalSessionID
+  if (document.visibilityState !== 'visible' || (isShown && run.autoReview)) return
+  const { text, tone } = describeEnd(run, translateNow)
+  toast[tone](text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => openReviewSide(run, 'review') } })
+}

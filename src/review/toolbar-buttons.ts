@@ -1,0 +1,17 @@
+import type { ComponentType } from 'react'
+import type { WalkthroughSource } from '../contract/walkthroughs'
+import { ReviewButton } from './agents/review-button'
+import { WalkthroughButton } from './walkthrough/walkthrough-button'
+
+/** What the toolbar of the changes shows. */
+export type ToolbarPlace = {
+  /** Of the panel. */
+  directory: string
+  /** Whose changes they are. */
+  folder: string
+  /** Null for those of the last turn, which git knows nothing of. */
+  source: WalkthroughSource | null
+}
+
+/** At its end: what others can do with these changes. */
+export const toolbarButtons: readonly ComponentType<ToolbarPlace>[] = [WalkthroughButton, ReviewButton]

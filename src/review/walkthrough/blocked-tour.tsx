@@ -1,0 +1,64 @@
+import { Notice } from '../../git/view/notice'
+import { useI18n } from '../../i18n/i18n-provider'
+import type { Translate } from '../../i18n/translate'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import { TourModelField } from './tour-model-field'
+import type { WalkthroughError } from './walkthrough-api'
+
+type Failure = WalkthroughError['failure']
+type Code = NonNullable<Failure['code']>
+
+/** `remedy`: what helps is another model, or another look once something has changed. */
+const screens = {
+  'no-model': { texts: 'noModel', remedy: 'look' },
+  'empty-diff': { texts: 'emptyDiff', remedy: 'look' },
+  'only-generated': { texts: 'onlyGenerated', remedy: 'look' },
+  'server-unsupported': { texts: 'serverUnsupported', remedy: 'look' },
+  'output-exhausted': { texts: 'outputExhausted', remedy: 'model' },
+  'structured-output-unsupported': { texts: 'structuredOutput', remedy: 'model' },
+  'context-too-small': { texts: 'contextTooSmall', remedy: 'model' },
+} as const satisfies Record<Code, { texts: string; remedy: 'look' | 'model' }>
+
+type BlockedTourProps = {
+  failure: Failure
+  /** An older tour shows below: a line is enough. */
+  isBeside: boolean
+  /** With another model. */
+  onRetry: () => void
+  onRefresh: () => void
+}
+
+/** Why there is no tour, or no newer one, and what helps. */
+export function BlockedTour({ failure, isBeside, onRetry, onRefresh }: BlockedTourProps) {
+  const { t } = useI18n()
+  const { code, error, model } = failure
+  const { texts, remedy } = code ? screens[code] : { texts: null, remedy: 'look' }
+  const title = t(texts ? `walkthrough.blocked.${texts}.title` : 'walkthrough.failed')
+  const action = remedy === 'model'
+    ? <TourModelField failed={model} onChosen={onRetry} />
+    : <Button size="sm" variant="outline" onClick={onRefresh}>{t('walkthrough.action.refresh')}</Button>
+  if (isBeside) {
+    return (
+      <div role="alert" className="flex flex-wrap items-center gap-x-2 gap-y-1 border-b px-3 py-1.5">
+        <Icon name="error-warning" className="size-3.5 text-warning" />
+        <span className="min-w-0 grow wrap-anywhere">{texts ? title : error}</span>
+        {action}
+      </div>
+    )
+  }
+  const isCalm = code === 'empty-diff' || code === 'only-generated'
+  return (
+    <Notice icon={isCalm ? 'information' : 'error-warning'} title={title} action={action}>
+      <span className="mx-auto block max-w-md">{texts ? t(`walkthrough.blocked.${texts}.description`, valuesOf(failure, t)) : error}</span>
+    </Notice>
+  )
+}
+
+function valuesOf({ model, requiredChars = 0, availableChars = 0 }: Failure, t: Translate) {
+  return {
+    model: model ? `${model.providerID}/${model.modelID}` : t('walkthrough.blocked.anyModel'),
+    required: Math.ceil(requiredChars / 1_000),
+    available: Math.ceil(availableChars / 1_000),
+  }
+}

@@ -1,0 +1,119 @@
+import { create } from 'zustand'
+import type { WalkthroughResult, WalkthroughSource, WalkthroughStage } from '../../contract/walkthroughs'
+import { getCurrentLocale } from '../../i18n/i18n-store'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { keepIfSame } from '../../sync/same-content'
+import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, WalkthroughError } from './walkthrough-api'
+import { useWalkthroughChoicesStore } from './walkthrough-choices-store'
+
+export type WalkthroughEntry = {
+  status: 'idle' | 'loading' | 'generating' | 'cancelling' | 'ready' | 'error'
+  stage: WalkthroughStage | null
+  /** The last one stays while a new one is read or written, and after a failure. */
+  result: WalkthroughResult | null
+  error: WalkthroughError['failure'] | null
+}
+
+type WalkthroughState = {
+  /** By `keyOf`. */
+  entries: Readonly<Record<string, WalkthroughEntry>>
+}
+
+const idleEntry: WalkthroughEntry = { status: 'idle', stage: null, result: null, error: null }
+const askingInterval = 1_000
+
+/** The tours of this window. The server has the lasting copies. */
+export const useWalkthroughStore = create<WalkthroughState>()(() => ({ entries: {} }))
+
+function keyOf(directory: string, source: WalkthroughSource): string {
+  return JSON.stringify([getRuntimeKey(), directory, ...Object.values(source)])
+}
+
+const entryOf = (key: string) => useWalkthroughStore.getState().entries[key] ?? idleEntry
+
+export function useWalkthrough(directory: string, source: WalkthroughSource): WalkthroughEntry {
+  return useWalkthroughStore(({ entries }) => entries[keyOf(directory, source)] ?? idleEntry)
+}
+
+// ---- what is under way
+
+/** By key: the one request of each. */
+const requests = new Map<string, AbortController>()
+
+function begin(key: string, change: Partial<WalkthroughEntry>): AbortController {
+  requests.get(key)?.abort()
+  const request = new AbortController()
+  requests.set(key, request)
+  write(key, change)
+  return request
+}
+
+function write(key: string, change: Partial<WalkthroughEntry>): void {
+  useWalkthroughStore.setState(({ entries }) => {
+    const held = entries[key] ?? idleEntry
+    const result = change.result ? keepIfSame(held.result ?? undefined, change.result) : held.result
+    return { entries: { ...entries, [key]: { ...held, ...change, result } } }
+  })
+}
+
+function describe(error: unknown): WalkthroughEntry['error'] {
+  return error instanceof WalkthroughError ? error.failure : { error: error instanceof Error ? error.message : String(error) }
+}
+
+/**
+ * Reads what there is, and waits for a tour that is being written: that is never disturbed. `isUnasked`: only the change may be another
+ * one by now, so a failure that is shown stays.
+ */
+export async function loadTour(directory: string, source: WalkthroughSource, { isUnasked = false } = {}): Promise<void> {
+  const key = keyOf(directory, source)
+  const { status } = entryOf(key)
+  if (!directory || status === 'generating' || status === 'cancelling') return
+  const isQuiet = isUnasked && status !== 'loading'
+  const { signal } = begin(key, isQuiet ? {} : { status: 'loading', stage: null, error: null })
+  try {
+    const result = await loadWalkthrough(directory, source, signal)
+    if (signal.aborted) return
+    write(key, isQuiet ? { result } : { status: 'ready', result })
+    if (result.generating) await generateTour(directory, source, { joins: true })
+  } catch (error) {
+    if (!signal.aborted && !isQuiet) write(key, { status: 'error', error: describe(error) })
+  }
+}
+
+export async function generateTour(directory: string, source: WalkthroughSource, options: { force?: boolean; joins?: boolean } = {}): Promise<void> {
+  const key = keyOf(directory, source)
+  const { signal } = begin(key, { status: 'generating', stage: 'collecting', error: null })
+  const timer = setInterval(async () => {
+    const stage = await getWalkthroughProgress(directory, source, signal)
+    if (stage && !signal.aborted && entryOf(key).stage !== stage) write(key, { stage })
+  }, askingInterval)
+  const language = useWalkthroughChoicesStore.getState().language ?? getCurrentLocale()
+  try {
+    const result = await generateWalkthrough(directory, { source, ...options, language }, signal)
+    if (!signal.aborted) write(key, { status: 'ready', stage: null, result })
+  } catch (error) {
+    if (signal.aborted) return
+    write(key, { status: 'error', stage: null, error: describe(error) })
+    // The server may go on although the connection to it broke.
+    await loadTour(directory, source, { isUnasked: error instanceof WalkthroughError })
+  } finally {
+    clearInterval(timer)
+  }
+}
+
+/** The server ends it first: a look before that would find it still being written, and wait for it. */
+export async function cancelTour(directory: string, source: WalkthroughSource): Promise<void> {
+  const key = keyOf(directory, source)
+  begin(key, { status: 'cancelling', stage: null })
+  await cancelWalkthrough(directory, source).catch(() => {})
+  if (entryOf(key).status !== 'cancelling') return
+  write(key, { status: 'idle' })
+  await loadTour(directory, source)
+}
+
+registerRuntimeReset('walkthrough', () => {
+  for (const request of requests.values()) request.abort()
+  requests.clear()
+  useWalkthroughStore.setState({ entries: {} })
+})

@@ -1,0 +1,92 @@
+import { useEffect, useMemo } from 'react'
+import type { WalkthroughSource } from '../../contract/walkthroughs'
+import { Notice } from '../../git/view/notice'
+import { onGitMutation } from '../../git/api/change-repository'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isPathWithin } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { Button } from '../../ui/button'
+import { getDiffWorkers } from '../diff/diff-workers'
+import { useDiffTexts } from '../diff/diff-texts'
+import { BlockedTour } from './blocked-tour'
+import { buildTour } from './build-tour'
+import { StageList } from './stage-list'
+import { TourPages } from './tour-pages'
+import { TourToolbar } from './tour-toolbar'
+import { useStageProgress } from './use-stage-progress'
+import { showWalkthroughOf, useWalkthroughSource } from './walkthrough-choices-store'
+import { generateTour, loadTour, useWalkthrough } from './walkthrough-store'
+
+/** A change, explained part by part in an order that a model has chosen. */
+export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
+  const { t } = useI18n()
+  const folder = tab.targetDirectory ?? directory
+  if (!folder) return <Notice>{t('walkthrough.noFolder')}</Notice>
+  return <Walkthrough key={`${getRuntimeKey()} ${folder}`} folder={folder} directory={directory} isVisible={visible} />
+}
+
+type WalkthroughProps = { folder: string; directory: string; isVisible: boolean }
+
+function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
+  const { t } = useI18n()
+  const source = useWalkthroughSource(folder)
+  const entry = useWalkthrough(folder, source)
+  const { status, stage, result, error } = entry
+  useUpToDateTour(folder, source, isVisible)
+  useDiffTexts()
+  useEffect(() => void getDiffWorkers(), [])
+  const tour = useMemo(() => result && buildTour(result), [result])
+  const step = useStageProgress(stage, status === 'generating')
+  const generate = (force = false) => void generateTour(folder, source, { force })
+  const lookAgain = () => void loadTour(folder, source)
+
+  const shown = result && result.hunks.length > 0 ? tour : null
+  const obstacle = error ?? (result?.readiness.ready === false ? result.readiness : null)
+  const draw = () => {
+    if (result && shown) return <TourPages tour={shown} {...{ directory, folder, isVisible }} root={result.root} />
+    if (step !== null || obstacle) return null
+    if (!result) return <Notice isBusy>{t('walkthrough.loading')}</Notice>
+    const count = t('walkthrough.empty.count', { count: result.hunks.length, files: new Set(result.hunks.map(({ path }) => path)).size })
+    return (
+      <Notice icon="route" title={t('walkthrough.empty.title')} action={<Button onClick={() => generate()}>{t('walkthrough.action.generate')}</Button>}>
+        <span className="mx-auto block max-w-md">{t('walkthrough.empty.description')}</span>
+        <span className="mt-2 block text-meta">{count}</span>
+      </Notice>
+    )
+  }
+  const pages = draw()
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <TourToolbar {...{ folder, source, entry }} hasTour={shown !== null} onSourceChange={(chosen) => showWalkthroughOf(folder, chosen)} onGenerate={() => generate(true)} />
+      {step !== null && <StageList step={step} isAlone={!shown} />}
+      {step === null && obstacle && (
+        <BlockedTour failure={obstacle} isBeside={shown !== null} onRetry={error ? () => generate(true) : lookAgain} onRefresh={lookAgain} />
+      )}
+      {pages && <div className="min-h-0 flex-1">{pages}</div>}
+    </div>
+  )
+}
+
+/** In milliseconds: the agent changes files one after the other. */
+const settlingTime = 1_000
+
+/** Reads the tour when it is seen, and again when files have changed. */
+function useUpToDateTour(folder: string, source: WalkthroughSource, isVisible: boolean): void {
+  useEffect(() => {
+    if (!isVisible) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const look = (changed: string) => {
+      if (!isPathWithin(changed, folder) && !isPathWithin(folder, changed)) return
+      clearTimeout(timer)
+      timer = setTimeout(() => void loadTour(folder, source, { isUnasked: true }), settlingTime)
+    }
+    void loadTour(folder, source)
+    const stops = [onGitRefreshHint((hint) => look(hint.directory)), onGitMutation(look)]
+    return () => {
+      clearTimeout(timer)
+      for (const stop of stops) stop()
+    }
+  }, [folder, source, isVisible])
+}
