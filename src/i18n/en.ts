@@ -20,6 +20,7 @@ import { gitNetwork } from './en/git-network'
 import { gitView } from './en/git-view'
 import { header } from './en/header'
 import { helpDialog } from './en/help-dialog'
+import { inlineComment } from './en/inline-comment'
 import { jsonTreeView } from './en/json-tree-view'
 import { layout } from './en/layout'
 import { markdownRenderer } from './en/markdown-renderer'
@@ -77,6 +78,7 @@ export const english = {
   ...gitView,
   ...header,
   ...helpDialog,
+  ...inlineComment,
   ...jsonTreeView,
   ...layout,
   ...markdownRenderer,

@@ -11,6 +11,7 @@ import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
 import { ChangedFiles } from './changed-files'
+import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
 import { listRepositoryFiles } from './files/review-files'
@@ -94,6 +95,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   return (
     <div className="flex h-full min-h-0 flex-col">
       <ReviewToolbar scope={scope} counts={counts} files={files ?? []} onScopeChange={setScope} place={{ directory, folder, source: sources[scope] }} controls={setControls} />
+      <CommentsElsewhere files={files} />
       <div className="min-h-0 flex-1">{draw()}</div>
     </div>
   )

@@ -24,6 +24,8 @@ const inlineCommentDraft = z.object({
   provider: z.enum(['github', 'gitlab']).optional(),
   /** Where the quote stands in its message. */
   anchor: quoteAnchor.optional(),
+  /** The lines next to the commented ones, by which these are found again in a changed file. */
+  around: z.object({ before: z.array(z.string()), after: z.array(z.string()) }).optional(),
 })
 
 export type QuoteAnchor = z.output<typeof quoteAnchor>

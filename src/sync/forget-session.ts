@@ -7,6 +7,7 @@ const forgettingOrder = [
   'sidebar-selection',
   'panel-tabs',
   'comment-drafts',
+  'open-comments',
   'prompt-history',
   'composer-draft',
   'model-choices',

@@ -12,6 +12,7 @@ import { isPlainEscape } from '../../ui/list-keys'
 import '../../ui/popups/popups.css'
 import { useContextMarkPublisher } from '../quotes/context-marks'
 import { chipClasses } from './chip-look'
+import { commentedPlaceOpener } from './commented-place-opener'
 import { contextChipPopoverMaxHeight, contextDraftTitle, groupContextDrafts } from './context-draft-groups'
 import { quotedPlaceOf, useQuoteMarks } from './use-quote-marks'
 
@@ -54,6 +55,13 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
   const isEditing = opened?.editedId !== undefined
   const maxHeight = usePopoverHeight(isOpen ? previewHost : null)
 
+  const openerOf = (draft: InlineCommentDraft) => {
+    const open = commentedPlaceOpener(target, draft)
+    return open && (() => {
+      setOpened(null)
+      open()
+    })
+  }
   const stayOpen = () => clearTimeout(timer.current)
   const closeSoon = () => {
     stayOpen()
@@ -152,7 +160,7 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
                         ? (isFocused) => publisher.focusMark(isFocused ? draft.id : null)
                         : undefined
                     }
-                    onRevealQuote={publisher && place ? () => publisher.reveal(place.messageId, place.anchor) : undefined}
+                    onRevealQuote={publisher && place ? () => publisher.reveal(place.messageId, place.anchor) : openerOf(draft)}
                   />
                 )
               })}

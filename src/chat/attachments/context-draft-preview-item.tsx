@@ -81,7 +81,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
               type="button"
               {...quote}
               className={`${quote.className} hover:bg-hover active:bg-active`}
-              title={t('chat.message.context.showQuoteSource')}
+              title={t(draft.source === 'chat-quote' ? 'chat.message.context.showQuoteSource' : 'chat.chatInput.contextPreview.showLines')}
               onClick={onRevealQuote}
             >
               {draft.code}

@@ -19,12 +19,14 @@ type CommentEditorInputProps = {
   onBlur?(event: FocusEvent): void
   maxLines?: number
   className?: string
+  /** Asked as it appears; false leaves the focus where it is. */
+  takesFocus?: () => boolean
   'aria-label'?: string
 }
 
 /** The field of a comment: it takes the focus, offers snippets and cites pasted images. */
 export function CommentEditorInput(props: CommentEditorInputProps) {
-  const { value, onChange, onSubmit, onCancel, enterSubmits = false, imagePaste, placeholder, onBlur, maxLines = 5, className } = props
+  const { value, onChange, onSubmit, onCancel, enterSubmits = false, imagePaste, placeholder, onBlur, maxLines = 5, className, takesFocus } = props
   const editorRef = useRef<ComposerEditorHandle>(null)
   const languageContext = useCommentLanguageContext(imagePaste.pendingFilenames)
   const snippets = useSnippetTrigger(value, () => editorRef.current?.getSelection().start ?? 0, (from, to, text) => {
@@ -32,7 +34,10 @@ export function CommentEditorInput(props: CommentEditorInputProps) {
     editorRef.current?.focus({ preventScroll: true })
   })
 
-  useEffect(() => editorRef.current?.focus({ preventScroll: true }), [])
+  useEffect(() => {
+    if (takesFocus?.() ?? true) editorRef.current?.focus({ preventScroll: true })
+    // oxlint-disable-next-line react/exhaustive-deps -- only as it appears
+  }, [])
 
   const handleKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event)) return false

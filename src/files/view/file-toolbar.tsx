@@ -1,6 +1,9 @@
 import { PathTitle } from '../../chat/tools/path-title'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
+import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import type { IconName } from '../../ui/icons/icon-sprite'
 import { IconButton } from '../../ui/icon-button'
@@ -27,6 +30,8 @@ type FileToolbarProps = {
   isSaving: boolean
   /** Null while nothing is selected. */
   onQuote: (() => void) | null
+  /** Null where there are no lines. */
+  onComment: (() => void) | null
 }
 
 const aidButtons = {
@@ -37,8 +42,9 @@ const aidButtons = {
 
 /** The row above a file: where it lies, and what can be done with it. */
 export function FileToolbar(props: FileToolbarProps) {
-  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote } = props
+  const { path, title, mode, onModeChange, aids, aid, onAidChange, isUnsaved, isSaving, onSave, onQuote, onComment } = props
   const { t } = useI18n()
+  const commentKeys = useUIStore((state) => formatShortcutBinding(getShortcutBinding('comment_on_lines', state.shortcutOverrides)))
   return (
     <div className="flex min-h-9 shrink-0 items-center gap-1 border-b ps-3 pe-2">
       <PathTitle path={path} title={title} />
@@ -48,6 +54,16 @@ export function FileToolbar(props: FileToolbarProps) {
       )}
       {onQuote && (
         <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} className="size-6" iconClassName="size-3.5" onClick={onQuote} />
+      )}
+      {onComment && (
+        <IconButton
+          icon="chat-1"
+          label={t('filesView.actions.comment')}
+          tooltip={[t('filesView.actions.comment'), commentKeys].join(' ')}
+          className="size-6"
+          iconClassName="size-3.5"
+          onClick={onComment}
+        />
       )}
       {aids.map((name) => (
         <IconButton

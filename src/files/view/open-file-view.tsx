@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName, relativePath } from '../../lib/paths'
+import { FileContentCommentOverlay } from '../../review/comments/file-content-comment-overlay'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
@@ -15,7 +16,7 @@ import { FileFailure } from './file-failure'
 import { previewFormOf } from './file-forms'
 import { type FileMode, FileToolbar } from './file-toolbar'
 import { Notice, SaveObstacleNotice } from './file-notice'
-import { createOpenFile } from './open-file'
+import { createOpenFile, type OpenFile } from './open-file'
 import { PreviewFindBar } from './preview-find-bar'
 import { type FileAid, TextEditor } from './text-editor'
 import { TextPreview } from './text-preview'
@@ -41,6 +42,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const [findRequests, setFindRequests] = useState(0)
   const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
   const noteQuotable = useCallback((quote: (() => void) | null) => setQuotable(quote && { quote }), [])
+  const [commentable, setCommentable] = useState<{ comment: () => void } | null>(null)
+  const noteCommentable = useCallback((comment: (() => void) | null) => setCommentable(comment && { comment }), [])
   const [preview, setPreview] = useState<HTMLElement | null>(null)
   const isText = status === 'text'
   const isEditing = isText && mode === 'edit'
@@ -67,7 +70,12 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const openAid = (next: FileAid) => (isText ? changeAid(next) : false)
   useShortcutActions(
     visible
-      ? { save_file: () => void file.save(), open_go_to_line: () => openAid('line'), open_document_symbols: () => openAid('symbols') }
+      ? {
+        save_file: () => void file.save(),
+        open_go_to_line: () => openAid('line'),
+        open_document_symbols: () => openAid('symbols'),
+        comment_on_lines: () => (commentable ? commentable.comment() : false),
+      }
       : {},
   )
   /** Elsewhere in the window these keys search the chat. */
@@ -106,6 +114,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         onAidChange={changeAid}
         onSave={obstacle ? null : () => void file.save()}
         onQuote={quotable?.quote ?? null}
+        onComment={commentable?.comment ?? null}
         {...{ aids, aid, isUnsaved, isSaving }}
       />
       {isText && obstacle && isUnsaved && <SaveObstacleNotice file={file} obstacle={obstacle} />}
@@ -119,10 +128,11 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
       {status === 'bytes' && <BytesPreview {...{ path, directory, version }} />}
       {isEditing && (
-        <TextEditor readOnly={!isUtf8} onAidChange={changeAid} onQuotable={noteQuotable} {...{ path, directory, file, visible, aid }} />
+        <TextEditor readOnly={!isUtf8} onAidChange={changeAid} onQuotable={noteQuotable} onCommentable={noteCommentable} {...{ path, directory, file, visible, aid }} />
       )}
       {isText && mode === 'preview' && form && (
         <div className="relative flex min-h-0 grow flex-col">
+          {isReadable && preview && visible && <PreviewComments container={preview} path={path} file={file} />}
           <div ref={setPreview} className="flex min-h-0 grow flex-col">
             <TextPreview readOnly={!isUtf8} {...{ form, path, directory, file, version }} />
           </div>
@@ -133,6 +143,11 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       )}
     </section>
   )
+}
+
+function PreviewComments({ container, path, file }: { container: HTMLElement; path: string; file: OpenFile }) {
+  const text = useStore(file.store, (state) => state.text)
+  return <FileContentCommentOverlay container={container} filePath={path} fileContent={text} />
 }
 
 /** Whoever has chosen the file in the tree looks at the file: some keys are meant for it. */

@@ -1,6 +1,6 @@
 import { type Extension, Prec } from '@codemirror/state'
 import { EditorView, highlightActiveLineGutter, keymap, type ViewUpdate } from '@codemirror/view'
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { fileExtension } from '../../lib/file-kinds'
@@ -21,6 +21,7 @@ import type { OpenFile } from './open-file'
 import { quoteSelectedLines } from './quote-lines'
 import { offsetOfPlace, showPlace } from './show-place'
 import { useGitGutter } from './use-git-gutter'
+import { useLineComments } from './use-line-comments'
 
 const isShortcut = (event: KeyboardEvent, name: ShortcutActionId) =>
   matchesShortcut(event, getShortcutBinding(name, useUIStore.getState().shortcutOverrides))
@@ -49,9 +50,11 @@ type TextEditorProps = {
   onAidChange: (aid: FileAid | null) => void
   /** Gets what takes the selected text into the next message; null while nothing is selected. */
   onQuotable: (quote: (() => void) | null) => void
+  /** Gets what comments on the selected lines. */
+  onCommentable: (comment: (() => void) | null) => void
 }
 
-export function TextEditor({ path, directory, file, readOnly, visible, aid, onAidChange, onQuotable }: TextEditorProps) {
+export function TextEditor({ path, directory, file, readOnly, visible, aid, onAidChange, onQuotable, onCommentable }: TextEditorProps) {
   const text = useStore(file.store, (state) => state.text)
   const [view, setView] = useState<EditorView | null>(null)
   const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
@@ -72,6 +75,12 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     [quoting, language, isSmall, isProse],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
+  const { above, commentOnSelection, ...comments } = useLineComments({ path, file, view, visible })
+  const comment = useEffectEvent(commentOnSelection)
+  useEffect(() => {
+    onCommentable(() => comment())
+    return () => onCommentable(null)
+  }, [onCommentable])
 
   // Noted while the editor still has its size.
   useLayoutEffect(() => {
@@ -81,29 +90,33 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   useGitGutter(isSmall && visible ? view : null, { path, directory, file })
 
   return (
-    <div className="relative min-h-0 grow">
-      <CodeEditor
-        value={text}
-        ariaLabel={pathBaseName(path)}
-        detached={!visible}
-        enableSearch
-        searchOpen={aid === 'find'}
-        vimMode={hasVimKeys}
-        onSearchOpenChange={(isOpen) => {
-          if (isOpen || aid === 'find') onAidChange(isOpen ? 'find' : null)
-        }}
-        onSave={() => void file.save()}
-        onViewReady={(ready) => {
-          restoreEditorPlace(path, ready)
-          setView(ready)
-        }}
-        onViewDestroy={() => setView(null)}
-        onChange={file.type}
-        {...{ extensions, readOnly }}
-      />
-      {view && visible && aid === 'line' && <GoToLineBox view={view} onClose={() => onAidChange(null)} />}
-      {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} onClose={() => onAidChange(null)} />}
-    </div>
+    <>
+      {above}
+      <div className="relative min-h-0 grow">
+        <CodeEditor
+          value={text}
+          ariaLabel={pathBaseName(path)}
+          detached={!visible}
+          enableSearch
+          searchOpen={aid === 'find'}
+          vimMode={hasVimKeys}
+          onSearchOpenChange={(isOpen) => {
+            if (isOpen || aid === 'find') onAidChange(isOpen ? 'find' : null)
+          }}
+          onSave={() => void file.save()}
+          onViewReady={(ready) => {
+            restoreEditorPlace(path, ready)
+            setView(ready)
+          }}
+          onViewDestroy={() => setView(null)}
+          onChange={file.type}
+          {...{ extensions, readOnly }}
+          {...comments}
+        />
+        {view && visible && aid === 'line' && <GoToLineBox view={view} onClose={() => onAidChange(null)} />}
+        {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} onClose={() => onAidChange(null)} />}
+      </div>
+    </>
   )
 }
 

@@ -6,6 +6,7 @@ export const filesView = {
   'filesView.actions.find': 'Find',
   'filesView.actions.goToLine': 'Go to line',
   'filesView.actions.symbols': 'Go to symbol',
+  'filesView.actions.comment': 'Comment on the selected lines',
   'filesView.actions.quote': 'Add selection to message',
 
   'filesView.error.missing': 'This file no longer exists.',

@@ -21,3 +21,11 @@ export function pressFocusedButton(event: KeyboardEvent): void {
   event.preventDefault()
   target.click()
 }
+
+/** It follows the pointer. The keyboard has the lines themselves. */
+export function nameCommentButton(container: HTMLElement): void {
+  const button = container.shadowRoot?.querySelector<HTMLElement>('[data-utility-button]:not([tabindex])')
+  if (!button) return
+  button.tabIndex = -1
+  button.ariaLabel = translateNow('inlineComment.lines.button')
+}

@@ -5,12 +5,15 @@ import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useThemeSystem } from '../../theme/theme-system'
 import { translateNow } from '../../i18n/translate-now'
 import { toast } from '../../ui/toast'
+import type { DiffComments } from '../comments/diff-comments'
+import { SelectedLinesComment } from '../comments/selected-lines-comment'
 import { improveAccess, pressFocusedButton } from './diff-access'
 import { useDiffScroller } from './diff-scroller'
 import { diffTheme, getDiffWorkers } from './diff-workers'
 import './diff.css'
 import { FileDiffRenderer } from './file-diff-renderer'
 import { getHunkAnchors, type ParsedFileDiff } from './patch-file-diff'
+import { useCommentableLines, useMarkedLines } from './use-commentable-lines'
 
 /** Longer files stay plain: scrolled quickly, colours cost more than the lines. */
 const longestColoredFile = 5_000
@@ -26,10 +29,13 @@ type DiffFileViewerProps = {
   /** Reads the unchanged lines that the diff leaves out. Without it they can't be shown. */
   loadWholeFiles?: () => Promise<WholeFiles>
   renderHunkActions?: (index: number) => ReactNode
+  comments?: DiffComments | null
 }
 
+const noNotes: DiffComments['notes'] = []
+
 /** The diff of one file. It stays where it is read while the file changes. */
-export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, renderHunkActions }: DiffFileViewerProps) {
+export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, renderHunkActions, comments = null }: DiffFileViewerProps) {
   const { virtualizer, steadyScroll } = useDiffScroller()
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme) as CSSProperties, [currentTheme])
@@ -41,6 +47,14 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
   const hasActions = renderHunkActions !== undefined
   const anchors = useMemo(() => (hasActions ? getHunkAnchors(fileDiff) : []), [fileDiff, hasActions])
 
+  const notes = comments?.notes ?? noNotes
+  const noteLines = notes.map(({ side, lineNumber }) => `${side} ${lineNumber}`).join()
+  const annotations = useMemo(() => {
+    const places = new Map([...anchors, ...notes].map(({ side, lineNumber }) => [`${side} ${lineNumber}`, { side, lineNumber }]))
+    return [...places.values()]
+    // oxlint-disable-next-line react/exhaustive-deps -- what they say is drawn without the viewer
+  }, [anchors, noteLines])
+  const commenting = useCommentableLines({ container, renderer, comments })
   useLayoutEffect(() => {
     loader.current = loadWholeFiles
   })
@@ -66,12 +80,14 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
       hunkSeparators: 'line-info-basic',
       diffIndicators: 'classic',
       tokenizeMaxLength: longestColoredFile,
+      ...commenting.options,
       onPostRender: (element) => {
         improveAccess(element)
+        commenting.takeDrawnLines()
         // The scroll area may still be moved in this step.
         queueMicrotask(steadyScroll.settle)
       },
-      unsafeCSS: `[data-separator] { height: ${separatorHeight}px }`,
+      unsafeCSS: `[data-separator] { height: ${separatorHeight}px } ${commenting.styles}`,
       loadDiffFiles: canExpand ? async ({ name }) => {
         const { before, after } = await loader.current!().catch(reportMissingLines)
         return { oldFile: { name, contents: before }, newFile: { name, contents: after } }
@@ -80,10 +96,13 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
     const known = renderer.current
     const drawn = (renderer.current ??= new FileDiffRenderer(options, virtualizer, measureRows(container), getDiffWorkers()))
     steadyScroll.followReader()
+    // They may be gone in the new diff.
+    if (known && known.fileDiff !== fileDiff) known.setSelectedLines(null, { notify: false })
     if (known) known.setOptions(options)
-    drawn.render({ fileDiff, fileContainer: container, lineAnnotations: anchors })
+    drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)
-  }, [fileDiff, isSplit, wrapsLines, canExpand, anchors, container, virtualizer, steadyScroll])
+  }, [fileDiff, isSplit, wrapsLines, canExpand, annotations, commenting, container, virtualizer, steadyScroll])
+  useMarkedLines({ container, renderer, comments }, fileDiff)
 
   return (
     <div ref={frame} dir="ltr" className="mv-diff" style={colors}>
@@ -92,6 +111,12 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
         container,
         `${anchor.index}`,
       ))}
+      {notes.map(({ id, side, lineNumber, content }) => createPortal(
+        <div slot={`annotation-${side}-${lineNumber}`} className="mv-diff-comment">{content}</div>,
+        container,
+        id,
+      ))}
+      {comments && <SelectedLinesComment container={container} onComment={(range, text) => comments.begin(range, { text })} />}
     </div>
   )
 }

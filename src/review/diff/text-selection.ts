@@ -1,13 +1,19 @@
 type SelectionRoot = ShadowRoot & { getSelection?: () => Selection | null }
 
-/** Whether somebody is selecting text of a diff inside. Browsers tell it in three different ways. */
+/** What is selected in a diff. Browsers tell it in three different ways. */
+export function readSelection({ shadowRoot }: Element): Range | null {
+  const selection = (shadowRoot as SelectionRoot | null)?.getSelection?.() ?? document.getSelection()
+  if (!selection || !shadowRoot) return null
+  const composed = selection.getComposedRanges?.({ shadowRoots: [shadowRoot] })[0]
+  const found = composed ?? (selection.rangeCount > 0 ? selection.getRangeAt(0) : null)
+  if (!found || found.collapsed || !shadowRoot.contains(found.startContainer) || !shadowRoot.contains(found.endContainer)) return null
+  const range = new Range()
+  range.setStart(found.startContainer, found.startOffset)
+  range.setEnd(found.endContainer, found.endOffset)
+  return range
+}
+
+/** Whether somebody is selecting text of a diff inside. */
 export function holdsSelection(element: HTMLElement | null): boolean {
-  for (const { shadowRoot } of element?.querySelectorAll('diffs-container') ?? []) {
-    const selection = (shadowRoot as SelectionRoot | null)?.getSelection?.() ?? document.getSelection()
-    if (!selection || !shadowRoot) continue
-    const range = selection.getComposedRanges?.({ shadowRoots: [shadowRoot] })[0]
-    const isEmpty = range ? range.startContainer === range.endContainer && range.startOffset === range.endOffset : selection.isCollapsed
-    if (!isEmpty && shadowRoot.contains(range?.startContainer ?? selection.anchorNode)) return true
-  }
-  return false
+  return [...(element?.querySelectorAll('diffs-container') ?? [])].some((diff) => readSelection(diff) !== null)
 }

@@ -5,6 +5,7 @@ import { isImageFile } from '../../lib/file-kinds'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
+import { useDiffComments } from '../comments/diff-comments'
 import { DiffFileViewer } from '../diff/diff-file-viewer'
 import { hideWhitespaceChanges } from '../diff/hide-whitespace'
 import { countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch } from '../diff/patch-file-diff'
@@ -100,6 +101,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFil
   const pairsLines = !hidesWhitespace && !isLong
   const whole = useMemo(() => parsePatchFileDiff(file.path, patch, { pairsLines }), [file.path, patch, pairsLines])
   const diff = whole && hidesWhitespace ? hideWhitespaceChanges(whole) : whole
+  const comments = useDiffComments(diff)
   const [isShown, setShown] = useState(isWanted)
   const counts = whole && countChangedLines(whole)
   const count = counts ? counts.added + counts.removed : 0
@@ -119,6 +121,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFil
           {diff?.hunks.length === 0 ? t('diffView.state.whitespaceOnly') : t(hidden === 1 ? 'diffView.state.whitespaceHiddenLine' : 'diffView.state.whitespaceHidden', { count: hidden })}
         </Note>
       )}
+      {comments?.above}
       {diff && diff.hunks.length > 0 && (
         <DiffFileViewer
           fileDiff={diff}
@@ -126,6 +129,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFil
           wrapsLines={wrapsLines}
           loadWholeFiles={loadWholeFiles}
           renderHunkActions={diff === whole ? renderHunkActions : undefined}
+          comments={comments}
         />
       )}
       {!diff && notes.length === 0 && patch !== '' && <Note>{t(file.status.letter === 'A' ? 'diffView.state.emptyFile' : 'diffView.state.noLines')}</Note>}

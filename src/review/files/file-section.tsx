@@ -9,6 +9,7 @@ import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { IconButton } from '../../ui/icon-button'
+import { CommentedFile } from '../comments/commented-file'
 import { useDiffScroller } from '../diff/diff-scroller'
 import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
@@ -74,7 +75,11 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
           <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
         )}
       </h2>
-      {isOpen && (isMade ? <SectionBody {...props} isNear={isNear && isVisible} /> : <div style={{ height }} />)}
+      {isOpen && (isMade ? (
+        <CommentedFile file={file} folder={props.directory} isOnDisk={props.scope === 'working'}>
+          <SectionBody {...props} isNear={isNear && isVisible} />
+        </CommentedFile>
+      ) : <div style={{ height }} />)}
     </section>
   )
 }, isSameContent)

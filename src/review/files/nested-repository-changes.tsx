@@ -11,6 +11,7 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { CommentedFile } from '../comments/commented-file'
 import { RepositoryFileDiff } from './file-diff'
 import { listRepositoryFiles, type ReviewFile } from './review-files'
 import { StatusLetter } from './status-letter'
@@ -55,14 +56,16 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
               {file.lines && <DiffCountsText added={file.lines.insertions} removed={file.lines.deletions} />}
             </button>
             {isOpen && (
-              <RepositoryFileDiff
-                directory={directory}
-                file={file}
-                isStaged={isOnlyStaged(file)}
-                isSeen={isVisible && !file.change?.nested}
-                canChange={false}
-                isSplit={isSplit}
-              />
+              <CommentedFile file={file} folder={directory} isOnDisk={!isOnlyStaged(file)}>
+                <RepositoryFileDiff
+                  directory={directory}
+                  file={file}
+                  isStaged={isOnlyStaged(file)}
+                  isSeen={isVisible && !file.change?.nested}
+                  canChange={false}
+                  isSplit={isSplit}
+                />
+              </CommentedFile>
             )}
           </div>
         )

@@ -51,6 +51,7 @@ const defaultBindings = {
     find_in_file: 'mod+f',
     open_go_to_line: 'alt+g',
     open_document_symbols: 'mod+shift+o',
+    comment_on_lines: 'mod+alt+m',
   },
   application: {
     open_command_palette: 'mod+p',

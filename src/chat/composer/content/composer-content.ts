@@ -3,6 +3,7 @@ import { chatsProjectId, isInChatDirectory } from '../../../sessions/directories
 import { type DraftIdentity, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
+import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
 import { openNewSessionDraft } from '../../../sessions/drafts/session-draft'
 import { notify } from '../../../sessions/notify'
 import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
@@ -147,4 +148,5 @@ export function moveContent(from: ContentPlace, to: ContentPlace): void {
   const { consumeDrafts, restoreDrafts } = useContextDraftsStore.getState()
   const drafts = consumeDrafts(from.contextTarget)
   if (drafts.length > 0) restoreDrafts(to.contextTarget, drafts)
+  moveOpenComments(from.contextTarget, to.contextTarget)
 }

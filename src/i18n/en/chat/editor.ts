@@ -70,5 +70,6 @@ export const editor = {
   'chat.chatInput.contextPreview.cancelEdit': 'Cancel editing',
   'chat.chatInput.contextPreview.remove': 'Remove',
   'chat.chatInput.contextPreview.selectedLabel': 'Selected',
+  'chat.chatInput.contextPreview.showLines': 'Show it in the file',
   'chat.chatInput.contextPreview.commentLabel': 'Comment',
 } as const

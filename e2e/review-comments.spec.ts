@@ -1,0 +1,137 @@
+import type { Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expectNoBarriers } from './barriers'
+import { chatOf } from './composer'
+import { expect, git, openWindow, test } from './workspace'
+
+// Somebody reads what the agent has done, and answers line by line.
+
+const panelOf = (page: Page) => page.getByRole('region', { name: 'Right panel' })
+const fileOf = (page: Page, name: string) => panelOf(page).getByRole('region', { name })
+const numberOf = (page: Page, file: string, line: number) => fileOf(page, file).locator(`[data-column-number="${line}"]`).last()
+const fieldFor = (page: Page, lines: string) => page.getByRole('textbox', { name: `Comment on ${lines}` })
+const cardFor = (page: Page, lines: string) => page.getByRole('group', { name: `Comment on ${lines}` })
+
+const numbered = (changes: Record<number, string> = {}) => {
+  return Array.from({ length: 30 }, (_, index) => `${changes[index + 1] ?? `line ${index + 1}`}\n`).join('')
+}
+
+/** Files with a change in their tenth line. */
+async function changeFiles(project: string, names: readonly string[]): Promise<void> {
+  for (const name of names) await writeFile(join(project, name), numbered())
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Files')
+  for (const name of names) await writeFile(join(project, name), numbered({ 10: 'ten' }))
+}
+
+async function openChanges(page: Page, session: string): Promise<void> {
+  await openWindow(page, session)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' }).click()
+}
+
+test('comments on several files go out with one message, and come back when it fails', async ({ page, expectedErrors, workspace: { project, agent } }) => {
+  expectedErrors.push(/Message send failed/, /status of 500/, /status of 404 .*\/message\//)
+  await changeFiles(project, ['one.txt', 'two.txt'])
+  const session = await agent.createSession()
+  await openChanges(page, session)
+
+  // With the mouse, over three lines.
+  await numberOf(page, 'one.txt', 9).hover()
+  await page.mouse.down()
+  await numberOf(page, 'one.txt', 11).hover()
+  await page.mouse.up()
+  await fieldFor(page, 'Lines 9–11').fill('Why ten?')
+  await fieldFor(page, 'Lines 9–11').press('Enter')
+  await expect(chatOf(page).field).toBeFocused()
+  await expectNoBarriers(panelOf(page))
+
+  // With the keys: whoever types on a line is writing about it, and goes on from there.
+  await fileOf(page, 'two.txt').locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Shift+ArrowDown')
+  await page.keyboard.type('Both of them')
+  await expect(fieldFor(page, 'Lines 8–9')).toHaveText('Both of them')
+  await page.keyboard.press('Enter')
+  await expect(cardFor(page, 'Lines 8–9')).toBeVisible()
+  await expect(fileOf(page, 'two.txt').locator('[data-line="9"]')).toBeFocused()
+
+  await cardFor(page, 'Lines 9–11').getByRole('button', { name: 'Edit comment' }).click()
+  await fieldFor(page, 'Lines 9–11').fill('Why ten, and not 10?')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+
+  const chat = chatOf(page)
+  await page.route(/\/prompt$/, (route) => route.fulfill({ status: 500, json: { _tag: 'UnknownError', message: 'no' } }), { times: 1 })
+  await chat.field.fill('See to these')
+  await Promise.all([page.waitForResponse(/\/prompt$/), chat.field.press('Enter')])
+  await expect(cardFor(page, 'Lines 9–11')).toContainText('Why ten, and not 10?')
+  await expect(cardFor(page, 'Lines 8–9')).toBeVisible()
+
+  // The way back from the composer.
+  await chat.card.getByRole('button', { name: /Review comments/ }).click()
+  await page.getByTitle('Show it in the file').last().click()
+  await expect(cardFor(page, 'Lines 8–9')).toBeFocused()
+
+  await chat.field.press('Enter')
+  await expect(cardFor(page, 'Lines 9–11')).toBeHidden()
+  const readSent = async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)
+  for (const words of ['See to these', 'Why ten, and not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
+})
+
+test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  const session = await agent.createSession({ title: 'Reviewed' })
+  await agent.createSession({ title: 'Elsewhere' })
+  await openChanges(page, session)
+  await numberOf(page, 'one.txt', 10).click()
+  await page.keyboard.type('Ready')
+  await page.keyboard.press('Enter')
+  await numberOf(page, 'one.txt', 12).click()
+  await page.keyboard.type('Half')
+
+  // Lines are written above while somebody writes.
+  await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten' })}`)
+  await expect(cardFor(page, 'Line 12')).toContainText('Ready')
+  await expect(fieldFor(page, 'Line 14')).toBeFocused()
+  await page.keyboard.type(' of')
+
+  await page.getByText('Elsewhere').first().click()
+  await expect(page.getByText('Ready', { exact: true })).toBeHidden()
+  await expect(fieldFor(page, 'Line 14')).toBeHidden()
+  await page.getByText('Reviewed').first().click()
+  await expect(fieldFor(page, 'Line 14')).toHaveText('Half of')
+
+  // The line itself says something else, then all is committed.
+  await writeFile(join(project, 'one.txt'), numbered({ 10: 'zehn' }))
+  await expect(fileOf(page, 'one.txt').getByText('These lines are not part of what is shown here:').first()).toBeVisible()
+  await fieldFor(page, 'Line 12').focus()
+  await git(project, 'commit', '--all', '--message=Done')
+  await expect(page.getByText('2 comments on files that aren’t listed here')).toBeVisible()
+  await expect(fieldFor(page, 'Line 12')).toBeFocused()
+  await page.keyboard.type(' it')
+  await page.reload()
+  await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it')
+})
+
+test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {
+  await writeFile(join(project, 'list.txt'), numbered())
+  await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')
+  await openWindow(page, await agent.createSession())
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).click()
+  await page.getByText('list.txt').first().click()
+  await page.locator('.cm-lineNumbers').getByText('3', { exact: true }).click()
+  await fieldFor(page, 'Line 3').fill('Not this one')
+  await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)
+  await expect(fieldFor(page, 'Line 4')).toBeFocused()
+  await page.keyboard.press('Enter')
+  await expect(cardFor(page, 'Line 4')).toContainText('Not this one')
+
+  await page.getByText('plan.md').first().click()
+  await page.getByText('First the').click({ clickCount: 3 })
+  await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
+  await page.keyboard.type('And then?')
+  await page.keyboard.press('Enter')
+  await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
+  await page.getByText('First the').click()
+  await expect(cardFor(page, 'Line 3')).toContainText('And then?')
+})

@@ -1,0 +1,131 @@
+import { useMemo } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { focusChatInput, useChatScope } from '../../sessions/chat-scope'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import {
+  closeOpenComment, getOpenCommentText, moveOpenCommentLines, type OpenComment, openCommentsKey, openNewComment, openSavedComment,
+  useOpenCommentsStore,
+} from '../../sessions/drafts/open-comments-store'
+import { useUIStore } from '../../shell/ui-store'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { toast } from '../../ui/toast'
+
+type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language'>
+type CommentedPlace = Pick<InlineCommentDraft, 'startLine' | 'endLine' | 'side' | 'code' | 'around' | 'anchor'>
+
+export type InlineCommentController = {
+  /** Those that wait in the composer, without those that are being changed. */
+  drafts: readonly InlineCommentDraft[]
+  open: readonly OpenComment[]
+  /** Comments on the same file that were made in its other view: the diff and the file itself know of each other. */
+  guests: readonly (InlineCommentDraft | OpenComment)[]
+  /** Begins a comment. `goBack` takes the focus once it is done; otherwise the composer does. */
+  begin(place: CommentedPlace, options?: { text?: string; goBack?: () => void }): void
+  startEdit(draft: InlineCommentDraft): void
+  saveComment(comment: OpenComment, text: string): void
+  cancel(comment: OpenComment): void
+  deleteDraft(draft: InlineCommentDraft): void
+  /** The commented lines stand elsewhere now. */
+  follow(comment: InlineCommentDraft | OpenComment, lines: { start: number; end: number }): void
+}
+
+/** The chat that is on screen. Comments stay with the one that they were begun in. */
+export function useCommentTarget(): ContextDraftTarget {
+  const sessionKey = useChatScope().sessionId ?? 'draft'
+  const directory = normalizePath(useChatDirectory())
+  return useMemo(() => ({ directory, sessionKey }), [directory, sessionKey])
+}
+
+const nothing: readonly never[] = []
+
+/** By comment: who gets the focus after it. */
+const waysBack = new Map<string, () => void>()
+
+/** The comments of the present chat on one file in one kind of view. */
+export function useInlineCommentController(target: ContextDraftTarget, { source, fileLabel, language }: Commented): InlineCommentController {
+  const key = openCommentsKey(target)
+  const other = source === 'diff' ? 'file' : source === 'file' ? 'diff' : null
+  const isHere = (comment: InlineCommentDraft | OpenComment) => comment.fileLabel === fileLabel && [source, other].includes(comment.source)
+  const saved = useContextDraftsStore(useShallow((state) => (state.drafts[key] ?? nothing).filter(isHere)))
+  const written = useOpenCommentsStore(useShallow((state) => (state.comments[key] ?? nothing).filter(isHere)))
+  const actions = useMemo(() => commentActions(target, { source, fileLabel, language }), [target, source, fileLabel, language])
+  return useMemo(() => {
+    const isBeingChanged = ({ id }: InlineCommentDraft) => written.some((comment) => comment.id === id)
+    const drafts = saved.filter((draft) => draft.text.trim() && !isBeingChanged(draft))
+    const open = written.filter((comment) => !isSentUnchanged(comment, saved))
+    const isOwn = (comment: InlineCommentDraft | OpenComment) => comment.source === source
+    return {
+      drafts: drafts.filter(isOwn),
+      open: open.filter(isOwn),
+      guests: [...drafts, ...open].filter((comment) => !isOwn(comment) && comment.side !== 'original'),
+      ...actions,
+    }
+  }, [saved, written, source, actions])
+}
+
+/** It was opened to be changed, and went out before a word of it was. */
+export function isSentUnchanged({ id, savedText }: OpenComment, saved: readonly InlineCommentDraft[]): boolean {
+  return savedText !== undefined && savedText === getOpenCommentText(id) && !saved.some((draft) => draft.id === id)
+}
+
+export function commentActions(target: ContextDraftTarget, commented: Commented) {
+  const { addDraft, updateDraft, removeDraft, restoreDrafts, getDrafts } = useContextDraftsStore.getState()
+  const goBack = (id: string) => {
+    waysBack.get(id)?.()
+    waysBack.delete(id)
+  }
+  return {
+    begin(place: CommentedPlace, { text, goBack: way }: { text?: string; goBack?: () => void } = {}) {
+      const id = openNewComment(target, { ...commented, ...place }, text)
+      if (way) waysBack.set(id, way)
+    },
+    startEdit(draft: InlineCommentDraft) {
+      openSavedComment(target, draft)
+      waysBack.set(draft.id, () => requestAnimationFrame(() => findCard(draft.id)?.querySelector('button')?.focus({ preventScroll: true })))
+    },
+    saveComment(comment: OpenComment, written: string) {
+      const text = written.trim()
+      if (!text) return
+      const { id, savedText, ...place } = comment
+      closeOpenComment(target, id)
+      // It may have gone out while it was being changed. What was written then waits for the next message.
+      if (getDrafts(target).some((draft) => draft.id === id)) updateDraft(target, id, { text })
+      else addDraft(target, { ...place, text })
+      if (waysBack.has(id)) goBack(id)
+      // A phone's keyboard would cover what is being read.
+      else if (savedText === undefined && !useUIStore.getState().isMobile) requestAnimationFrame(focusChatInput)
+    },
+    cancel(comment: OpenComment) {
+      const text = getOpenCommentText(comment.id).trim()
+      // Whoever has pressed something else goes on there.
+      if (!document.activeElement?.closest('[data-comment-input]')) waysBack.delete(comment.id)
+      const reopen = closeOpenComment(target, comment.id)
+      goBack(comment.id)
+      if (text && text !== comment.savedText) offerUndo('inlineComment.toast.discarded', reopen)
+    },
+    deleteDraft(draft: InlineCommentDraft) {
+      removeDraft(target, draft.id)
+      offerUndo('inlineComment.toast.removed', () => restoreDrafts(target, [draft]))
+    },
+    follow({ id, startLine, endLine }: InlineCommentDraft | OpenComment, { start, end }: { start: number; end: number }) {
+      if (start === startLine && end === endLine) return
+      const lines = { startLine: start, endLine: end }
+      updateDraft(target, id, lines)
+      moveOpenCommentLines(target, id, lines)
+    },
+  }
+}
+
+function findCard(id: string): Element | null {
+  return document.querySelector(`[data-comment-card="${CSS.escape(id)}"]`)
+}
+
+function offerUndo(text: 'inlineComment.toast.discarded' | 'inlineComment.toast.removed', undo: () => void): void {
+  const runtime = captureRuntime()
+  const label = translateNow('inlineComment.actions.undo')
+  toast.info(translateNow(text), { action: { label, onClick: () => runtime.isCurrent() && undo() } })
+}

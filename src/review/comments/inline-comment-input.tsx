@@ -1,0 +1,95 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { CommentEditorInput } from '../../chat/editor/comment-editor-input'
+import { usePastedImageAttachments } from '../../chat/editor/use-pasted-images'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
+import { isCommentWanted, noteCommentFocused, type OpenComment, useOpenCommentsStore, wantComment, writeOpenComment } from '../../sessions/drafts/open-comments-store'
+import { formatShortcutBinding } from '../../shell/shortcuts/labels'
+import { Button } from '../../ui/button'
+import { bringIntoView } from './bring-into-view'
+import { formatCommentRange } from './comment-range'
+import { useKeptFocus } from './use-kept-focus'
+
+type InlineCommentInputProps = {
+  comment: OpenComment
+  onSave(text: string): void
+  onCancel(): void
+}
+
+/** The field below commented lines. Each key is kept at once, so it may go away and come back at any time. */
+export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentInputProps) {
+  const { id, savedText } = comment
+  const { t } = useI18n()
+  const { isMobile } = useDeviceInfo()
+  const formRef = useRef<HTMLDivElement>(null)
+  // Another view of the same file may show it too.
+  const text = useOpenCommentsStore(({ texts }) => texts[id] ?? '')
+  const imagePaste = usePastedImageAttachments()
+  const isEmpty = !text.trim()
+  const range = formatCommentRange(comment, t)
+
+  const keepFocus = useKeptFocus(formRef, () => wantComment(id))
+  useEffect(() => {
+    if (!isCommentWanted(id)) return
+    noteCommentFocused(id)
+    if (formRef.current) bringIntoView(formRef.current, 'nearest')
+  }, [id])
+
+  const leaveIfEmpty = useEffectEvent(({ target }: MouseEvent) => {
+    if (isEmpty && !(target as Element).closest(`[data-comment-id="${CSS.escape(id)}"]`)) onCancel()
+  })
+  useEffect(() => {
+    const listeners = new AbortController()
+    // The click that has opened it is still on its way.
+    const timer = setTimeout(() => document.addEventListener('click', (event) => leaveIfEmpty(event), { capture: true, signal: listeners.signal }))
+    return () => {
+      clearTimeout(timer)
+      listeners.abort()
+    }
+  }, [])
+
+  const save = () => {
+    if (isEmpty) return
+    onSave(text)
+    void imagePaste.attachCitedImages(text)
+  }
+  const cancel = () => {
+    imagePaste.discardPastedImages()
+    onCancel()
+  }
+  const placeholder = isMobile
+    ? t('inlineComment.input.placeholderShort')
+    : t('inlineComment.input.placeholder', { shortcut: formatShortcutBinding('enter') })
+  return (
+    <div
+      ref={formRef}
+      role="group"
+      aria-label={t('inlineComment.input.label', { lines: range })}
+      data-comment-input="true"
+      data-comment-id={id}
+      className="rounded-lg border border-border-strong bg-background font-sans text-ui focus-within:border-primary"
+      {...keepFocus}
+    >
+      <CommentEditorInput
+        value={text}
+        enterSubmits={!isMobile}
+        takesFocus={() => isCommentWanted(id)}
+        imagePaste={imagePaste}
+        placeholder={placeholder}
+        aria-label={t('inlineComment.input.label', { lines: range })}
+        maxLines={8}
+        className="relative px-3 pt-2 pb-1"
+        onChange={(next) => writeOpenComment(id, next)}
+        onSubmit={save}
+        onCancel={cancel}
+      />
+      <div className="flex items-center gap-1.5 ps-3 pe-1.5 pb-1.5">
+        <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
+        <Button variant="ghost" size="xs" className="pointer-coarse:h-9" onClick={cancel}>{t('inlineComment.actions.cancel')}</Button>
+        <Button size="xs" className="pointer-coarse:h-9" disabled={isEmpty} onClick={save}>
+          {t(savedText === undefined ? 'inlineComment.actions.comment' : 'inlineComment.actions.save')}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import { type FocusEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+
+/** Views take some frames to draw the lines around a field anew when a file changes. */
+const mostFrames = 30
+/** In milliseconds. */
+const pressTime = 100
+
+/**
+ * Gives the focus back to a field that has lost it only because it was taken out of the page for a moment. `onGone`: it had the
+ * focus, and is not coming back.
+ */
+export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => void) {
+  const field = useRef<HTMLElement | null>(null)
+  const lastPress = useRef(-Infinity)
+  const tellGone = useEffectEvent(onGone)
+  useEffect(() => {
+    const notePress = () => void (lastPress.current = performance.now())
+    document.addEventListener('pointerdown', notePress, { capture: true })
+    return () => {
+      document.removeEventListener('pointerdown', notePress, { capture: true })
+      if (field.current) tellGone()
+    }
+  }, [])
+
+  const comeBack = (frames = 0) => {
+    requestAnimationFrame(() => {
+      if (!field.current || !document.hasFocus() || document.activeElement !== document.body) return
+      if (ref.current && ref.current.getClientRects().length > 0) field.current.focus({ preventScroll: true })
+      else if (frames < mostFrames) comeBack(frames + 1)
+    })
+  }
+  return {
+    onFocus: ({ target }: FocusEvent<HTMLElement>) => void (field.current = target),
+    onBlur({ relatedTarget }: FocusEvent) {
+      // Nobody has pressed anything, and nothing else has the focus: the field itself was moved.
+      if (relatedTarget || performance.now() - lastPress.current < pressTime) field.current = null
+      else comeBack()
+    },
+  }
+}

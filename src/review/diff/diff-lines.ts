@@ -1,0 +1,34 @@
+import type { SelectedLineRange } from '@pierre/diffs'
+import type { ParsedFileDiff } from './patch-file-diff'
+
+export type DiffSide = 'deletions' | 'additions'
+
+/** The lines of one version, as far as the diff has them: without their ends, the first of each stretch by its number. */
+export function readDiffSide(diff: ParsedFileDiff, side: DiffSide): { start: number; lines: string[] }[] {
+  const lines = (side === 'additions' ? diff.additionLines : diff.deletionLines).map((line) => line.replace(/\r?\n$/, ''))
+  if (!diff.isPartial) return [{ start: 1, lines }]
+  return diff.hunks.map((hunk) => {
+    const [start, index, count] = side === 'additions'
+      ? [hunk.additionStart, hunk.additionLineIndex, hunk.additionCount]
+      : [hunk.deletionStart, hunk.deletionLineIndex, hunk.deletionCount]
+    return { start, lines: lines.slice(index, index + count) }
+  })
+}
+
+/** Lines of both versions can't be named together: then the new ones count, from where the old ones were replaced. */
+export function toOneSide(diff: ParsedFileDiff, range: SelectedLineRange): { side: DiffSide; start: number; end: number } {
+  const { start, end, side = 'additions', endSide = side } = range
+  if (side === endSide) return { side, start, end }
+  const place = (line: number, of: DiffSide) => (of === 'additions' ? line : findReplacement(diff, line))
+  return { side: 'additions', start: place(start, side), end: place(end, endSide) }
+}
+
+function findReplacement({ hunks }: ParsedFileDiff, removed: number): number {
+  const hunk = hunks.findLast(({ deletionStart }) => deletionStart <= removed)
+  if (!hunk) return removed
+  const index = hunk.deletionLineIndex + removed - hunk.deletionStart
+  const run = hunk.hunkContent.findLast(({ deletionLineIndex }) => deletionLineIndex <= index)
+  if (!run) return removed
+  const offset = run.type === 'context' ? index - run.deletionLineIndex : 0
+  return hunk.additionStart + run.additionLineIndex - hunk.additionLineIndex + offset
+}

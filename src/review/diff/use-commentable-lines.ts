@@ -1,0 +1,78 @@
+import type { FileDiffOptions } from '@pierre/diffs'
+import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react'
+import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
+import type { DiffComments } from '../comments/diff-comments'
+import { nameCommentButton } from './diff-access'
+import { useDiffScroller } from './diff-scroller'
+import type { FileDiffRenderer } from './file-diff-renderer'
+import { followLineKeys, type LineKeys, offerLines } from './line-keys'
+import type { ParsedFileDiff } from './patch-file-diff'
+
+type Drawing = { container: HTMLElement; renderer: RefObject<FileDiffRenderer | null>; comments: DiffComments | null }
+
+const styles = `
+  [data-utility-button] { background: var(--primary-base); color: var(--primary-foreground) }
+  [data-line]:focus-visible { outline: 2px solid var(--interactive-focus); outline-offset: -2px }
+  @media (pointer: coarse) { [data-interactive-line-numbers] [data-column-number] { touch-action: pan-y } }
+`
+
+/** Lines are chosen by drawing over their numbers, or with the keys. Answers what the viewer must know for that. */
+export function useCommentableLines({ container, renderer, comments }: Drawing) {
+  const latest = useRef(comments)
+  const keys = useRef<LineKeys | null>(null)
+  const canComment = comments !== null
+  useLayoutEffect(() => {
+    latest.current = comments
+  })
+  useLayoutEffect(() => {
+    if (!canComment) return
+    const own = (keys.current = followLineKeys(container, {
+      select: (range) => renderer.current?.setSelectedLines(range, { notify: false }),
+      comment: (range, text, goBack) => latest.current?.begin(range, { text, goBack }),
+    }))
+    return own.end
+  }, [canComment, container, renderer])
+
+  return useMemo(() => {
+    if (!canComment) return { styles: '', options: {}, takeDrawnLines: () => {} }
+    const options: Partial<FileDiffOptions<undefined, undefined>> = {
+      enableLineSelection: true,
+      enableGutterUtility: true,
+      // The end of every choice of lines is told below. Without this the button could not be drawn over lines.
+      onGutterUtilityClick: () => {},
+      onLineEnter: () => nameCommentButton(container),
+      onLineSelectionEnd: (range) => range && latest.current?.begin(range),
+    }
+    const takeDrawnLines = () => {
+      offerLines(container)
+      keys.current?.keepFocus()
+    }
+    return { styles, options, takeDrawnLines }
+  }, [canComment, container])
+}
+
+/** Marks the lines that somebody writes about, and goes to those of a comment that somebody looks for. */
+export function useMarkedLines({ container, renderer, comments }: Drawing, fileDiff: ParsedFileDiff): void {
+  const { element, steadyScroll } = useDiffScroller()
+  const selected = comments?.selected ?? null
+  useLayoutEffect(() => {
+    const drawn = renderer.current
+    const isDrawn = selected && drawn?.getLineIndex(selected.start, selected.side) && drawn.getLineIndex(selected.end, selected.side)
+    drawn?.setSelectedLines(isDrawn ? selected : null, { notify: false })
+  }, [selected, fileDiff, renderer])
+
+  const notes = comments?.notes
+  useLayoutEffect(() => {
+    // A comment is never folded away with its line.
+    for (const { lineNumber, side } of notes ?? []) renderer.current?.revealLine(lineNumber, side)
+  }, [notes, fileDiff, renderer])
+
+  const wanted = useShownCommentStore((state) => comments?.notes.find(({ id }) => id === state.id))
+  useLayoutEffect(() => {
+    const area = element.current
+    const place = wanted && renderer.current?.getLinePosition(wanted.lineNumber, wanted.side)
+    if (!area || !place) return
+    const top = container.getBoundingClientRect().top - area.getBoundingClientRect().top + place.top - area.clientHeight / 3
+    steadyScroll.leave(() => area.scrollBy({ top }))
+  }, [wanted, element, steadyScroll, container, renderer])
+}

@@ -1,0 +1,114 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { createMessageId } from '../../lib/message-id'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { createWindowStorage, joinEntries } from '../../shell/window-storage'
+import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { registerSessionForgetting } from '../../sync/forget-session'
+import { keepKeysAhead } from '../../ui/keys-ahead'
+import { contextDraftsKey, type ContextDraftTarget } from './context-drafts-store'
+
+/** A comment that is being written. It stays until it is saved or given up, whatever happens to the view that it was begun in. */
+export type OpenComment = Omit<InlineCommentDraft, 'text'> & {
+  /** It waits in the composer already, with this text and the same id, and is being changed. */
+  savedText?: string
+}
+
+type OpenComments = {
+  /** By chat; see `contextDraftsKey`. */
+  comments: Readonly<Record<string, readonly OpenComment[]>>
+  /** By comment. They change with every key, the comments don't. */
+  texts: Readonly<Record<string, string>>
+}
+
+const storage = createWindowStorage<OpenComments>({ comments: joinEntries, texts: joinEntries })
+
+export const useOpenCommentsStore = create<OpenComments>()(
+  persist((): OpenComments => ({ comments: {}, texts: {} }), {
+    name: 'morvalen.open-comments',
+    storage,
+    onRehydrateStorage: () => (state) => state && storage.markSaved(state),
+  }),
+)
+
+export const openCommentsKey = ({ directory, sessionKey }: ContextDraftTarget) => contextDraftsKey(getRuntimeKey(), directory, sessionKey)
+
+const { getState, setState } = useOpenCommentsStore
+
+function changeList(key: string, change: (list: readonly OpenComment[]) => readonly OpenComment[]): void {
+  const { [key]: held = [], ...others } = getState().comments
+  const list = change(held)
+  setState({ comments: list.length > 0 ? { ...others, [key]: list } : others })
+}
+
+/** In milliseconds. Whoever does something else by then keeps the focus. */
+const longestWait = 1_000
+let wanted: { id: string; since: number } | null = null
+
+/** Its field takes the focus as soon as it is drawn. */
+export const wantComment = (id: string) => void (wanted = { id, since: Date.now() })
+
+function openField(id: string): void {
+  wantComment(id)
+  keepKeysAhead()
+}
+
+export const isCommentWanted = (id: string) => wanted?.id === id && Date.now() - wanted.since < longestWait
+export const noteCommentFocused = (id: string) => void (wanted?.id === id && (wanted = null))
+
+/** Of the comments that were begun before, those without a word are given up. */
+export function openNewComment(target: ContextDraftTarget, comment: Omit<OpenComment, 'id' | 'savedText'>, text = ''): string {
+  const id = createMessageId('comment')
+  openField(id)
+  setState(({ texts }) => ({ texts: { ...texts, [id]: text } }))
+  changeList(openCommentsKey(target), (list) => [...list.filter((other) => other.savedText !== undefined || getOpenCommentText(other.id).trim()), { ...comment, id }])
+  return id
+}
+
+export function openSavedComment(target: ContextDraftTarget, { text, ...comment }: InlineCommentDraft): void {
+  openField(comment.id)
+  setState(({ texts }) => ({ texts: { ...texts, [comment.id]: text } }))
+  changeList(openCommentsKey(target), (list) => [...list.filter(({ id }) => id !== comment.id), { ...comment, savedText: text }])
+}
+
+export const getOpenCommentText = (id: string) => getState().texts[id] ?? ''
+
+export function writeOpenComment(id: string, text: string): void {
+  setState(({ texts }) => ({ texts: { ...texts, [id]: text } }))
+}
+
+export function moveOpenCommentLines(target: ContextDraftTarget, id: string, lines: Pick<OpenComment, 'startLine' | 'endLine'>): void {
+  changeList(openCommentsKey(target), (list) => list.map((comment) => (comment.id === id ? { ...comment, ...lines } : comment)))
+}
+
+/** Answers how to get it back. */
+export function closeOpenComment(target: ContextDraftTarget, id: string): () => void {
+  const key = openCommentsKey(target)
+  const closed = getState().comments[key]?.find((comment) => comment.id === id)
+  const { [id]: text = '', ...texts } = getState().texts
+  changeList(key, (list) => list.filter((comment) => comment.id !== id))
+  setState({ texts })
+  return () => {
+    if (!closed) return
+    openField(id)
+    writeOpenComment(id, text)
+    changeList(key, (list) => [...list, closed])
+  }
+}
+
+/** The chat has got another address. */
+export function moveOpenComments(from: ContextDraftTarget, to: ContextDraftTarget): void {
+  const [former, next] = [openCommentsKey(from), openCommentsKey(to)]
+  const moved = getState().comments[former]
+  if (!moved || former === next) return
+  changeList(former, () => [])
+  changeList(next, (list) => [...moved, ...list])
+}
+
+registerSessionForgetting('open-comments', ({ runtimeKey, directory, sessionId }) => {
+  const key = contextDraftsKey(runtimeKey, directory, sessionId)
+  const ids = getState().comments[key]?.map(({ id }) => id)
+  if (!ids) return
+  changeList(key, () => [])
+  setState(({ texts }) => ({ texts: Object.fromEntries(Object.entries(texts).filter(([id]) => !ids.includes(id))) }))
+})
