@@ -64,12 +64,18 @@ test('words appear while they are spoken, go into the draft, and can be sent at 
 test('nothing is lost when the connection breaks, the server starts anew and the speech service fails', async ({ page, workspace, expectedErrors }) => {
   test.setTimeout(150_000)
   expectedErrors.push(/WebSocket|ERR_CONNECTION|Failed to load resource|EventSource/)
+  // Who walks out of reach has a connection that stays open and says nothing, and gets no other.
   let isCut = false
-  const open = new Set<{ close(): Promise<void> }>()
   await page.routeWebSocket(/\/api\/dictation\/ws/, (socket) => {
     if (isCut) return void socket.close()
-    socket.connectToServer()
-    open.add(socket)
+    const server = socket.connectToServer()
+    let isAlive = true
+    const carry = (end: { send(message: string | Buffer): void }) => (message: string | Buffer) => {
+      isAlive &&= !isCut
+      if (isAlive) end.send(message)
+    }
+    socket.onMessage(carry(server))
+    server.onMessage(carry(socket))
   })
   await workspace.saveSettings({ sttServerUrl: service.address })
   const chat = await openChat(page)
@@ -77,9 +83,8 @@ test('nothing is lost when the connection breaks, the server starts anew and the
   await start()
   await heard(4)
   isCut = true
-  for (const socket of open) await socket.close()
   await expect(panel).toContainText('No connection to the server. The recording goes on.')
-  await recorded('0:25')
+  await recorded('0:18')
   isCut = false
   await heard(45)
   await workspace.restart()

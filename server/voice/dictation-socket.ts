@@ -1,9 +1,9 @@
 import type { RawData, WebSocket } from 'ws'
 import { longestSpeech, speechRate } from '../../src/contract/speech-format'
-import { type DictationAnswer, dictationRequest, type DictationRequest } from '../../src/contract/voice'
+import { chunksPerAck, type DictationAnswer, dictationRequest, type DictationRequest } from '../../src/contract/voice'
 import type { Log } from '../services'
 import { RunningTranscript, type Transcribe } from './running-transcript'
-import { SpeechFailure } from './transcription-service'
+import { SpeechFailure } from './speech-service'
 
 const mostRecordings = 8
 /** The window stops by itself at the limit, a little late perhaps. */
@@ -83,6 +83,7 @@ export function serveDictation(socket: WebSocket, open: () => Transcribe, log: L
     recording.chunks += 1
     recording.size += samples.length
     recording.transcript.add(samples)
+    if (recording.chunks % chunksPerAck === 0) say({ type: 'ack', dictationId })
   }
 
   socket.on('message', (data) => {

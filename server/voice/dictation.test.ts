@@ -153,7 +153,13 @@ it('sends a key only to the service it was entered for, and shows it to nobody',
   const { origin } = new URL(service.address)
   expect(await save({ key: 'secret', address: service.address })).toEqual({ keys: { dictation: origin } })
   expect(await heardKey()).toBe('Bearer secret')
-  await server.services.settings.change({ sttServerUrl: service.address.replace('127.0.0.1', 'localhost') })
+  const elsewhere = service.address.replace('127.0.0.1', 'localhost')
+  await server.services.settings.change({ sttServerUrl: elsewhere })
   expect(await heardKey()).toBeUndefined()
+  for (const baseURL of [service.address, elsewhere]) {
+    const answer = await fetch(`${server.address}/api/tts/speak`, { method: 'POST', body: JSON.stringify({ text: 'Hello', voice: 'nova', baseURL }) })
+    expect(answer.headers.get('content-type')).toBe('audio/wav')
+  }
+  expect(service.spoken.map(({ authorization }) => authorization)).toEqual(['Bearer secret', undefined])
   expect(await save({ key: null, address: '' })).toEqual({ keys: {} })
 })

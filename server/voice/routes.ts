@@ -1,14 +1,22 @@
-import { voiceKeyChange, type VoiceKeyKind, voiceKeyKinds } from '../../src/contract/voice'
+import { openAiAddress, sayRequest, speakRequest, voiceKeyChange, type VoiceKeyKind, voiceKeyKinds } from '../../src/contract/voice'
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { serveDictation } from './dictation-socket'
 import type { Transcribe } from './running-transcript'
-import { SpeechFailure, transcribe, transcriptionAddress } from './transcription-service'
+import { callSpeechService, serviceAddress, SpeechFailure } from './speech-service'
+import { listSystemVoices, speakWithSystemVoice } from './system-voice'
+import { transcribe } from './transcription-service'
 import { keyFor, openVoiceKeys, type VoiceKeysFile } from './voice-keys'
 
-/** Speech that becomes text, and the keys of the services that do it. */
+const nowhere = 'No speech service is set up. Enter its address in the settings, under Voice.'
+const defaultVoiceModel = 'tts-1'
+/** Services begin to answer within seconds; engines on small machines need about as long as they speak. */
+const longestSynthesis = 120_000
+const largestSound = 32 * 1024 * 1024
+
+/** Speech that becomes text, texts that are spoken, and the keys of the services that do it. */
 export const voiceRoom: Room = ({ http, socket }, { environment, settings, log }) => {
   let opening: Promise<VoiceKeysFile> | null = null
   const openKeys = () => (opening ??= openVoiceKeys(environment.dataDirectory))
@@ -17,14 +25,32 @@ export const voiceRoom: Room = ({ http, socket }, { environment, settings, log }
   function openService(): Transcribe {
     const text = (key: string) => String(settings.read()[key] ?? '')
     const service = { address: text('sttServerUrl'), model: text('sttModel'), language: text('sttLanguage') }
-    if (!service.address.trim()) throw new SpeechFailure('No speech service is set up. Enter its address in the settings, under Voice.')
-    transcriptionAddress(service.address)
+    if (!service.address.trim()) throw new SpeechFailure(nowhere)
+    serviceAddress(service.address, 'transcriptions')
     return async (samples, before, signal) => {
       return transcribe({ ...service, key: keyFor(await openKeys(), 'dictation', service.address) }, samples, before, signal)
     }
   }
 
   socket('/api/dictation/ws', (client) => serveDictation(client, openService, log))
+
+  http.post('/api/tts/speak', async ({ req }) => {
+    const { text, voice, model, baseURL } = await readBody(req.raw, speakRequest)
+    return answerSound(async (signal) => {
+      if (baseURL?.trim() === '') throw new SpeechFailure(nowhere)
+      const address = baseURL ?? openAiAddress
+      const key = keyFor(await openKeys(), baseURL === undefined ? 'openai' : 'openai-compatible', address)
+      const body = { input: text, voice, model: model?.trim() || defaultVoiceModel, response_format: 'mp3' }
+      return callSpeechService('speech', { address, key, body, patience: longestSynthesis, largestAnswer: largestSound }, signal)
+    }, req.raw.signal)
+  })
+
+  http.get('/api/tts/say/status', async () => answerJson({ voices: await listSystemVoices() }))
+
+  http.post('/api/tts/say/speak', async ({ req }) => {
+    const { text, voice } = await readBody(req.raw, sayRequest)
+    return answerSound((signal) => speakWithSystemVoice(text, voice, signal), req.raw.signal)
+  })
 
   async function listKeys(): Promise<Response> {
     const { value } = await openKeys()
@@ -43,9 +69,20 @@ export const voiceRoom: Room = ({ http, socket }, { environment, settings, log }
   })
 }
 
+async function answerSound(speak: (signal: AbortSignal) => Promise<Buffer>, signal: AbortSignal): Promise<Response> {
+  try {
+    const sound = await speak(signal)
+    // Not every service keeps to the form that it is asked for.
+    const type = sound.toString('latin1', 0, 4) === 'RIFF' ? 'audio/wav' : 'audio/mpeg'
+    return new Response(new Uint8Array(sound), { headers: { 'content-type': type, 'cache-control': 'no-store' } })
+  } catch (error) {
+    throw error instanceof SpeechFailure ? new HttpFailure(502, error.message) : error
+  }
+}
+
 function readOrigin(address: string): string {
   try {
-    return transcriptionAddress(address).origin
+    return serviceAddress(address, 'speech').origin
   } catch (error) {
     throw new HttpFailure(400, (error as SpeechFailure).message)
   }

@@ -1,6 +1,6 @@
 import { speechRate } from '../../src/contract/speech-format'
 import { findPieceEnd, isSilent } from './pauses'
-import { SpeechFailure } from './transcription-service'
+import { SpeechFailure } from './speech-service'
 
 /** The text of these samples; `before` are the words that they follow. */
 export type Transcribe = (samples: Buffer, before: string, signal: AbortSignal) => Promise<string>

@@ -1,19 +1,8 @@
 import { z } from 'zod'
 import { speechRate } from '../../src/contract/speech-format'
-import { parseUrl } from '../../src/lib/parse-url'
-import { readAtMost } from '../http/read-at-most'
+import { callSpeechService, SpeechFailure } from './speech-service'
 
-// Any service that transcribes in the form of OpenAI's: a recording goes there, its text comes back.
-
-export type SpeechService = { address: string; key: string | null; model: string; language: string }
-
-/** Its message is for the user. */
-export class SpeechFailure extends Error {
-  constructor(message: string, readonly isLasting = false) {
-    super(message)
-    this.name = 'SpeechFailure'
-  }
-}
+export type TranscriptionService = { address: string; key: string | null; model: string; language: string }
 
 const largestAnswer = 1024 * 1024
 const answerForm = z.object({ text: z.string() })
@@ -21,44 +10,17 @@ const defaultModel = 'whisper-1'
 /** Services read the words before a piece to get its names and its spelling right. */
 const longestContext = 400
 
-export function transcriptionAddress(address: string): URL {
-  const url = parseUrl(address.trim())
-  if (!url || !/^https?:$/.test(url.protocol)) throw new SpeechFailure('The address of the speech service has to begin with http:// or https://.', true)
-  if (url.username || url.password) throw new SpeechFailure('Enter the key of the speech service by itself, not as a part of its address.', true)
-  url.pathname = `${url.pathname.replace(/(\/audio\/transcriptions)?\/*$/, '')}/audio/transcriptions`
-  return url
-}
-
 /** Rejects with a SpeechFailure, unless `signal` ends the call. */
-export async function transcribe(service: SpeechService, samples: Buffer, before: string, signal: AbortSignal): Promise<string> {
-  const url = transcriptionAddress(service.address)
+export async function transcribe(service: TranscriptionService, samples: Buffer, before: string, signal: AbortSignal): Promise<string> {
+  const { address, key, model, language } = service
   const form = new FormData()
   form.set('file', new Blob([waveHeader(samples.length), new Uint8Array(samples)], { type: 'audio/wav' }), 'speech.wav')
-  form.set('model', service.model.trim() || defaultModel)
+  form.set('model', model.trim() || defaultModel)
   form.set('response_format', 'json')
-  if (service.language) form.set('language', service.language)
+  if (language) form.set('language', language)
   if (before) form.set('prompt', before.slice(-longestContext))
-  const patience = AbortSignal.timeout(longestCall(samples))
-  try {
-    const response = await fetch(url, {
-      method: 'POST',
-      headers: service.key ? { authorization: `Bearer ${service.key}` } : {},
-      body: form,
-      // Neither key nor voice may follow to another address.
-      redirect: 'manual',
-      signal: AbortSignal.any([signal, patience]),
-    })
-    if (!response.ok) {
-      await response.body?.cancel()
-      throw describeRefusal(response.status, service.key !== null)
-    }
-    const answer = (await readAtMost(response, largestAnswer)).toString()
-    return readText(answer)
-  } catch (error) {
-    signal.throwIfAborted()
-    if (error instanceof SpeechFailure) throw error
-    throw new SpeechFailure(patience.aborted ? 'The speech service takes too long to answer.' : 'The speech service cannot be reached.')
-  }
+  const answer = await callSpeechService('transcriptions', { address, key, body: form, patience: longestCall(samples), largestAnswer }, signal)
+  return readText(answer.toString())
 }
 
 /** Engines on small machines need about as long as the speech itself. */
@@ -74,14 +36,8 @@ function readText(answer: string): string {
   }
 }
 
-function describeRefusal(status: number, hasKey: boolean): SpeechFailure {
-  if (status === 401 || status === 403) return new SpeechFailure(hasKey ? 'The speech service refuses the key.' : 'The speech service wants a key.', true)
-  if (status === 404 || (status >= 300 && status < 400)) return new SpeechFailure('There is no speech service at this address, or it does not know the model.', true)
-  if (status === 429) return new SpeechFailure('The speech service takes no more for now: it is busy, or your account there is used up.')
-  return new SpeechFailure(`The speech service failed (${status}).`, status < 500)
-}
-
-function waveHeader(size: number): Buffer<ArrayBuffer> {
+/** Of a file with so many bytes of speech. */
+export function waveHeader(size: number): Buffer<ArrayBuffer> {
   const header = Buffer.alloc(44)
   header.write('RIFF', 0)
   header.writeUInt32LE(36 + size, 4)

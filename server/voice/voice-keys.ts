@@ -13,8 +13,12 @@ export function openVoiceKeys(dataDirectory: string): Promise<VoiceKeysFile> {
   return JsonFile.open(join(dataDirectory, 'voice-keys.json'), {}, storedKeys.parse)
 }
 
-/** A key goes only to the service that it was entered for: the address is an ordinary setting that other windows can change. */
+/**
+ * A key goes only to the service that it was entered for: the address is an ordinary setting that other windows can change. One
+ * service may write down and speak, and wants the same key for both.
+ */
 export function keyFor({ value }: VoiceKeysFile, kind: VoiceKeyKind, address: string): string | null {
-  const stored = value[kind]
-  return stored && stored.origin === parseUrl(address)?.origin ? stored.key : null
+  const origin = parseUrl(address)?.origin
+  const stored = [value[kind], ...Object.values(value)].find((one) => one?.origin === origin)
+  return stored?.key ?? null
 }

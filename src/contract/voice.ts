@@ -21,6 +21,9 @@ export const dictationRequest = z.discriminatedUnion('type', [
 ])
 export type DictationRequest = z.output<typeof dictationRequest>
 
+/** After so many chunks the server says "ack" again. Without it the window knows that it speaks to nobody. */
+export const chunksPerAck = 5
+
 export const dictationAnswer = z.discriminatedUnion('type', [
   z.object({ type: z.literal('ready') }),
   z.object({ type: z.literal('ack'), dictationId }),
@@ -37,7 +40,7 @@ export type DictationAnswer = z.output<typeof dictationAnswer>
 
 // ---- /api/voice/keys
 
-export const voiceKeyKinds = ['dictation'] as const
+export const voiceKeyKinds = ['dictation', 'openai', 'openai-compatible'] as const
 export type VoiceKeyKind = (typeof voiceKeyKinds)[number]
 
 /** PUT /{kind}. The key goes to the origin of this address only. Null removes it. */
@@ -45,3 +48,22 @@ export const voiceKeyChange = z.object({ key: z.string().trim().regex(/^[!-~]+$/
 
 /** For each kind the origin that its key is for. No key is ever answered. */
 export const voiceKeys = z.object({ keys: z.partialRecord(z.enum(voiceKeyKinds), z.string()) })
+
+/** Where voices speak with the key "openai". */
+export const openAiAddress = 'https://api.openai.com/v1'
+
+// ---- reading aloud: the answers are sound files, or `{ error }`
+
+/** What services take at once. */
+export const longestSpokenText = 4_000
+const spokenText = z.string().trim().min(1).max(longestSpokenText)
+
+/** POST /api/tts/speak. Without `baseURL` OpenAI speaks. */
+export const speakRequest = z.object({ text: spokenText, voice: z.string(), model: z.string().optional(), baseURL: z.string().optional() })
+
+/** POST /api/tts/say/speak: a voice of the server's machine. */
+export const sayRequest = z.object({ text: spokenText, voice: z.string().regex(/^[^-/\\][^/\\]*$/) })
+
+/** GET /api/tts/say/status. `locale` is a language tag. */
+export const sayStatus = z.object({ voices: z.array(z.object({ name: z.string(), locale: z.string() })) })
+export type SystemVoice = z.output<typeof sayStatus>['voices'][number]

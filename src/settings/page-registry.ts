@@ -60,7 +60,7 @@ export const settingsPageRegistry: readonly SettingsPageEntry[] = [
   page('shortcuts', 'Shortcuts', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
     { isAvailable: (context) => !context.isVSCode && !context.isMobile }),
   page('usage', 'Usage', 'general', 'bar-chart-2', 'quota, billing, tokens, usage, limits'),
-  page('voice', 'Voice', 'general', 'mic', 'voice, dictation, speech, microphone, transcription, whisper', { isAvailable: outsideEditor }),
+  page('voice', 'Voice', 'general', 'mic', 'voice, dictation, speech, microphone, transcription, whisper, read aloud, tts', { isAvailable: outsideEditor }),
   page('about', 'About', 'general', 'information', 'about, version, updates, release, changelog',
     { isAvailable: outsideEditor }),
   page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',

@@ -15,6 +15,8 @@ export type ToastOptions = {
   duration?: number
   action?: ToastAction
   cancel?: ToastAction
+  /** When it goes, also because the user closed it. */
+  onDismiss?: () => void
 }
 
 const lateList = lateModule(() => import('./toast-list'))

@@ -6,6 +6,7 @@ import { toast } from '../ui/toast'
 import { type DictationState, useDictationStore } from './dictation-store'
 import { isDictationSupported } from './is-dictation-supported'
 import { type Microphone, openMicrophone } from './microphone'
+import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
 
 // Dictations live here and not in a view: who opens another chat meanwhile loses nothing of them.
@@ -26,6 +27,7 @@ export function startDictation(place: DictationPlace): void {
   if (place.key in useDictationStore.getState()) return
   if (!isDictationSupported()) return void toast.error(translateNow('chat.dictation.unsupported'))
   for (const dictation of listDictations()) dictation.leave()
+  stopReading()
   void new Dictation(place).start()
 }
 
@@ -33,7 +35,7 @@ function listDictations(): Dictation[] {
   return Object.values(useDictationStore.getState()).map(({ dictation }) => dictation)
 }
 
-const segmentsASecond = 10
+const segmentsASecond = 5
 /** Whoever discards less by mistake says it once more. */
 const worthBringingBack = 3
 

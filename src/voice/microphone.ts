@@ -17,7 +17,7 @@ const longestGoodbye = 1_000
 
 /** Rejects with the browser's error when there is no microphone, or none for this page. */
 export async function openMicrophone({ onSegment, onGone }: MicrophoneEvents): Promise<Microphone> {
-  const context = new AudioContext()
+  const context = new AudioContext({ latencyHint: 0.1 })
   const wanted = { channelCount: 1, noiseSuppression: true, echoCancellation: true, autoGainControl: true }
   const opening = navigator.mediaDevices.getUserMedia({ audio: wanted })
   // A phone that goes to sleep while its owner walks and talks would stop listening.

@@ -1,7 +1,7 @@
 import { speechRate } from '../contract/speech-format'
 
-/** 100 ms. */
-const segmentLength = speechRate / 10
+/** 200 ms. */
+const segmentLength = speechRate / 5
 
 /**
  * Turns the samples of a microphone into segments of speech at its own rate. A sample of speech is the mean of the time that it

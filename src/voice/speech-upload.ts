@@ -1,5 +1,5 @@
 import { speechFormat } from '../contract/speech-format'
-import { dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
+import { chunksPerAck, dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
 import { openRuntimeSocket } from '../runtime/socket'
 import type { RuntimeSocket } from '../runtime/transport'
 import { ensureRealtimeAuthToken } from '../runtime/url-token'
@@ -19,21 +19,21 @@ type Stream = {
   isAccepted: boolean
   /** Segments. */
   sent: number
-  /** By then a slow line has carried what was there at the beginning. */
-  caughtUpAt: number
+  /** Of these the server has said that they arrived. */
+  arrived: number
   hasAskedForText: boolean
   /** The text of an earlier try is worth more until this one has come as far. */
   shortestText: number
 }
 
-const patience = 10_000
+const patienceToConnect = 10_000
+/** Who walks out of reach has a connection that never closes, and never says anything again. */
+const patience = 6_000
 const longestPause = 3_000
 /** So long without any answer the whole text is waited for. Then the user decides. */
 const longestOutage = 45_000
 /** After so many segments other work of the page gets its turn. */
 const batch = 200
-/** A line that is just good enough for a call carries a recording in the time that it took. */
-const segmentTime = 100
 
 /**
  * Holds a recording and brings it to the server while it grows. Whenever the connection breaks, all of it is sent again from the
@@ -96,11 +96,11 @@ export class SpeechUpload {
   async #connect(): Promise<void> {
     this.close()
     const stream: Stream = {
-      dictationId: crypto.randomUUID(), socket: null, isAccepted: false, sent: 0, caughtUpAt: 0, hasAskedForText: false,
+      dictationId: crypto.randomUUID(), socket: null, isAccepted: false, sent: 0, arrived: 0, hasAskedForText: false,
       shortestText: this.#textLength,
     }
     this.#stream = stream
-    this.#expectAnswer(patience)
+    this.#expectAnswer(patienceToConnect)
     await ensureRealtimeAuthToken().catch(() => {})
     if (this.#stream !== stream) return
     try {
@@ -118,7 +118,10 @@ export class SpeechUpload {
 
   #expectAnswer(within: number): void {
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.#reconnect(), within)
+    this.#timer = setTimeout(() => {
+      this.events.onTrouble(this.lostSentence)
+      this.#reconnect()
+    }, within)
   }
 
   #reconnect(): void {
@@ -137,9 +140,11 @@ export class SpeechUpload {
     switch (answer.type) {
       case 'ack':
         clearTimeout(this.#timer)
+        if (stream.isAccepted) stream.arrived += chunksPerAck
+        if (isAnswerDue(stream)) this.#expectAnswer(patience)
+        if (stream.isAccepted) return
         this.#failures = 0
         stream.isAccepted = true
-        stream.caughtUpAt = performance.now() + this.#segments.length * segmentTime
         this.events.onTrouble(null)
         return this.#flush(stream)
       case 'partial': {
@@ -168,15 +173,17 @@ export class SpeechUpload {
   #flush(stream: Stream): void {
     const { dictationId } = stream
     if (!stream.isAccepted || this.#stream !== stream) return
+    const wasAnswerDue = isAnswerDue(stream)
     const end = Math.min(this.#segments.length, stream.sent + batch)
     for (; stream.sent < end; stream.sent += 1) {
       this.#send(stream, { type: 'chunk', dictationId, seq: stream.sent, audio: this.#segments[stream.sent]! })
     }
+    if (!wasAnswerDue && isAnswerDue(stream)) this.#expectAnswer(patience)
     if (end < this.#segments.length) return void setTimeout(() => this.#flush(stream), 0)
     if (!this.#ending || stream.hasAskedForText) return
     stream.hasAskedForText = true
     this.#send(stream, { type: 'finish', dictationId, finalSeq: end - 1 })
-    this.#expectAnswer(patience + Math.max(0, stream.caughtUpAt - performance.now()))
+    this.#expectAnswer(patience)
   }
 
   /** On a socket that has just closed it does nothing: the close itself is told, too. */
@@ -188,6 +195,10 @@ export class SpeechUpload {
     this.#ending?.reject(new Error(sentence))
     this.#ending = null
   }
+}
+
+function isAnswerDue({ sent, arrived, hasAskedForText }: Stream): boolean {
+  return hasAskedForText || sent - arrived >= chunksPerAck
 }
 
 function readAnswer(data: unknown): DictationAnswer | null {

@@ -6,7 +6,7 @@ import { useChatSettingsTabStore } from './chat-tab-store'
 import { generalItems } from './general-preferences'
 import { deliverySection, eventsSection } from './notification-preferences'
 import { sessionSections } from './session-preferences'
-import { dictationSection } from './voice-preferences'
+import { dictationSection, readingSection } from './voice-preferences'
 
 const { setTab } = useChatSettingsTabStore.getState()
 
@@ -21,5 +21,5 @@ export const pageItems = {
   ],
   notifications: itemsOf([deliverySection, eventsSection]),
   sessions: itemsOf(sessionSections),
-  voice: itemsOf([dictationSection]),
+  voice: itemsOf([dictationSection, readingSection]),
 } satisfies Record<string, readonly SettingsItem[]>

@@ -1,5 +1,6 @@
-import { type FormEvent, useEffect, useId, useState } from 'react'
-import { voiceKeys } from '../../contract/voice'
+import { type FormEvent, useId, useState } from 'react'
+import type { z } from 'zod'
+import { type VoiceKeyKind, voiceKeys } from '../../contract/voice'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseUrl } from '../../lib/parse-url'
 import { callServer } from '../../runtime/call-server'
@@ -9,34 +10,32 @@ import { toast } from '../../ui/toast'
 import { SecretField } from '../agent/secret-field'
 import { fieldWidth } from '../kit/field-width'
 import { SettingsCardRow } from '../preferences/preference-section'
-import { useSetting } from '../preferences/setting-values'
 
-/** The key of the dictation's speech service. What is stored is never shown. */
-export function VoiceApiKeyRow() {
+export type StoredVoiceKeys = z.output<typeof voiceKeys>['keys']
+
+type VoiceApiKeyRowProps = {
+  kind: VoiceKeyKind
+  /** Of the service that it is for. */
+  address: string
+  label: string
+  settingsItem: string
+  stored: StoredVoiceKeys
+  onStored(keys: StoredVoiceKeys): void
+}
+
+/** The key of a speech service. What is stored is never shown. */
+export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onStored }: VoiceApiKeyRowProps) {
   const { t } = useI18n()
   const labelId = useId()
-  const [address = ''] = useSetting('sttServerUrl')
-  const [storedFor, setStoredFor] = useState<string | undefined>()
   const [typed, setTyped] = useState('')
   const [isSaving, setSaving] = useState(false)
-  useEffect(() => {
-    let isCurrent = true
-    callServer('/api/voice/keys', voiceKeys, { failure: '' }).then(
-      ({ keys }) => isCurrent && setStoredFor(keys.dictation),
-      // The field can be used without knowing.
-      () => {},
-    )
-    return () => {
-      isCurrent = false
-    }
-  }, [])
 
   async function save(key: string | null): Promise<void> {
     setSaving(true)
     try {
       const failure = t('settings.voice.page.toast.apiKeySaveFailed')
-      const { keys } = await callServer('/api/voice/keys/dictation', voiceKeys, { method: 'PUT', body: { key, address }, failure })
-      setStoredFor(keys.dictation)
+      const { keys } = await callServer(`/api/voice/keys/${kind}`, voiceKeys, { method: 'PUT', body: { key, address }, failure })
+      onStored(keys)
       setTyped('')
     } catch (error) {
       toast.error(t('settings.voice.page.toast.apiKeySaveFailed'), { description: (error as Error).message })
@@ -48,14 +47,20 @@ export function VoiceApiKeyRow() {
     if (typed.trim() && !isSaving) void save(typed.trim())
   }
 
-  const isForOther = storedFor !== undefined && storedFor !== parseUrl(address)?.origin
-  const isStored = storedFor !== undefined && !isForOther
+  const own = stored[kind]
+  const origin = parseUrl(address)?.origin
+  // One service may write down and speak, and has one key for both.
+  const isStored = origin !== undefined && Object.values(stored).includes(origin)
+  const description = () => {
+    if (isStored && own !== origin) return t('settings.voice.page.field.apiKeyKnown')
+    return own && !isStored ? t('settings.voice.page.field.apiKeyOther', { origin: own }) : t('settings.voice.page.field.apiKeyInfo')
+  }
   return (
     <SettingsCardRow
-      label={t('settings.voice.page.field.apiKey')}
-      description={isForOther ? t('settings.voice.page.field.apiKeyOther', { origin: storedFor }) : t('settings.voice.page.field.apiKeyInfo')}
+      label={label}
+      description={description()}
       labelId={labelId}
-      settingsItem="voice.key"
+      settingsItem={settingsItem}
     >
       <form noValidate data-unsaved={typed !== ''} className={`flex items-center gap-1.5 ${fieldWidth}`} onSubmit={submit}>
         <SecretField
@@ -66,7 +71,7 @@ export function VoiceApiKeyRow() {
           onChange={(event) => setTyped(event.target.value)}
         />
         {typed.trim() && <Button type="submit" size="sm" disabled={isSaving}>{t('settings.voice.page.field.apiKeySave')}</Button>}
-        {storedFor !== undefined && !typed && (
+        {own !== undefined && !typed && (
           <IconButton icon="delete-bin" label={t('settings.voice.page.field.apiKeyRemove')} disabled={isSaving} onClick={() => void save(null)} />
         )}
       </form>

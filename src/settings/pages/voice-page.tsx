@@ -1,17 +1,28 @@
-import { useId, useState } from 'react'
+import { useEffect, useId, useState } from 'react'
+import { openAiAddress, voiceKeys } from '../../contract/voice'
 import { useI18n } from '../../i18n/i18n-provider'
+import { callServer } from '../../runtime/call-server'
 import { isDictationSupported } from '../../voice/is-dictation-supported'
-import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
-import { fieldWidth } from '../kit/field-width'
 import { SettingsPageFrame } from '../kit/page-frame'
 import { PreferenceCard, SettingsCardRow } from '../preferences/preference-section'
 import { useSetting } from '../preferences/setting-values'
-import { dictationSection } from './voice-preferences'
-import { VoiceApiKeyRow } from './voice-api-key'
+import { VoiceTextField, type VoiceTextSetting } from './voice-text-field'
+import { type StoredVoiceKeys, VoiceApiKeyRow } from './voice-api-key'
+import { VoiceChoiceRow } from './voice-choice-row'
+import { dictationSection, readingSection } from './voice-preferences'
 
 export function VoicePage() {
   const { t } = useI18n()
+  const [stored, onStored] = useState<StoredVoiceKeys>({})
+  const [dictationAddress = ''] = useSetting('sttServerUrl')
+  const [provider] = useSetting('voiceProvider')
+  const [readingAddress = ''] = useSetting('openaiCompatibleUrl')
+  const reader = provider === 'openai' ? { kind: provider, address: openAiAddress } : { kind: 'openai-compatible' as const, address: readingAddress }
+  useEffect(() => {
+    // The fields can be used without knowing.
+    callServer('/api/voice/keys', voiceKeys, { failure: '' }).then(({ keys }) => onStored(keys), () => {})
+  }, [])
   return (
     <SettingsPageFrame title={t('settings.page.voice.title')} showSaveStatus>
       {!isDictationSupported() && <p role="status" className="text-ui text-warning">{t('chat.dictation.unsupported')}</p>}
@@ -20,15 +31,44 @@ export function VoicePage() {
         own={{
           'voice.address': (
             <TextRow
-              key="address" id="voice.address" setting="sttServerUrl" type="url" placeholder="https://api.openai.com/v1"
+              key="address" id="voice.address" setting="sttServerUrl" type="url" placeholder={openAiAddress}
               label={t('settings.voice.page.field.serverUrl')} description={t('settings.voice.page.field.serverUrlInfo')}
             />
           ),
-          'voice.key': <VoiceApiKeyRow key="key" />,
+          'voice.key': (
+            <VoiceApiKeyRow
+              key="key" settingsItem="voice.key" label={t('settings.voice.page.field.apiKey')}
+              kind="dictation" address={dictationAddress} {...{ stored, onStored }}
+            />
+          ),
           'voice.model': (
             <TextRow key="model" id="voice.model" setting="sttModel" placeholder="whisper-1" label={t('settings.voice.page.field.model')} />
           ),
           'voice.language': <LanguageRow key="language" />,
+        }}
+      />
+      <PreferenceCard
+        section={readingSection}
+        own={{
+          'voice.reading-address': (
+            <TextRow
+              key="address" id="voice.reading-address" setting="openaiCompatibleUrl" type="url" placeholder="http://localhost:8880/v1"
+              label={t('settings.voice.page.field.speakingUrl')} description={t('settings.voice.page.field.speakingUrlInfo')}
+            />
+          ),
+          'voice.reading-key': (
+            <VoiceApiKeyRow
+              key={reader.kind} settingsItem="voice.reading-key" label={t('settings.voice.page.field.speakingKey')}
+              {...{ ...reader, stored, onStored }}
+            />
+          ),
+          'voice.reading-model': (
+            <TextRow
+              key="model" id="voice.reading-model" setting="openaiCompatibleTtsModel" placeholder="tts-1"
+              label={t('settings.voice.page.field.speakingModel')}
+            />
+          ),
+          'voice.voice': <VoiceChoiceRow key="voice" />,
         }}
       />
     </SettingsPageFrame>
@@ -37,36 +77,18 @@ export function VoicePage() {
 
 type TextRowProps = {
   id: string
-  setting: 'sttServerUrl' | 'sttModel'
+  setting: VoiceTextSetting
   label: string
   description?: string
   placeholder: string
   type?: string
 }
 
-/** It is saved when the field is left: half an address leads nowhere, or to somebody else. */
 function TextRow({ id, setting, label, description, ...field }: TextRowProps) {
   const labelId = useId()
-  const [value = '', change] = useSetting(setting)
-  const [typed, setTyped] = useState<string | null>(null)
-  const save = () => {
-    if (typed !== null && typed.trim() !== value) change(typed.trim())
-    setTyped(null)
-  }
   return (
     <SettingsCardRow label={label} description={description} labelId={labelId} settingsItem={id} settings={[setting]}>
-      <Input
-        dir="ltr"
-        spellCheck={false}
-        autoComplete="off"
-        aria-labelledby={labelId}
-        className={fieldWidth}
-        value={typed ?? value}
-        onChange={(event) => setTyped(event.target.value)}
-        onBlur={save}
-        onKeyDown={(event) => event.key === 'Enter' && save()}
-        {...field}
-      />
+      <VoiceTextField setting={setting} aria-labelledby={labelId} {...field} />
     </SettingsCardRow>
   )
 }

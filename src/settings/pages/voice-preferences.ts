@@ -1,4 +1,7 @@
-import type { PreferenceSection } from '../preferences/preference'
+import { useConfigStore } from '../../config/config-store'
+import { notOnPhone, type PreferenceSection } from '../preferences/preference'
+
+const isSpokenBy = (...providers: string[]) => () => providers.includes(useConfigStore.getState().voiceProvider)
 
 export const dictationSection: PreferenceSection = {
   title: 'settings.voice.page.section.dictation',
@@ -17,6 +20,52 @@ export const dictationSection: PreferenceSection = {
     {
       id: 'voice.dictation', control: 'switch', setting: 'dictationEnabled', label: 'settings.voice.page.field.dictationEnabled',
       keywords: 'dictation speech voice input turn off disable hide',
+    },
+  ],
+}
+
+export const readingSection: PreferenceSection = {
+  title: 'settings.voice.page.section.reading',
+  description: 'settings.voice.page.section.readingInfo',
+  rows: [
+    {
+      id: 'voice.provider', control: 'choice', setting: 'voiceProvider', label: 'settings.voice.page.field.provider',
+      keywords: 'read aloud text to speech tts speaker listen openai engine',
+      options: [
+        { value: 'browser', label: 'settings.voice.page.provider.browser' },
+        { value: 'say', label: 'settings.voice.page.provider.system' },
+        { value: 'openai', label: 'settings.voice.page.provider.openai' },
+        { value: 'openai-compatible', label: 'settings.voice.page.provider.compatible' },
+      ],
+    },
+    {
+      id: 'voice.reading-address', control: 'own', label: 'settings.voice.page.field.speakingUrl', keywords: 'read aloud tts server url',
+      isOffered: isSpokenBy('openai-compatible'),
+    },
+    {
+      id: 'voice.reading-key', control: 'own', label: 'settings.voice.page.field.speakingKey', keywords: 'read aloud tts api key token secret',
+      isOffered: isSpokenBy('openai', 'openai-compatible'),
+    },
+    {
+      id: 'voice.reading-model', control: 'own', label: 'settings.voice.page.field.speakingModel', keywords: 'read aloud tts',
+      isOffered: isSpokenBy('openai-compatible'),
+    },
+    { id: 'voice.voice', control: 'own', label: 'settings.voice.page.field.voice', keywords: 'read aloud tts speaker' },
+    {
+      id: 'voice.speed', control: 'number', setting: 'speechRate', min: 0.5, max: 2, step: 0.25, label: 'settings.voice.page.field.speed',
+      keywords: 'read aloud tts rate fast slow',
+    },
+    {
+      id: 'voice.length', control: 'choice', setting: 'ttsInputMode', label: 'settings.voice.page.field.length',
+      description: 'settings.voice.page.field.lengthInfo', keywords: 'read aloud tts summary summarize short',
+      options: [
+        { value: 'cleaned', label: 'settings.voice.page.length.all' },
+        { value: 'summarized', label: 'settings.voice.page.length.summary' },
+      ],
+    },
+    {
+      id: 'voice.button', control: 'switch', setting: 'showMessageTTSButtons', label: 'settings.voice.page.field.button',
+      keywords: 'read aloud tts speaker', isOffered: notOnPhone,
     },
   ],
 }

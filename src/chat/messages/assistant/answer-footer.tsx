@@ -13,6 +13,7 @@ import { exportMessageImage } from '../actions/export-message-image'
 import type { MessageAction } from '../actions/message-action'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
+import { useReadAloudAction } from '../actions/use-read-aloud-action'
 import type { MessageError } from '../message-error'
 import { formatMessageTime } from '../message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
@@ -61,6 +62,7 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
   const surface = useAppSurface()
   const pin = useContextPinAction(info)
   const passOn = usePassOnAction(info, answerText)
+  const readAloud = useReadAloudAction(info, answerText)
   const [isSaving, setSaving] = useState(false)
   const { id, sessionID } = info
   // What a stopped answer had said is worth more than the note that it was stopped.
@@ -112,6 +114,7 @@ function useAnswerActions(props: AnswerFooterProps, openDialog: () => void): Mes
       onPointerRow: true,
       onSelect: () => void forkAfterMessage(sessionID, id),
     },
+    surface !== 'mini-chat' && answerText && readAloud,
     surface === 'main' && {
       id: 'fork',
       label: t('chat.messageBody.actions.startNewSession'),

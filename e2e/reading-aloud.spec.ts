@@ -1,0 +1,129 @@
+import type { Page } from '@playwright/test'
+import { hum, openSpeechService } from '../server/voice/test-speech-service'
+import { openChat, pressOnMessage } from './composer'
+import { expect, test, type Workspace } from './workspace'
+
+let service: Awaited<ReturnType<typeof openSpeechService>>
+
+test.beforeAll(async () => {
+  service = await openSpeechService(() => '')
+})
+test.beforeEach(() => {
+  service.spoken.length = 0
+  service.speak = () => hum(1)
+})
+test.afterAll(() => service.close())
+
+/** Opens a chat with a long answer. */
+async function openAnswer(page: Page, { agent }: Workspace) {
+  const session = await agent.createSession()
+  await agent.show(session, 'markdown')
+  await agent.idle(session)
+  await openChat(page, session)
+  return readerOf(page)
+}
+
+function readerOf(page: Page) {
+  return {
+    notice: page.getByText('Reading aloud', { exact: true }),
+    async start() {
+      await pressOnMessage(page.getByRole('article').last(), 'More actions')
+      await page.getByRole('menuitem', { name: 'Read aloud' }).click()
+    },
+    stop: () => page.getByRole('button', { name: 'Stop reading' }).click(),
+    /** Whether a sound comes out of the window. */
+    isHeard: () => page.evaluate(() => Reflect.get(window, 'players').some((player: HTMLAudioElement) => !player.paused)) as Promise<boolean>,
+  }
+}
+
+test.beforeEach(async ({ context }) => {
+  await context.addInitScript(() => {
+    const players: HTMLAudioElement[] = []
+    Reflect.set(window, 'players', players)
+    window.Audio = new Proxy(window.Audio, {
+      construct(target, args) {
+        const player = Reflect.construct(target, args) as HTMLAudioElement
+        players.push(player)
+        return player
+      },
+    })
+  })
+})
+
+test('a voice reads the words of an answer, once and without what is only for the eye, and is silent at once when told', async ({ page, workspace }) => {
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address, openaiCompatibleVoice: 'nova' })
+  const { start, stop, notice, isHeard } = await openAnswer(page, workspace)
+  await start()
+  await expect(notice).toBeVisible()
+  await expect.poll(() => service.spoken.length).toBeGreaterThan(4)
+  expect(await isHeard()).toBe(true)
+  await stop()
+  expect(await isHeard()).toBe(false)
+  await expect(notice).toBeHidden()
+  const texts = service.spoken.map(({ input }) => input)
+  expect(new Set(texts).size).toBe(texts.length)
+  expect(texts[0]).toBe('Baking bread at home.')
+  expect(texts.join(' ')).not.toMatch(/[*#`|[\]]|https?:/)
+  expect(service.spoken[0]).toMatchObject({ voice: 'nova', model: 'tts-1' })
+})
+
+test('the window that began last is the only one that speaks', async ({ page, context, workspace }) => {
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
+  const first = await openAnswer(page, workspace)
+  const otherPage = await context.newPage()
+  await otherPage.goto(page.url())
+  const second = readerOf(otherPage)
+  await first.start()
+  await expect(first.notice).toBeVisible()
+  await second.start()
+  await expect(second.notice).toBeVisible()
+  await expect(first.notice).toBeHidden()
+  expect([await first.isHeard(), await second.isHeard()]).toEqual([false, true])
+})
+
+test('a service that refuses is asked once more, and the user is told why nothing is heard', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/502/)
+  service.speak = () => 401
+  await workspace.saveSettings({ voiceProvider: 'openai-compatible', openaiCompatibleUrl: service.address })
+  const { start } = await openAnswer(page, workspace)
+  await start()
+  await expect(page.getByText('The speech service wants a key.')).toBeVisible()
+  expect(service.spoken).toHaveLength(2)
+  await page.getByRole('button', { name: 'Voice settings' }).click()
+  await expect(page.getByRole('textbox', { name: 'Address of the voice service' })).toHaveValue(service.address)
+})
+
+test('the browser speaks piece by piece in the language of the answer', async ({ page, workspace }) => {
+  await page.addInitScript(() => {
+    const said: string[] = []
+    let spoken: SpeechSynthesisUtterance | null = null
+    const voice = { speak, cancel: end, getVoices: () => [{ name: 'Anna', lang: 'de-DE' }], addEventListener() {} }
+    Object.defineProperty(window, 'speechSynthesis', { value: voice })
+    Reflect.set(window, 'said', said)
+    function end() {
+      spoken = null
+    }
+    function speak(utterance: SpeechSynthesisUtterance) {
+      if (spoken) said.push('two at once')
+      if (!utterance.text) return
+      spoken = utterance
+      said.push(`${utterance.lang}: ${utterance.text}`)
+      utterance.dispatchEvent(new Event('start'))
+      setTimeout(() => {
+        if (spoken !== utterance) return
+        end()
+        utterance.dispatchEvent(new Event('end'))
+      }, 50)
+    }
+  })
+  const said = () => page.evaluate(() => Reflect.get(window, 'said') as string[])
+  const { start, stop, notice } = await openAnswer(page, workspace)
+  await start()
+  await expect.poll(async () => (await said()).length).toBeGreaterThan(3)
+  await stop()
+  const heard = await said()
+  expect(heard[0]).toBe('en-US: Baking bread at home.')
+  expect(heard.every((piece) => piece.startsWith('en-US: '))).toBe(true)
+  await expect(notice).toBeHidden()
+  expect(await said()).toEqual(heard)
+})

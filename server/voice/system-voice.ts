@@ -1,0 +1,72 @@
+import { execFile } from 'node:child_process'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { SystemVoice } from '../../src/contract/voice'
+import { SpeechFailure } from './speech-service'
+
+// The voices of the machine that this server runs on.
+
+type Engine = {
+  program: string
+  listArguments: string[]
+  /** Finds language and name in a line of the list. A voice without a name is called by its language. */
+  voiceLine: RegExp
+  speakArguments(voice: string, file: string): string[]
+}
+
+const engines: Partial<Record<NodeJS.Platform, Engine>> = {
+  darwin: {
+    program: 'say',
+    listArguments: ['-v', '?'],
+    voiceLine: /^(?<name>.+?)\s+(?<language>[a-z]{2,3}[_-]\w+)\s+#/gm,
+    speakArguments: (voice, file) => ['-v', voice, '--file-format=WAVE', '--data-format=LEI16@22050', '-o', file, '-f', '-'],
+  },
+  linux: {
+    program: 'espeak-ng',
+    listArguments: ['--voices'],
+    // Those that need a program of their own are listed, too, and seldom there.
+    voiceLine: /^ *\d+ +(?<language>[\w-]+) +\S+ +\S+ +(?!mb\/|!v\/)\S+/gm,
+    speakArguments: (voice, file) => ['-v', voice, '--stdin', '-w', file],
+  },
+}
+
+const patience = 60_000
+
+/** None where the machine can't speak. */
+export async function listSystemVoices(platform = process.platform): Promise<SystemVoice[]> {
+  const engine = engines[platform]
+  const list = engine && (await run(engine.program, engine.listArguments).catch(() => ''))
+  if (!list) return []
+  const voices = [...list.matchAll(engine.voiceLine)].map(({ groups }): [name: string, locale: string] => {
+    const { language = '', name = language } = groups ?? {}
+    return [name, language.replace('_', '-')]
+  })
+  return [...new Map(voices)].map(([name, locale]) => ({ name, locale }))
+}
+
+/** A WAVE file. Rejects with a SpeechFailure, unless `signal` ends it. */
+export async function speakWithSystemVoice(text: string, voice: string, signal: AbortSignal, platform = process.platform): Promise<Buffer> {
+  const engine = engines[platform]
+  if (!engine) throw new SpeechFailure('The computer that Morvalen runs on has no voices.', true)
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-speech-'))
+  try {
+    const file = join(folder, 'speech.wav')
+    await run(engine.program, engine.speakArguments(voice, file), text, signal)
+    return await readFile(file)
+  } catch {
+    signal.throwIfAborted()
+    throw new SpeechFailure(`The computer that Morvalen runs on cannot speak: "${engine.program}" failed or is missing.`)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+function run(program: string, args: string[], input = '', signal?: AbortSignal): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const child = execFile(program, args, { timeout: patience, signal, windowsHide: true }, (error, output) => (error ? reject(error) : resolve(output)))
+    // A program that ended before it read everything closes the pipe.
+    child.stdin?.on('error', () => {})
+    child.stdin?.end(input)
+  })
+}

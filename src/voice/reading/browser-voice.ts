@@ -1,0 +1,71 @@
+import { useConfigStore } from '../../config/config-store'
+import { translateNow } from '../../i18n/translate-now'
+import { pause } from '../../lib/pause'
+import type { Speech } from './read-aloud'
+import { chooseVoice } from './voice-choice'
+
+/** Voices that never begin are not there, whatever the browser lists. */
+const patience = 6_000
+/** Some browsers speak although they list no voice. Most of them don't. */
+const patienceWithoutVoices = 2_000
+
+/** The browser forgets one that nobody holds, and then never says that it has ended. */
+let spoken: SpeechSynthesisUtterance | null = null
+
+/** Rejects with a sentence for the user. */
+export async function speakInBrowser({ pieces, language, onSound, signal }: Speech): Promise<void> {
+  if (!('speechSynthesis' in window)) throw new Error(translateNow('chat.messageBody.tts.noBrowserVoice'))
+  const { browserVoice, speechRate } = useConfigStore.getState()
+  const voices = (await waitForBrowserVoices()).map((voice) => ({ name: voice.name, locale: voice.lang, voice }))
+  const chosen = browserVoice ? chooseVoice(voices, browserVoice, language)?.voice : null
+  speechSynthesis.cancel()
+  // What is said right after that would be cancelled with it.
+  await pause(50)
+  for (const piece of pieces) {
+    signal.throwIfAborted()
+    const utterance = new SpeechSynthesisUtterance(piece)
+    utterance.rate = speechRate
+    // Without a voice the browser takes its best one for the language.
+    if (chosen) utterance.voice = chosen
+    utterance.lang = chosen?.lang ?? findTag(language)
+    await speakPiece(utterance, voices.length > 0 ? patience : patienceWithoutVoices, onSound, signal)
+  }
+}
+
+function findTag(language: string | null): string {
+  return navigator.languages.find((tag) => !language || tag.split('-')[0] === language) ?? language ?? 'en'
+}
+
+async function speakPiece(utterance: SpeechSynthesisUtterance, longestWait: number, onSound: () => void, signal: AbortSignal): Promise<void> {
+  const silence = () => speechSynthesis.cancel()
+  signal.addEventListener('abort', silence)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const fail = () => reject(new Error(translateNow('chat.messageBody.tts.noBrowserVoice')))
+      timer = setTimeout(fail, longestWait)
+      utterance.onstart = () => {
+        clearTimeout(timer)
+        onSound()
+      }
+      utterance.onend = () => resolve()
+      utterance.onerror = fail
+      signal.addEventListener('abort', fail)
+      spoken = utterance
+      speechSynthesis.speak(spoken)
+    })
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', silence)
+    spoken = null
+  }
+}
+
+/** Browsers load their voices when they are first asked for them. */
+export async function waitForBrowserVoices(): Promise<SpeechSynthesisVoice[]> {
+  if (!('speechSynthesis' in window)) return []
+  if (speechSynthesis.getVoices().length === 0) {
+    await Promise.race([pause(1_000), new Promise((resolve) => speechSynthesis.addEventListener('voiceschanged', resolve, { once: true }))])
+  }
+  return speechSynthesis.getVoices()
+}

@@ -1,0 +1,95 @@
+import { useConfigStore } from '../../config/config-store'
+import { requestSmallModelGeneration } from '../../config/models/small-model'
+import { translateNow } from '../../i18n/translate-now'
+import { isRecord } from '../../lib/is-record'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { useUIStore } from '../../shell/ui-store'
+import { toast } from '../../ui/toast'
+import { speakInBrowser } from './browser-voice'
+import { stopReading } from './reading-store'
+import { speakFromServer } from './server-voice'
+import { cleanTextForSpeech, splitForSpeech } from './speech-text'
+import { detectLanguage } from './voice-choice'
+
+export type ReadingRequest = {
+  /** Markdown. */
+  text: string
+  /** The model that wrote it. Only its provider may make it shorter, as it knows the text already. */
+  writer?: { providerID: string; modelID: string }
+}
+
+/** What all voices are given. */
+export type Speech = {
+  pieces: readonly string[]
+  language: string | null
+  player: HTMLAudioElement
+  /** Once, with the first sound. */
+  onSound(): void
+  signal: AbortSignal
+}
+
+const voicesOfServer = new Set(['openai', 'openai-compatible', 'say'])
+
+/** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
+export async function readAloud(request: ReadingRequest, player: HTMLAudioElement, signal: AbortSignal): Promise<void> {
+  const otherWindows = silenceOtherWindows()
+  const stop = () => {
+    // By then another text may be read.
+    if (!signal.aborted) stopReading()
+  }
+  const control = { action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop }, onDismiss: stop }
+  const notice = toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
+  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, duration: Infinity, ...control })
+  try {
+    const words = cleanTextForSpeech(await shorten(request, signal))
+    if (!words) return void toast.info(translateNow('chat.messageBody.tts.nothingToRead'))
+    const speak = voicesOfServer.has(useConfigStore.getState().voiceProvider) ? speakFromServer : speakInBrowser
+    await speak({ pieces: splitForSpeech(words), language: detectLanguage(words), player, onSound, signal })
+  } catch (error) {
+    if (signal.aborted) return
+    const setUp = () => useUIStore.getState().requestSettingsJump('voice', 'voice.provider')
+    toast.error(translateNow('chat.messageBody.tts.failed'), {
+      description: (error as Error).message, action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp },
+    })
+  } finally {
+    otherWindows.close()
+    toast.dismiss(notice)
+  }
+}
+
+/** One window at a time speaks: the one that began last. */
+function silenceOtherWindows(): BroadcastChannel {
+  const channel = new BroadcastChannel('morvalen-reading')
+  channel.onmessage = stopReading
+  channel.postMessage('begins')
+  return channel
+}
+
+// ---- summaries
+
+/** Some two minutes of speech. */
+const longText = 1_800
+
+const instruction = `You get the answer of a coding agent. Tell the person what it says in a few sentences that are read aloud: what was done,
+what came of it, and what is asked of them. No lists, code, paths or addresses. Write in the language of the answer, and nothing else.`
+
+/** The text as it is, unless the user wants long ones summarized and a model does it. */
+async function shorten({ text, writer }: ReadingRequest, signal: AbortSignal): Promise<string> {
+  if (useConfigStore.getState().ttsInputMode !== 'summarized' || !writer || cleanTextForSpeech(text).length < longText) return text
+  const { providerID: preferredProviderID, modelID: preferredModelID } = writer
+  const request = { prompt: text, system: instruction, preferredProviderID, preferredModelID, restrictToPreferredProvider: true }
+  try {
+    const response = await requestSmallModelGeneration(request, { signal, notifyOnError: false })
+    const answer: unknown = await response.json()
+    return response.ok && isRecord(answer) && typeof answer.text === 'string' && answer.text.trim() ? answer.text : text
+  } catch {
+    signal.throwIfAborted()
+    return text
+  }
+}
+
+registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
+  if (runtimeKey !== previousRuntimeKey) stopReading()
+})
+// Some browsers speak on after the page has gone.
+window.addEventListener('pagehide', stopReading)

@@ -1,0 +1,87 @@
+import { useConfigStore } from '../../config/config-store'
+import { sayStatus } from '../../contract/voice'
+import { translateNow } from '../../i18n/translate-now'
+import { isRecord } from '../../lib/is-record'
+import { callServer } from '../../runtime/call-server'
+import { runtimeFetch } from '../../runtime/request'
+import type { Speech } from './read-aloud'
+import { chooseVoice } from './voice-choice'
+
+/** So many pieces are fetched while one is heard. More would be paid for and perhaps never heard. */
+const ahead = 2
+
+/** Plays what the server has spoken: by a speech service, or by its own machine. Rejects with a sentence for the user. */
+export async function speakFromServer({ pieces, language, player, onSound, signal }: Speech): Promise<void> {
+  const { path, ...voice } = await chooseServerVoice(language, signal)
+  const sounds: Promise<Blob>[] = []
+  const fetchUpTo = (end: number) => {
+    for (const piece of pieces.slice(sounds.length, end)) {
+      const sound = fetchSound(path, { text: piece, ...voice }, signal)
+      // It is looked at in its turn.
+      sound.catch(() => {})
+      sounds.push(sound)
+    }
+  }
+  // The voice stays as high as it is.
+  player.defaultPlaybackRate = useConfigStore.getState().speechRate
+  for (const [index] of pieces.entries()) {
+    fetchUpTo(index + 1)
+    const sound = await sounds[index]!
+    fetchUpTo(index + 1 + ahead)
+    await play(player, sound, index === 0 ? onSound : undefined, signal)
+  }
+}
+
+async function chooseServerVoice(language: string | null, signal: AbortSignal) {
+  const { voiceProvider, openaiVoice, sayVoice, openaiCompatibleUrl, openaiCompatibleVoice, openaiCompatibleTtsModel } = useConfigStore.getState()
+  const path = '/api/tts/speak'
+  if (voiceProvider === 'openai') return { path, voice: openaiVoice }
+  if (voiceProvider === 'openai-compatible') {
+    return { path, voice: openaiCompatibleVoice || 'alloy', model: openaiCompatibleTtsModel, baseURL: openaiCompatibleUrl }
+  }
+  const { voices } = await callServer('/api/tts/say/status', sayStatus, { signal, failure: translateNow('chat.messageBody.tts.noServer') })
+  const voice = chooseVoice(voices, sayVoice, language, navigator.languages) ?? voices[0]
+  if (!voice) throw new Error(translateNow('chat.messageBody.tts.noSystemVoice'))
+  return { path: '/api/tts/say/speak', voice: voice.name }
+}
+
+/** Services stumble: each piece is asked for once more before the reading ends. */
+async function fetchSound(path: string, body: object, signal: AbortSignal): Promise<Blob> {
+  return requestSound(path, body, signal).catch((error: unknown) => {
+    if (signal.aborted) throw error
+    return requestSound(path, body, signal)
+  })
+}
+
+async function requestSound(path: string, body: object, signal: AbortSignal): Promise<Blob> {
+  const failure = translateNow('chat.messageBody.tts.noServer')
+  const json = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+  const response = await runtimeFetch(path, { ...json, signal }).catch(() => {
+    throw new Error(failure)
+  })
+  if (response.ok) return response.blob()
+  const answer: unknown = await response.json().catch(() => null)
+  throw new Error(isRecord(answer) && typeof answer.error === 'string' ? answer.error : failure)
+}
+
+async function play(player: HTMLAudioElement, sound: Blob, onSound: (() => void) | undefined, signal: AbortSignal): Promise<void> {
+  signal.throwIfAborted()
+  const address = URL.createObjectURL(sound)
+  const listening = new AbortController()
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const fail = () => reject(new Error(translateNow('chat.messageBody.tts.noSound')))
+      player.addEventListener('ended', () => resolve(), { signal: listening.signal })
+      player.addEventListener('error', fail, { signal: listening.signal })
+      signal.addEventListener('abort', () => {
+        player.pause()
+        fail()
+      }, { signal: listening.signal })
+      player.src = address
+      player.play().then(onSound, fail)
+    })
+  } finally {
+    listening.abort()
+    URL.revokeObjectURL(address)
+  }
+}

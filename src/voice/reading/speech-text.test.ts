@@ -1,0 +1,41 @@
+import { expect, it } from 'vitest'
+import { cleanTextForSpeech, splitForSpeech } from './speech-text'
+
+it.each([
+  ['**Note:** run make build in /tmp/out and/or (maybe) check a/b/c.', 'Note: run make build in and slash or maybe check a slash b/c.'],
+  ['see docs/api and ./rel/path', 'see docs slash api and . slash rel slash path'],
+  ['> quoted line\n$ echo hi && ls\n\n\nDone_now', 'quoted line\necho hi ls\nDonenow'],
+  ['x\n$\nfoo', 'x\nfoo'],
+  ['1/2 cup, path /usr/local/bin/node here, x=/a/b', '1 slash 2 cup, path here, x=/a slash b'],
+  ['Before.\n```ts\nconst secret = 1\n```\nAfter `run()`.', 'Before.\nAfter run.'],
+  ['Stopped within\n```ts\nconst', 'Stopped within'],
+  ['See [the guide](https://example.org/a?b=1). It helps.', 'See the guide. It helps.'],
+  ['| Name | Size |\n|:---|---:|\n| one | 2 |\n\n---\nEnd', 'Name Size\none 2\nEnd'],
+  ['Done:\n- 2 files\n  - [x] tests\n\nAll in all 5 - 3.', 'Done:\n2 files\ntests\nAll in all 5 - 3.'],
+  ['```\nonly code\n```', ''],
+  ['Changed ./src/chat/main.test.ts:12, node.js and and/or.', 'Changed main.test.ts:12, node.js and and slash or.'],
+  [undefined, ''],
+])('reads %j as %j', (text, spoken) => {
+  expect(cleanTextForSpeech(text)).toBe(spoken)
+})
+
+it('speaks all of a text in pieces that no browser cuts, at the ends of sentences where there are some', () => {
+  const sentences = Array.from({ length: 40 }, (_, index) => `Sentence ${index} is about main.ts and 3.5 seconds.`)
+  const pieces = splitForSpeech(sentences.join(' '))
+  expect(pieces.join(' ')).toBe(sentences.join(' '))
+  expect(pieces[0]).toBe(sentences[0])
+  expect(pieces.every((piece) => piece.length <= 200 && piece.endsWith('seconds.'))).toBe(true)
+})
+
+it.each([
+  ['without an end', 'word '.repeat(200).trim()],
+  ['without a blank', '字'.repeat(900)],
+])('cuts a sentence %s, and never a word that has an end', (_, text) => {
+  const pieces = splitForSpeech(text)
+  expect(pieces.every((piece) => piece.length <= 200)).toBe(true)
+  expect(pieces.join(text.includes(' ') ? ' ' : '')).toBe(`${text}.`)
+})
+
+it('pauses after headings and the entries of a list', () => {
+  expect(splitForSpeech('Changes\nFixed the parser\nAdded a test').join(' ')).toBe('Changes. Fixed the parser. Added a test.')
+})

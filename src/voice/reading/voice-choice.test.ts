@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+import { chooseVoice, detectLanguage } from './voice-choice'
+
+it.each([
+  ['I fixed the parser, and all tests pass now.', 'en'],
+  ['Die Tests laufen jetzt, der Parser ist repariert.', 'de'],
+  ['Les tests passent et le parseur est corrigé.', 'fr'],
+  ['テストは全部通りました。', 'ja'],
+  ['所有测试都通过了。main.ts 已修复。', 'zh'],
+  ['Усі тести проходять, і все працює.', 'uk'],
+  ['parser.ts', null],
+])('tells the language of %j', (text, language) => {
+  expect(detectLanguage(text)).toBe(language)
+})
+
+const voices = [{ name: 'Anna', locale: 'de-DE' }, { name: 'Daniel', locale: 'en-GB' }, { name: 'Samantha', locale: 'en-US' }]
+
+it.each([
+  ['Samantha', 'en', 'Samantha'],
+  ['Samantha', 'de', 'Anna'],
+  ['Samantha', null, 'Samantha'],
+  ['Samantha', 'fr', 'Samantha'],
+  ['', 'en', 'Samantha'],
+  ['', null, undefined],
+])('with the voice "%s" chosen, a text in "%s" is read by %s', (wanted, language, expected) => {
+  expect(chooseVoice(voices, wanted, language, ['de', 'en-us'])?.name).toBe(expected)
+})

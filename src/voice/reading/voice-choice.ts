@@ -1,0 +1,52 @@
+// An English answer in a German voice can't be understood: the voice follows the language of the text.
+
+const scripts: [language: string, characters: RegExp][] = [
+  ['ja', /[\p{Script=Hiragana}\p{Script=Katakana}]/u], ['zh', /\p{Script=Han}/u], ['ko', /\p{Script=Hangul}/u], ['he', /\p{Script=Hebrew}/u],
+  ['ar', /\p{Script=Arabic}/u], ['el', /\p{Script=Greek}/u], ['uk', /[іїєґ]/i], ['ru', /\p{Script=Cyrillic}/u],
+]
+
+const commonWords: Record<string, string> = {
+  en: 'the and is of to that it for with are this was now not you',
+  de: 'der die das und ist nicht mit ein eine auf für ich werden jetzt sind',
+  fr: 'le la les et est de des une dans pour que pas avec sur maintenant',
+  es: 'el la los y es de una en para que no con las por ahora',
+  pt: 'o a os e é de uma em para que não com as por agora',
+  it: 'il la i e è di una in per che non con gli sono ora',
+  nl: 'de het en is van een niet met voor op dat zijn nu ook deze',
+  pl: 'i w jest nie na z do to się że są dla jak teraz oraz',
+  tr: 've bir bu için ile de da olarak değil şimdi var olan daha çok gibi',
+}
+
+const sampleLength = 2_000
+
+/** The primary part of a language tag; null when the text tells nothing. */
+export function detectLanguage(text: string): string | null {
+  const sample = text.slice(0, sampleLength)
+  const letters = sample.match(/\p{L}/gu)?.length ?? 0
+  for (const [language, characters] of scripts) {
+    if ((sample.match(new RegExp(characters, `${characters.flags}g`))?.length ?? 0) > letters / 10) return language
+  }
+  const said = sample.toLowerCase().match(/\p{L}+/gu) ?? []
+  const counts = Object.entries(commonWords).map(([language, list]): [string, number] => {
+    const words = new Set(list.split(' '))
+    return [language, said.filter((word) => words.has(word)).length]
+  })
+  const [language, count] = counts.reduce((best, other) => (other[1] > best[1] ? other : best))
+  return count > 0 ? language : null
+}
+
+export type Voice = { name: string; locale: string }
+
+/** The one that the user wants, as long as it speaks the language. `ownTags` say which English of many is preferred. */
+export function chooseVoice<Any extends Voice>(
+  voices: readonly Any[],
+  wanted: string,
+  language: string | null,
+  ownTags: readonly string[] = [],
+): Any | undefined {
+  const fitting = language ? voices.filter(({ locale }) => locale.split(/[-_]/)[0]!.toLowerCase() === language) : voices
+  const chosen = fitting.find(({ name }) => name === wanted)
+  if (chosen || !language) return chosen
+  const isOwn = ({ locale }: Voice) => ownTags.some((tag) => tag.toLowerCase() === locale.toLowerCase())
+  return fitting.find(isOwn) ?? fitting[0] ?? voices.find(({ name }) => name === wanted)
+}
