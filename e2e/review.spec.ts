@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { expect, git, openWindow, test, type Workspace } from './workspace'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // What was changed, beside the chat: read, staged, unstaged and taken back part by part.
 
@@ -168,4 +168,80 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await writeFile(join(project, settings), '{}\n')
   await expect(fileOf(page, settings)).toBeAttached()
   await isOnTop('y.txt')
+})
+
+test('a branch shows all that it has over its base, and a commit what it changed', async ({ page, workspace }) => {
+  const { project } = workspace
+  await git(project, 'switch', '--create=tea')
+  await writeFile(join(project, 'tea.txt'), 'green\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Tea')
+  await writeFile(join(project, 'tea.txt'), 'green\nblack\n')
+  await openChanges(page, workspace)
+  await choose(page, 'Branch')
+  await expect(panelOf(page).getByRole('button', { name: 'Compared with: main' })).toBeVisible()
+  const tea = fileOf(page, 'tea.txt')
+  await expect(tea.getByRole('insertion')).toHaveText(['green', 'black'])
+  await expect(tea.getByRole('button', { name: 'Stage change' })).toHaveCount(0)
+  await expectNoBarriers(panelOf(page))
+
+  await choose(page, 'Commit')
+  await expect(tea.getByRole('insertion')).toHaveText(['green'])
+  await panelOf(page).getByRole('button', { name: /^Commit: Tea/ }).click()
+  await page.getByRole('option', { name: /Begin/ }).click()
+  await expect(fileOf(page, 'README.md').getByText('# Harbor')).toBeVisible()
+})
+
+test('the search finds lines in files that nobody has opened', async ({ page, workspace }) => {
+  const { project } = workspace
+  // So many that all are closed at first, and one that is too long to be shown without being asked for.
+  const names = Array.from({ length: 40 }, (_, index) => `part-${String(index).padStart(2, '0')}.txt`)
+  for (const name of names) await writeFile(join(project, name), numbered(60))
+  await writeFile(join(project, 'part-30.txt'), numbered(900, { 700: 'a needle' }))
+  await openChanges(page, workspace)
+  await fileOf(page, 'part-00.txt').getByRole('button', { name: 'part-00.txt' }).click()
+  await fileOf(page, 'part-00.txt').getByText('line 1', { exact: true }).click()
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.getByRole('textbox', { name: 'Search in the changes' }).fill('NEEDLE')
+  await expect(panelOf(page).getByText('1/1')).toBeVisible()
+  await expect(fileOf(page, 'part-30.txt').getByText('a needle')).toBeInViewport()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('search')).toBeHidden()
+})
+
+test('a submodule tells its commits', async ({ page, workspace }) => {
+  const { project, home } = workspace
+  const inner = await createRepository(join(home, 'inner'))
+  await git(project, '-c', 'protocol.file.allow=always', 'submodule', 'add', '--quiet', inner, 'inner')
+  await git(project, 'commit', '--message=Inner')
+  await git(join(project, 'inner'), 'commit', '--allow-empty', '--message=Next')
+  await openChanges(page, workspace)
+  const [from, to] = [await git(inner, 'rev-parse', 'HEAD'), await git(join(project, 'inner'), 'rev-parse', 'HEAD')]
+  await expect(fileOf(page, 'inner')).toContainText(`This submodule went from commit ${from.slice(0, 7)} to ${to.slice(0, 7)}.`)
+})
+
+test('whoever jumps far into unread files stays there', async ({ page, workspace }) => {
+  const { project } = workspace
+  const places = Array.from({ length: 60 }, (_, index) => join(project, `part-${index + 10}.txt`))
+  for (const place of places) await writeFile(place, numbered(60))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Parts')
+  // Their diffs are far longer than the number of changed lines tells.
+  for (const place of places) await writeFile(place, numbered(60, { 5: 'five', 30: 'thirty', 55: 'fifty-five' }))
+  await openChanges(page, workspace)
+  const first = fileOf(page, 'part-10.txt')
+  await first.getByRole('button', { name: 'part-10.txt' }).click()
+  await expect(first.getByText('five', { exact: true })).toBeInViewport()
+  await panelOf(page).getByRole('button', { name: 'Close all files' }).click()
+  await panelOf(page).getByRole('button', { name: 'Open all files' }).click()
+  const area = panelOf(page).locator('.overlay-scrollbar-target').last()
+  await area.evaluate((element) => element.scrollTo({ top: 10_000 }))
+  const name = await area.evaluate((element) => {
+    const edge = element.getBoundingClientRect().top
+    return [...element.querySelectorAll('section')].find((section) => section.getBoundingClientRect().bottom > edge + 38)!.ariaLabel!
+  })
+  const before = (await fileOf(page, name).boundingBox())!.y
+  await expect(fileOf(page, name).getByText('thirty')).toBeAttached()
+  await expect(area.getByRole('status')).toHaveCount(0)
+  expect(Math.abs((await fileOf(page, name).boundingBox())!.y - before)).toBeLessThan(3)
 })

@@ -28,9 +28,9 @@ export function enterChangeCalls(http: Hono, { checkoutOf, ownCheckoutOf }: Chec
   const announceBranches = ({ root }: Checkout) => notices.publish('morvalen:worktree-changed', { directories: [writePath(root)], at: Date.now() })
 
   http.get('/api/git/diff', async (context) => {
-    const { path, from, staged, context: lines } = context.req.query()
+    const { path, from, staged, since, context: lines } = context.req.query()
     if (!path) throw new HttpFailure(400, 'Which file?')
-    const request = { path, from, isStaged: staged === 'true', contextLines: readCount(lines, 3, 1_000_000) }
+    const request = { path, from, isStaged: staged === 'true', since, contextLines: readCount(lines, 3, 1_000_000) }
     return answerJson(await readDiff(await checkoutOf(context), request))
   })
 

@@ -14,6 +14,7 @@ import type { Services } from '../services'
 import { changeCheckout, runChange, tryChange } from './change-checkout'
 import { readCount, type CheckoutFinders } from './changes-routes'
 import type { Checkout } from './checkout'
+import { readBranchBase, readRangeFiles } from './comparisons'
 import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from './history'
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
 import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, reset } from './merging'
@@ -47,7 +48,16 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
 
   http.get('/api/git/commit-diff', async (context) => {
     const [hash, path] = [requireQuery(context, 'hash'), requireQuery(context, 'path')]
-    return answerJson(await readCommitDiff(await checkoutOf(context), hash, path, context.req.query('from')))
+    const file = { path, from: context.req.query('from'), contextLines: readCount(context.req.query('context'), 3, 1_000_000) }
+    return answerJson(await readCommitDiff(await checkoutOf(context), hash, file))
+  })
+
+  http.get('/api/git/branch-base', async (context) => {
+    return answerJson(await readBranchBase(await checkoutOf(context), requireQuery(context, 'branch')))
+  })
+
+  http.get('/api/git/range-files', async (context) => {
+    return answerJson(await readRangeFiles(await checkoutOf(context), requireQuery(context, 'base').split(' ')))
   })
 
   http.get('/api/git/loose-commits', async (context) => answerJson({ count: await countLooseCommits(await checkoutOf(context)) }))

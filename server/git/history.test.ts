@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus, WorktreeEntry } from '../../src/contract/git'
 import type {
-  CommitDetails, ConflictDetails, GitOperation, GitStash, HistoryPage, Integration, IntegrationResult, MergeResult,
+  CommitDetails, ConflictDetails, GitOperation, GitStash, HistoryPage, Integration, IntegrationResult, MergeResult, RangeFiles,
 } from '../../src/contract/git-history'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import type { Services } from '../services'
@@ -52,6 +52,24 @@ test('pages of the history join into what git lists, and a change between two of
   git('tag', 'v2')
   const late = await get<{ code: string }>('history', { all: 'true', skip: '2', version: first.version })
   expect(late.code).toBe('changed')
+})
+
+test('a branch is compared with the point where it left another one, with what is not committed yet', async () => {
+  commit('Meanwhile', { 'a.txt': 'one\ntwo\n' })
+  git('switch', '--create=next', 'topic')
+  expect(await get('branch-base', { branch: 'next' })).toEqual({ base: 'topic' })
+  expect(await get('branch-base', { branch: 'topic' })).toEqual({ base: 'main' })
+  expect(await get('branch-base', { branch: 'unknown' })).toEqual({ base: null })
+  put({ 'b.txt': 'b\nb\n', 'new.txt': 'new\n' })
+  git('add', 'b.txt')
+  const { start, files } = await get<RangeFiles>('range-files', { base: 'refs/heads/main' })
+  expect(start).toBe(git('merge-base', 'main', 'topic'))
+  expect(files.map(({ path, change, insertions, deletions }) => [path, change, insertions, deletions])).toEqual([
+    ['a.txt', 'M', 1, 1], ['b.txt', 'A', 2, 0], ['new.txt', 'A', 1, 0],
+  ])
+  for (const { path } of files) expect((await get<{ diff: string }>('diff', { since: start, path })).diff).toMatch(/^@@/m)
+  // The latest point counts of all that is known of the base.
+  expect((await get<RangeFiles>('range-files', { base: 'refs/heads/main refs/heads/topic' })).start).toBe(git('rev-parse', 'topic'))
 })
 
 test('a branch is merged, not the tag of the same name', async () => {

@@ -3,7 +3,8 @@ import type { GitDiff } from '../../src/contract/git-changes'
 import type { CommitDetails, CommitFile, HistoryPage, HistoryRef } from '../../src/contract/git-history'
 import { HttpFailure } from '../http/failure'
 import type { Checkout } from './checkout'
-import { limitDiff } from './diffs'
+import { describeDiff } from './diffs'
+import { readStored } from './file-versions'
 import { requireCommit } from './log'
 import { findCommit, readCurrentBranch } from './repository'
 import { askGit, tryAskGit } from './run-git'
@@ -73,11 +74,11 @@ export async function readCommit({ root }: Checkout, name: string): Promise<Comm
 }
 
 /** What it is compared with: nothing, for the first commit of all. */
-async function parentOf(root: string, hash: string): Promise<string> {
+export async function parentOf(root: string, hash: string): Promise<string> {
   return (await findCommit(root, `${hash}^1`)) ?? (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
 }
 
-function parseFiles(output: string): CommitFile[] {
+export function parseFiles(output: string): CommitFile[] {
   const files = new Map<string, CommitFile>()
   const words = output.split('\0')
   for (let at = 0; at < words.length - 1; at += 1) {
@@ -98,10 +99,14 @@ function parseFiles(output: string): CommitFile[] {
   return [...files.values()]
 }
 
-export async function readCommitDiff({ root }: Checkout, name: string, path: string, from?: string): Promise<GitDiff> {
+type FileRequest = { path: string; from?: string; contextLines: number }
+
+export async function readCommitDiff(checkout: Checkout, name: string, { path, from, contextLines }: FileRequest): Promise<GitDiff> {
+  const { root } = checkout
   const hash = await requireCommit(root, name)
   const paths = ['--', path, ...(from ? [from] : [])]
-  return limitDiff(await askGit(root, ['diff', '--full-index', '--find-renames', await parentOf(root, hash), hash, ...paths]))
+  const patch = await askGit(root, ['diff', '--full-index', '--find-renames', `--unified=${contextLines}`, await parentOf(root, hash), hash, ...paths])
+  return describeDiff(patch, () => readStored(checkout, `${hash}:${path}`))
 }
 
 export async function countLooseCommits({ root }: Checkout): Promise<number> {

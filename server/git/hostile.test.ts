@@ -84,9 +84,9 @@ test('reading a repository runs nothing that it names', async () => {
   expect((await readStatus()).files.map(({ path }) => path)).toEqual(['a.txt'])
   const calls = [
     'ignored', 'branches', 'location', 'worktrees', 'line-counts', 'diff', 'log', 'history', 'commit', 'commit-diff', 'loose-commits', 'stashes',
-    'remotes', 'network-operations',
+    'remotes', 'network-operations', 'range-files', 'branch-base',
   ]
-  for (const call of calls) expect((await room.get(`/api/git/${call}`, { ...query(), hash: 'HEAD', path: 'a.txt' })).status).toBe(200)
+  for (const call of calls) expect((await room.get(`/api/git/${call}`, { ...query(), hash: 'HEAD', path: 'a.txt', base: 'HEAD', branch: 'main' })).status).toBe(200)
   await room.get('/api/fs/list', { path: room.project, respectGitignore: 'true' })
   await room.get('/api/find/file', { ...query(), query: 'a' })
   await room.get('/api/fs/find-in-files', { ...query(), query: 'one' })

@@ -102,7 +102,7 @@ function parseCounts(output: string): LineCounts {
 const mostNewFiles = 200
 const largestNewFile = 1024 * 1024
 
-async function countNewFiles(root: string, paths: string[]): Promise<LineCounts> {
+export async function countNewFiles(root: string, paths: string[]): Promise<LineCounts> {
   const counts = await Promise.all(paths.slice(0, mostNewFiles).map(async (path) => {
     const stats = await lstat(join(root, path)).catch(() => null)
     const text = stats?.isFile() && stats.size <= largestNewFile ? await readFile(join(root, path), 'latin1').catch(() => null) : null

@@ -17,12 +17,14 @@ export const gitFailureCodes = [
 ] as const
 export type GitFailureCode = (typeof gitFailureCodes)[number]
 
-/** GET /diff. Of a renamed file, `from` is the former path. */
+/** GET /diff. Of a renamed file, `from` is the former path. `since`: everything that differs from that commit, staged or not. */
 export const gitDiffSchema = z.object({
   /** A patch; empty when nothing differs. */
   diff: z.string(),
   /** It was too long, and ends early. */
   isCut: z.boolean(),
+  /** Nothing follows the last lines of the patch. */
+  reachesEnd: z.literal(true).optional(),
 })
 export type GitDiff = z.output<typeof gitDiffSchema>
 

@@ -45,6 +45,17 @@ export type CommitFile = CommitDetails['files'][number]
 
 /** GET /commit-diff answers the patch of one of these files, as GET /diff does. */
 
+/** GET /range-files: what the checked out branch has over the point where it left another one, with all that isn't committed yet. */
+export const rangeFilesSchema = z.object({
+  /** That point. GET /diff takes it as `since`. */
+  start: z.string(),
+  files: commitDetailsSchema.shape.files,
+})
+export type RangeFiles = z.output<typeof rangeFilesSchema>
+
+/** GET /branch-base: the name of the branch that this one was made from. Null: git doesn't remember. */
+export const branchBaseSchema = z.object({ base: z.string().nullable() })
+
 /** GET /loose-commits: how many commits are on no branch and no tag, only under a detached head. The next checkout leaves them behind. */
 export const looseCommitsSchema = z.object({ count: z.number() })
 

@@ -1,8 +1,11 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode, type RefObject } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { DiffLayoutToggle } from '../chat/tools/diffs/diff-layout'
 import { useI18n } from '../i18n/i18n-provider'
 import { toggleSetMember } from '../lib/collections'
+import { getShortcutBinding } from '../shell/shortcuts/actions'
+import { matchesShortcut } from '../shell/shortcuts/matching'
+import { useUIStore } from '../shell/ui-store'
 import { IconButton } from '../ui/icon-button'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
@@ -10,6 +13,10 @@ import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import type { ReviewFile } from './files/review-files'
 import { useReviewChoicesStore } from './review-choices-store'
+import { DiffSearchBar, type SoughtLine } from './search/diff-search-bar'
+import type { FoundLine } from './search/find-lines'
+import { ShowSoughtLine } from './search/show-sought-line'
+import { TreeColumn } from './tree-column'
 import { useWidth } from './use-width'
 
 /** From here on, in pixels, one file stands beside the tree of all. */
@@ -32,24 +39,58 @@ type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canChange'> & {
 }
 
 export function ChangedFiles({ files, target, controls, ...shared }: ChangedFilesProps) {
+  const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
-  const layout = useReviewChoicesStore((state) => state.layout)
+  const { layout, treeWidth } = useReviewChoicesStore()
   const isWide = width >= leastForTree
-  const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - 260 : width) >= leastForBothSides
+  const listed = useMemo(() => (isWide ? inTreeOrder(files) : files), [files, isWide])
+  const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides
   const place: SectionPlace = { ...shared, isSplit, canChange: shared.scope !== null }
+  const [searches, setSearches] = useState(0)
+  const [sought, setSought] = useState<SoughtLine | null>(null)
+  const search = () => setSearches((count) => count + 1)
+  /** Elsewhere in the window these keys search the chat. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const binding = getShortcutBinding('find_in_file', useUIStore.getState().shortcutOverrides)
+    if (event.defaultPrevented || !matchesShortcut(event.nativeEvent, binding)) return
+    event.preventDefault()
+    event.stopPropagation()
+    search()
+  }
+  const closeSearch = () => {
+    setSearches(0)
+    frame.current?.focus()
+  }
   return (
-    <div ref={frame} data-review-list className="h-full min-h-0">
-      {controls && createPortal(<LayoutToggle isSplit={isSplit} />, controls)}
-      {width > 0 && (isWide ? <OneFile {...{ files, target, place }} /> : <AllFiles {...{ files, target, place, controls }} />)}
+    // A click on text brings the keys here.
+    <div ref={frame} data-review-list tabIndex={-1} className="relative h-full min-h-0 outline-none" onKeyDown={onKeyDown}>
+      {controls && createPortal(
+        <>
+          <IconButton icon="search" label={t('diffView.search.open')} onClick={search} />
+          <LayoutToggle isSplit={isSplit} />
+        </>,
+        controls,
+      )}
+      {searches > 0 && (
+        <DiffSearchBar
+          files={listed}
+          directory={place.directory}
+          source={place.compared ?? place.scope ?? 'working'}
+          focusRequest={searches}
+          onSeek={setSought}
+          onClose={closeSearch}
+        />
+      )}
+      {width > 0 && (isWide ? <OneFile {...{ files: listed, target, sought, place }} /> : <AllFiles {...{ files: listed, target, sought, place, controls }} />)}
     </div>
   )
 }
 
-type ArrangementProps = { files: readonly ReviewFile[]; target: ReviewTarget | null; place: SectionPlace }
+type ArrangementProps = { files: readonly ReviewFile[]; target: ReviewTarget | null; sought: SoughtLine | null; place: SectionPlace }
 
 /** All files below one another. */
-function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<ChangedFilesProps, 'controls'>) {
+function AllFiles({ files, target, sought, place, controls }: ArrangementProps & Pick<ChangedFilesProps, 'controls'>) {
   const { t } = useI18n()
   const scroller = useRef<HTMLDivElement>(null)
   const end = useRef<HTMLDivElement>(null)
@@ -59,13 +100,19 @@ function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<Ch
   const toggle = useCallback((path: string) => setTurned((paths) => toggleSetMember(paths, path)), [])
   const [pages, setPages] = useState(1)
   const isOpen = (path: string) => isOpenAtFirst !== turned.has(path)
-  const targetIndex = files.findIndex(({ path }) => path === target?.path)
-  const shown = Math.max(pages * filesPerPage, targetIndex + 1)
+  const indexOf = (wanted: { path: string } | null | undefined) => files.findIndex(({ path }) => path === wanted?.path)
+  const targetIndex = indexOf(target)
+  const shown = Math.max(pages * filesPerPage, targetIndex + 1, indexOf(sought?.line) + 1)
 
   const [reached, setReached] = useState<ReviewTarget | null>(null)
   if (target !== reached) {
     setReached(target)
     if (target && !isOpen(target.path)) toggle(target.path)
+  }
+  const [found, setFound] = useState<FoundLine | null>(null)
+  if (sought && sought.line !== found) {
+    setFound(sought.line)
+    if (sought.line && !isOpen(sought.line.path)) toggle(sought.line.path)
   }
   const hasMore = shown < files.length
   useEffect(() => {
@@ -92,10 +139,13 @@ function AllFiles({ files, target, place, controls }: ArrangementProps & Pick<Ch
       )}
       <DiffScrollerProvider element={scroller}>
         <ScrollArea scroller={scroller} hasRoomBelow={targetIndex >= 0}>
-          {files.slice(0, shown).map((file) => <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} onToggle={toggle} {...place} />)}
+          {files.slice(0, shown).map((file) => (
+            <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} isSought={sought?.line?.path === file.path} onToggle={toggle} {...place} />
+          ))}
           {hasMore && <div ref={end} className="h-px" />}
         </ScrollArea>
         <ScrollToFile target={target} />
+        <ShowSoughtLine sought={sought} />
       </DiffScrollerProvider>
     </div>
   )
@@ -116,8 +166,7 @@ function ScrollToFile({ target }: { target: ReviewTarget | null }) {
 }
 
 /** One file, beside the tree of all. */
-function OneFile({ files: unordered, target, place }: ArrangementProps) {
-  const files = useMemo(() => inTreeOrder(unordered), [unordered])
+function OneFile({ files, target, sought, place }: ArrangementProps) {
   const scroller = useRef<HTMLDivElement>(null)
   const [chosen, setChosen] = useState({ path: files[0]!.path, index: 0 })
   const [reached, setReached] = useState<ReviewTarget | null>(null)
@@ -126,14 +175,20 @@ function OneFile({ files: unordered, target, place }: ArrangementProps) {
     setReached(target)
     if (target) choose(target.path)
   }
+  const [found, setFound] = useState<FoundLine | null>(null)
+  if (sought && sought.line !== found) {
+    setFound(sought.line)
+    if (sought.line) choose(sought.line.path)
+  }
   // When the last of a file is staged, the next one takes its place.
   const file = files.find(({ path }) => path === chosen.path) ?? files[Math.min(chosen.index, files.length - 1)]!
   if (file.path !== chosen.path) choose(file.path)
   return (
     <div className="flex h-full">
-      <div className="w-65 shrink-0 border-e"><ChangedFilesTree files={files} selectedPath={file.path} onSelect={choose} /></div>
+      <TreeColumn><ChangedFilesTree files={files} selectedPath={file.path} onSelect={choose} /></TreeColumn>
       <DiffScrollerProvider key={file.path} element={scroller}>
-        <ScrollArea scroller={scroller}><FileSection file={file} isOpen {...place} /></ScrollArea>
+        <ScrollArea scroller={scroller}><FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} /></ScrollArea>
+        <ShowSoughtLine sought={sought} />
       </DiffScrollerProvider>
     </div>
   )

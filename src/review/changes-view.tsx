@@ -12,6 +12,7 @@ import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
 import { ChangedFiles } from './changed-files'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
+import { useComparison } from './comparisons/use-comparison'
 import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
 import { listRepositoryFiles } from './files/review-files'
@@ -31,7 +32,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   const { t } = useI18n()
   const chatsRoot = useChatsRoot()
   const isInRepository = folder !== '' && !isPathWithin(folder, chatsRoot)
-  const { isGitRepo, status, statusError, changedLines } = useRepository(folder, visible && isInRepository)
+  const { isGitRepo, branch, status, statusError, changedLines } = useRepository(folder, visible && isInRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const root = useRepositoryTop(folder, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
@@ -42,10 +43,19 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, { root, directory: folder })
     return { working: list('working'), staged: list('staged') }
   }, [status, changedLines, root, folder])
-  const files = scope === 'turn' ? turn.files : repository?.[scope]
+  const comparison = useComparison({
+    scope: scope === 'branch' || scope === 'commit' ? scope : null,
+    folder,
+    root,
+    branch: branch && branch !== 'HEAD' ? branch : null,
+    version: useMemo(() => ({ status, changedLines }), [status, changedLines]),
+  })
+  const files = comparison ? comparison.files : scope === 'turn' ? turn.files : scope === 'staged' ? repository?.staged : repository?.working
   const counts: ReviewCounts = {
     ...(hasRepository && { working: repository?.working.length, staged: repository?.staged.length }),
     turn: turn.files?.length,
+    ...(hasRepository && { branch: null, commit: null }),
+    ...(comparison && { [scope]: comparison.files?.length ?? null }),
   }
   const setScope = (next: ReviewScope) => {
     useUIStore.getState().openContextPanelTab(directory, {
@@ -76,17 +86,22 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       }
     } else {
       if (!status && statusError) return <UnreadableRepository directory={folder} failure={statusError} />
+      if (comparison?.notice) return comparison.notice
       if (!files) return <Notice isBusy>{t('diffView.state.loadingRepositoryStatus')}</Notice>
     }
-    if (files.length === 0) return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
+    if (files.length === 0) {
+      if (scope === 'branch' || scope === 'commit') return <Notice>{comparison?.emptyText}</Notice>
+      return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
+    }
     return (
       <ChangedFiles
-        key={scope}
+        key={`${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`}
         files={files}
         target={target}
         directory={folder}
         panelDirectory={directory}
-        scope={scope === 'turn' ? null : scope}
+        scope={scope === 'working' || scope === 'staged' ? scope : null}
+        compared={comparison?.point ?? null}
         isVisible={visible}
         controls={controls}
       />
@@ -94,7 +109,15 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   }
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <ReviewToolbar scope={scope} counts={counts} files={files ?? []} onScopeChange={setScope} place={{ directory, folder, source: sources[scope] }} controls={setControls} />
+      <ReviewToolbar
+        scope={scope}
+        counts={counts}
+        files={files ?? []}
+        onScopeChange={setScope}
+        picker={comparison?.picker}
+        place={{ directory, folder, source: comparison ? comparison.source : sources[scope] }}
+        controls={setControls}
+      />
       <CommentsElsewhere files={files} />
       <div className="min-h-0 flex-1">{draw()}</div>
     </div>
@@ -104,9 +127,10 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
 /** What a tour through the shown changes is about. */
 const sources = {
   working: { kind: 'working-tree', scope: 'working' }, staged: { kind: 'working-tree', scope: 'staged' }, turn: null,
+  branch: null, commit: null,
 } as const
 
-type NothingChangedProps = { scope: ReviewScope; counts: ReviewCounts; onScopeChange: (scope: ReviewScope) => void }
+type NothingChangedProps = { scope: keyof typeof emptyTexts; counts: ReviewCounts; onScopeChange: (scope: ReviewScope) => void }
 
 const emptyTexts = { working: 'diffView.state.cleanWorkingTree', staged: 'diffView.state.nothingStaged', turn: 'diffView.state.noLastTurnChanges' } as const
 const leads = { working: 'diffView.actions.showChanged', staged: 'diffView.actions.showStaged', turn: 'diffView.actions.showLastTurn' } as const

@@ -3,13 +3,17 @@ import { persist } from 'zustand/middleware'
 import type { DiffFileLayout } from '../shell/ui-choices'
 import { createWindowStorage } from '../shell/window-storage'
 
+export const usualTreeWidth = 260
+
 type ReviewChoices = {
   /** Null: as there is room. */
   layout: DiffFileLayout | null
   wrapsLines: boolean
+  /** In pixels, of the list of files beside the one that is read. */
+  treeWidth: number
 }
 
 /** How this device shows changes. Whether white space counts is a setting of the user's. */
 export const useReviewChoicesStore = create<ReviewChoices>()(
-  persist((): ReviewChoices => ({ layout: null, wrapsLines: false }), { name: 'morvalen.review', storage: createWindowStorage<ReviewChoices>() }),
+  persist((): ReviewChoices => ({ layout: null, wrapsLines: false, treeWidth: usualTreeWidth }), { name: 'morvalen.review', storage: createWindowStorage<ReviewChoices>() }),
 )

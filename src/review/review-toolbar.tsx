@@ -1,4 +1,4 @@
-import { useMemo, type Ref } from 'react'
+import { useMemo, type ReactNode, type Ref } from 'react'
 import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
 import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
@@ -15,12 +15,14 @@ type ReviewToolbarProps = {
   files: readonly ReviewFile[]
   onScopeChange: (scope: ReviewScope) => void
   place: ToolbarPlace
+  /** Says what is compared with. */
+  picker: ReactNode
   /** For controls of the list below. */
   controls: Ref<HTMLSpanElement>
 }
 
 /** Which changes are shown, how much that is, and how they are drawn. */
-export function ReviewToolbar({ scope, counts, files, onScopeChange, place, controls }: ReviewToolbarProps) {
+export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
@@ -28,26 +30,31 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, place, cont
     added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
   }), { added: 0, removed: 0 }), [files])
   return (
-    <div role="toolbar" aria-label={t('diffView.toolbar')} className="flex h-9 shrink-0 items-center gap-1 border-b px-1.5">
-      <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
-      {total.added + total.removed > 0 && <DiffCountsText {...total} />}
-      <span className="flex-1" />
-      <span ref={controls} className="contents" />
-      <IconButton
-        icon="space"
-        label={t('diffView.actions.hideWhitespace')}
-        aria-pressed={hidesWhitespace}
-        className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
-        onClick={() => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace)}
-      />
-      <IconButton
-        icon="text-wrap"
-        label={t('diffView.actions.wrapLines')}
-        aria-pressed={wrapsLines}
-        className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
-        onClick={() => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines })}
-      />
-      {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} />)}
+    <div role="toolbar" aria-label={t('diffView.toolbar')} className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-1 border-b px-1.5">
+      {/* In a narrow panel the buttons stand below. */}
+      <span className={`flex h-9 min-w-0 grow items-center gap-1 ${picker ? 'basis-64' : ''}`}>
+        <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
+        {picker}
+        {total.added + total.removed > 0 && <DiffCountsText {...total} />}
+      </span>
+      <span className="ms-auto flex h-9 items-center gap-1">
+        <span ref={controls} className="contents" />
+        <IconButton
+          icon="space"
+          label={t('diffView.actions.hideWhitespace')}
+          aria-pressed={hidesWhitespace}
+          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+          onClick={() => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace)}
+        />
+        <IconButton
+          icon="text-wrap"
+          label={t('diffView.actions.wrapLines')}
+          aria-pressed={wrapsLines}
+          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
+          onClick={() => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines })}
+        />
+        {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} />)}
+      </span>
     </div>
   )
 }

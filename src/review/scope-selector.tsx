@@ -6,8 +6,11 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenu
 import { reviewScopes, type ReviewCounts, type ReviewScope } from './review-scopes'
 
 const labels: Record<ReviewScope, TranslationKey> = {
-  working: 'diffView.scope.changed', staged: 'diffView.scope.staged', turn: 'diffView.scope.lastTurn',
+  working: 'diffView.scope.changed', staged: 'diffView.scope.staged', turn: 'diffView.scope.lastTurn', branch: 'diffView.scope.branch',
+  commit: 'commitComparison.mode',
 }
+
+const write = (count: number | null | undefined) => (count === undefined ? '…' : count)
 
 type ScopeSelectorProps = {
   scope: ReviewScope
@@ -22,7 +25,7 @@ export function ScopeSelector({ scope, counts, onScopeChange }: ScopeSelectorPro
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" size="sm" aria-label={t('diffView.scope.selectorAria', { scope: t(labels[scope]) })} className="gap-1 px-2 text-foreground">
-          {t(labels[scope])} <span className="text-muted-foreground tabular-nums">{counts[scope] ?? '…'}</span>
+          {t(labels[scope])} <span className="text-muted-foreground tabular-nums">{write(counts[scope])}</span>
           <Icon name="arrow-down-s" className="text-muted-foreground" />
         </Button>
       </DropdownMenuTrigger>
@@ -31,7 +34,7 @@ export function ScopeSelector({ scope, counts, onScopeChange }: ScopeSelectorPro
           {reviewScopes.filter((known) => known in counts).map((known) => (
             <DropdownMenuRadioItem key={known} value={known} closeOnClick>
               <span className="flex-1">{t(labels[known])}</span>
-              <span className="text-muted-foreground tabular-nums">{counts[known] ?? '…'}</span>
+              <span className="text-muted-foreground tabular-nums">{write(counts[known])}</span>
             </DropdownMenuRadioItem>
           ))}
         </DropdownMenuRadioGroup>

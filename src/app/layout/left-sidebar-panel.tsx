@@ -6,7 +6,7 @@ import { ErrorBoundary } from '../../ui/error-boundary'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { useIsAway, useLayoutMotion } from './layout-motion'
 import './layout.css'
-import { ResizeHandle } from './resize-handle'
+import { ResizeHandle } from '../../ui/resize-handle'
 import { effectiveSidebarWidth, sidebarWidths } from './sidebar-width'
 import type { SidebarPeek } from './use-sidebar-peek'
 

@@ -4,7 +4,7 @@ import { treeWidth } from '../../shell/ui-context-panel'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { LateView, type LoadView } from '../../ui/late-view'
-import { ResizeHandle } from '../layout/resize-handle'
+import { ResizeHandle } from '../../ui/resize-handle'
 
 type EditorTreeColumnProps = {
   tree: LoadView<{ visible: boolean }>

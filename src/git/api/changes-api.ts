@@ -17,12 +17,14 @@ type DiffOptions = {
   from?: string
   /** From the last commit to the index, else from there to the file. */
   staged?: boolean
+  /** Everything since this commit, staged or not. */
+  since?: string
   /** How many unchanged lines stand around a change. */
   contextLines?: number
 }
 
-export function getGitDiff(directory: string, { path, from, staged, contextLines }: DiffOptions): Promise<GitDiff> {
-  const query = { path, from, staged: staged ? 'true' : undefined, context: contextLines?.toString() }
+export function getGitDiff(directory: string, { path, from, staged, since, contextLines }: DiffOptions): Promise<GitDiff> {
+  const query = { path, from, staged: staged ? 'true' : undefined, since, context: contextLines?.toString() }
   return callServer('/api/git/diff', gitDiffSchema, { directory, query, failure: 'Failed to get git diff' })
 }
 

@@ -13,6 +13,9 @@ export function getCommitDetails(directory: string, hash: string): Promise<Commi
   return callServer('/api/git/commit', commitDetailsSchema, { directory, query: { hash }, failure: 'Failed to read the commit' })
 }
 
-export function getCommitDiff(directory: string, hash: string, { path, from }: CommitFile): Promise<GitDiff> {
-  return callServer('/api/git/commit-diff', gitDiffSchema, { directory, query: { hash, path, from }, failure: 'Failed to read the change' })
+type FileRequest = Pick<CommitFile, 'path' | 'from'> & { contextLines?: number }
+
+export function getCommitDiff(directory: string, hash: string, { path, from, contextLines }: FileRequest): Promise<GitDiff> {
+  const query = { hash, path, from, context: contextLines?.toString() }
+  return callServer('/api/git/commit-diff', gitDiffSchema, { directory, query, failure: 'Failed to read the change' })
 }

@@ -20,12 +20,21 @@ const longestColoredFile = 5_000
 /** In pixels. */
 const separatorHeight = 24
 
+/** The rules of the page end at the edge of a diff. */
+const ownStyles = `
+  ::highlight(mv-search-match) { background-color: color-mix(in oklab, var(--primary-base) 30%, transparent) }
+  ::highlight(mv-search-current) { background-color: var(--primary-base); color: var(--primary-foreground) }
+  :host([data-reaches-end]) [data-separator-last] { visibility: hidden }
+`
+
 export type WholeFiles = { before: string; after: string }
 
 type DiffFileViewerProps = {
   fileDiff: ParsedFileDiff
   isSplit: boolean
   wrapsLines: boolean
+  /** Nothing follows its last lines. */
+  reachesEnd?: boolean
   /** Reads the unchanged lines that the diff leaves out. Without it they can't be shown. */
   loadWholeFiles?: () => Promise<WholeFiles>
   renderHunkActions?: (index: number) => ReactNode
@@ -35,7 +44,7 @@ type DiffFileViewerProps = {
 const noNotes: DiffComments['notes'] = []
 
 /** The diff of one file. It stays where it is read while the file changes. */
-export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, renderHunkActions, comments = null }: DiffFileViewerProps) {
+export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = false, loadWholeFiles, renderHunkActions, comments = null }: DiffFileViewerProps) {
   const { virtualizer, steadyScroll } = useDiffScroller()
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme) as CSSProperties, [currentTheme])
@@ -84,10 +93,11 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
       onPostRender: (element) => {
         improveAccess(element)
         commenting.takeDrawnLines()
+        const isOther = renderer.current?.showsOtherDiff() ?? true
         // The scroll area may still be moved in this step.
-        queueMicrotask(steadyScroll.settle)
+        queueMicrotask(() => steadyScroll.noteDrawing(isOther))
       },
-      unsafeCSS: `[data-separator] { height: ${separatorHeight}px } ${commenting.styles}`,
+      unsafeCSS: `[data-separator] { height: ${separatorHeight}px } ${ownStyles} ${commenting.styles}`,
       loadDiffFiles: canExpand ? async ({ name }) => {
         const { before, after } = await loader.current!().catch(reportMissingLines)
         return { oldFile: { name, contents: before }, newFile: { name, contents: after } }
@@ -99,9 +109,10 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, loadWholeFiles, 
     // They may be gone in the new diff.
     if (known && known.fileDiff !== fileDiff) known.setSelectedLines(null, { notify: false })
     if (known) known.setOptions(options)
+    container.toggleAttribute('data-reaches-end', reachesEnd)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)
-  }, [fileDiff, isSplit, wrapsLines, canExpand, annotations, commenting, container, virtualizer, steadyScroll])
+  }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, annotations, commenting, container, virtualizer, steadyScroll])
   useMarkedLines({ container, renderer, comments }, fileDiff)
 
   return (

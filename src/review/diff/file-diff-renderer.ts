@@ -8,6 +8,16 @@ export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number }
 
 /** Draws the lines of one file, and finds those that somebody reads again after the file has changed. */
 export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
+  #known: ParsedFileDiff | undefined
+
+  /** Since it was last asked. New colours take a moment: until they are there, the former diff stays. */
+  showsOtherDiff(): boolean {
+    const shown = this.getRenderedDiff()
+    const isOther = shown !== this.#known
+    this.#known = shown
+    return isOther
+  }
+
   /** Its last line that begins above the place. What stands below a line belongs to it. */
   findLine(top: number): ReadLine | null {
     const diff = this.getRenderedDiff()

@@ -1,4 +1,5 @@
 import { processFile, type FileDiffMetadata } from '@pierre/diffs'
+import { digestKey, digestText } from '../../markdown/text-digest'
 
 /** One file's change, as the viewer draws it. It is never changed, but for the lines that the viewer reads later. */
 export type ParsedFileDiff = FileDiffMetadata
@@ -17,8 +18,6 @@ export function isBinaryPatch(head: string): boolean {
   return /^(Binary files .+ differ|GIT binary patch)$/m.test(head)
 }
 
-let lastKey = 0
-
 /**
  * Null: the patch has no lines. Names in heads come in many forms, and tools leave heads out: the path is known anyway.
  * `pairsLines`: lines that resemble each other stand side by side.
@@ -32,7 +31,8 @@ export function parsePatchFileDiff(path: string, patch: string, { pairsLines = t
   const mode = isNew ? 'new file mode 100644\n' : isDeleted ? 'deleted file mode 100644\n' : ''
   // Git can be told to leave out the blank that marks an empty line as unchanged.
   const body = hunks.join('').replaceAll(/\n(?=\n)/g, '\n ')
-  const cacheKey = `review-${(lastKey += 1)}`
+  // Whoever opens a file again finds its colours.
+  const cacheKey = digestKey(digestText(`${path}\n${pairsLines}\n${patch}`))
   const diff = processFile(`diff --git a/file b/file\n${mode}${names}${body}`, { cacheKey, isGitDiff: true, disableLineMatching: !pairsLines })
   return diff ? { ...diff, name: path, isPartial: !isWholeFile(diff) } : null
 }

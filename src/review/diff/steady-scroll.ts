@@ -5,11 +5,13 @@ type ReadPlace = { section: Element; line: ({ renderer: FileDiffRenderer } & Rea
 
 /** What somebody reads at the upper edge of a scroll area. */
 type Anchor = ReadPlace & {
-  /** Where it belongs, from the top of the window. */
+  /** Where it belongs, from the top of the area. */
   top: number
   /** Where it was last. */
   seen: number
   scrollTop: number
+  /** Takes its place when it goes. */
+  next: Element | null
 }
 
 /** In pixels: so much of a file is its name, which stays at the top for as long as anything of it is seen. */
@@ -24,8 +26,10 @@ export type SteadyScroll = {
   leave(scroll: () => void): void
   /** Before a diff is drawn for another reason than scrolling. */
   followReader(): void
-  /** After a diff was drawn. */
-  settle(): void
+  /** After lines were drawn. `isOther`: of another diff than before. */
+  noteDrawing(isOther: boolean): void
+  /** Tells whenever that has happened. Answers how to stop that. */
+  onDrawn(listener: () => void): () => void
 }
 
 /**
@@ -34,6 +38,7 @@ export type SteadyScroll = {
  */
 export function createSteadyScroll(): SteadyScroll {
   const renderers = new Map<Element, FileDiffRenderer>()
+  const listeners = new Set<() => void>()
   let area: HTMLElement | null = null
   let anchor: Anchor | null = null
   let observer: ResizeObserver | null = null
@@ -53,8 +58,14 @@ export function createSteadyScroll(): SteadyScroll {
   }
   const settle = () => {
     if (!area || !isShown()) return
-    const top = anchor && findTop(anchor)
-    if (!anchor || top === null) return remember()
+    const top = anchor && findTop(anchor, area)
+    if (!anchor || top === null) {
+      // The file was closed, or it has gone: it or the next one stands at the top.
+      const isClosed = anchor?.line && ![...renderers.values()].includes(anchor.line.renderer)
+      const rest = !anchor?.section.isConnected ? anchor?.next : isClosed ? anchor.section : null
+      if (rest?.isConnected) area.scrollTop += Math.min(0, rest.getBoundingClientRect().top - area.getBoundingClientRect().top)
+      return remember()
+    }
     const before = area.scrollTop
     if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
     const seen = top + before - area.scrollTop
@@ -70,7 +81,14 @@ export function createSteadyScroll(): SteadyScroll {
 
   return {
     renderers,
-    settle,
+    noteDrawing(isOther) {
+      if (isOther) settle()
+      for (const listener of listeners) listener()
+    },
+    onDrawn(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
     followReader,
     leave(scroll) {
       scroll()
@@ -93,19 +111,24 @@ export function createSteadyScroll(): SteadyScroll {
 function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffRenderer>): Anchor | null {
   const edge = area.getBoundingClientRect().top
   const endsBelow = (element: Element) => element.getBoundingClientRect().bottom > edge + nameHeight + 1
+  /** Of an open file more than the name must be seen. */
+  const isRead = (section: Element) => {
+    const { height, bottom } = section.getBoundingClientRect()
+    return bottom > edge + (height > nameHeight + 2 ? nameHeight + 1 : 1)
+  }
   const sections = area.querySelectorAll('[data-review-file]')
-  const section = sections[findFirst(sections, endsBelow)] ?? sections[sections.length - 1]
+  const section = sections[findFirst(sections, isRead)] ?? sections[sections.length - 1]
   if (!section) return null
   const container = section.getBoundingClientRect().top < edge ? [...section.querySelectorAll('diffs-container')].find(endsBelow) : undefined
   const renderer = container && renderers.get(container)
   const line = renderer?.findLine(edge + nameHeight)
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
-  const top = findTop(anchor) ?? 0
-  return { ...anchor, top, seen: top, scrollTop: area.scrollTop }
+  const top = findTop(anchor, area) ?? 0
+  return { ...anchor, top, seen: top, scrollTop: area.scrollTop, next: section.nextElementSibling }
 }
 
 /** Null: it isn't there any more. */
-function findTop({ section, line }: ReadPlace): number | null {
-  if (line) return line.renderer.topOf(line)
-  return section.isConnected ? section.getBoundingClientRect().top : null
+function findTop({ section, line }: ReadPlace, area: HTMLElement): number | null {
+  const top = line ? line.renderer.topOf(line) : section.isConnected ? section.getBoundingClientRect().top : null
+  return top === null ? null : top - area.getBoundingClientRect().top
 }

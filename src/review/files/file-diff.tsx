@@ -1,6 +1,5 @@
 import { useMemo, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { getGitDiff } from '../../git/api/changes-api'
 import { isImageFile } from '../../lib/file-kinds'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -12,9 +11,11 @@ import { countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch } from
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
 import { useReviewChoicesStore } from '../review-choices-store'
+import { type DiffSource, readFileDiff } from './diff-source'
 import { HunkActionBar } from './hunk-action-bar'
 import { PictureDiff } from './picture-diff'
 import type { ReviewFile } from './review-files'
+import { describeSubmodule } from './submodule-notes'
 import { useFilePatch } from './use-file-patch'
 import { useHunkActions } from './use-hunk-actions'
 
@@ -29,35 +30,38 @@ type FileDiffProps = {
 
 type RepositoryFileDiffProps = FileDiffProps & {
   directory: string
-  isStaged: boolean
+  source: DiffSource
   /** False far from the screen: what is there stays, and is not read again. */
   isSeen: boolean
   canChange: boolean
+  /** The reader has asked for it, however long it is. */
+  isWanted?: boolean
 }
 
 /** A file's change as git tells it. It follows whoever writes in the file. */
-export function RepositoryFileDiff({ directory, file, isStaged, isSeen, canChange, isSplit }: RepositoryFileDiffProps) {
+export function RepositoryFileDiff({ directory, file, source, isSeen, canChange, isSplit, isWanted: isSought = false }: RepositoryFileDiffProps) {
   const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const { path, change, lines } = file
   const count = lines ? lines.insertions + lines.deletions : 0
-  const [isWanted, setWanted] = useState(false)
+  const [isAsked, setAsked] = useState(false)
+  const isWanted = isAsked || isSought
   // Once it was read it stays open, however much is written meanwhile.
   const [wasRead, setRead] = useState(false)
   const isOpen = isWanted || wasRead || count <= mostChangedLines
   const signature = `${change?.index}${change?.working_dir} ${lines?.insertions} ${lines?.deletions}`
   const isHeld = () => holdsSelection(frame.current)
-  const { answer, reload } = useFilePatch({ directory, path, from: change?.from, isStaged, signature }, isSeen && isOpen, isHeld)
-  const { diff: patch, failure, isCut = false } = answer ?? {}
+  const { answer, reload } = useFilePatch({ directory, path, from: change?.from, source, signature }, isSeen && isOpen, isHeld)
+  const { diff: patch, failure, isCut = false, reachesEnd = false } = answer ?? {}
   const { busy, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
   const loadWholeFiles = async () => {
-    const whole = await getGitDiff(directory, { path, from: change?.from, staged: isStaged, contextLines: 1_000_000 })
+    const whole = await readFileDiff(directory, source, { path, from: change?.from, contextLines: 1_000_000 })
     return readWholeFiles(whole, patch ?? '')
   }
   const isPicture = isImageFile(path)
   const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U'
   if (answer && !wasRead) setRead(true)
-  if (!isOpen) return <LargeDiff count={count} onShow={() => setWanted(true)} />
+  if (!isOpen) return <LargeDiff count={count} onShow={() => setAsked(true)} />
   return (
     <div ref={frame}>
       {failure && (
@@ -65,7 +69,7 @@ export function RepositoryFileDiff({ directory, file, isStaged, isSeen, canChang
           {t('diffView.state.failedToLoadDiff')} {failure}
         </Note>
       )}
-      {isPicture && patch !== undefined && <PictureDiff {...{ directory, file, isStaged, isSplit }} version={patch} />}
+      {isPicture && patch !== undefined && <PictureDiff {...{ directory, file, source, isSplit }} version={patch} />}
       {patch === undefined
         ? !failure && <Loading file={file} />
         : !(isPicture && isBinaryPatch(splitPatch(patch).head)) && (
@@ -74,8 +78,9 @@ export function RepositoryFileDiff({ directory, file, isStaged, isSeen, canChang
             patch={patch}
             isSplit={isSplit}
             isWanted={isWanted}
+            reachesEnd={reachesEnd}
             loadWholeFiles={loadWholeFiles}
-            renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={isStaged} busy={busy} onAction={(...press) => void act(...press)} /> : undefined}
+            renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={source === 'staged'} busy={busy} onAction={(...press) => void act(...press)} /> : undefined}
           />
         )}
       {isCut && <Note>{t('diffView.state.cut')}</Note>}
@@ -87,12 +92,13 @@ type PatchDiffProps = FileDiffProps & {
   patch: string
   /** The reader has asked for it, however long it is. */
   isWanted?: boolean
+  reachesEnd?: boolean
   loadWholeFiles?: () => Promise<{ before: string; after: string }>
   renderHunkActions?: (index: number) => ReactNode
 }
 
 /** A patch, with what it says beside its lines. */
-export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
+export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
@@ -102,13 +108,16 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFil
   const whole = useMemo(() => parsePatchFileDiff(file.path, patch, { pairsLines }), [file.path, patch, pairsLines])
   const diff = whole && hidesWhitespace ? hideWhitespaceChanges(whole) : whole
   const comments = useDiffComments(diff)
-  const [isShown, setShown] = useState(isWanted)
+  const [isShown, setShown] = useState(false)
   const counts = whole && countChangedLines(whole)
   const count = counts ? counts.added + counts.removed : 0
-  const isLarge = !isShown && (count > mostChangedLines || isLong)
+  const isLarge = !isShown && !isWanted && (count > mostChangedLines || isLong)
   // A file that grows while it is read stays open.
   if (whole && !isLarge && !isShown) setShown(true)
   if (isLarge) return <LargeDiff count={count} onShow={() => setShown(true)} />
+
+  const submodule = /^index \S+ 160000$|^(new|deleted) file mode 160000$/m.test(splitPatch(patch).head) ? describeSubmodule(patch) : null
+  if (submodule) return submodule.map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)
 
   const left = diff && countChangedLines(diff)
   const hidden = counts && left ? Math.max(counts.added - left.added, counts.removed - left.removed) : 0
@@ -127,6 +136,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, loadWholeFil
           fileDiff={diff}
           isSplit={isSplit}
           wrapsLines={wrapsLines}
+          reachesEnd={reachesEnd}
           loadWholeFiles={loadWholeFiles}
           renderHunkActions={diff === whole ? renderHunkActions : undefined}
           comments={comments}
@@ -173,9 +183,10 @@ function LargeDiff({ count, onShow }: { count: number; onShow: () => void }) {
 }
 
 /** In pixels, before the diff is there. */
-export function estimateHeight({ lines }: ReviewFile): number {
+export function estimateHeight({ lines, status, isDeleted }: ReviewFile): number {
   const count = lines ? lines.insertions + lines.deletions : 1
-  return count > mostChangedLines ? 36 : (count + 6) * 20
+  const unchanged = status.letter === 'A' || isDeleted ? 0 : 6
+  return count > mostChangedLines ? 36 : (count + unchanged) * 20
 }
 
 /** As high as the diff will be, so that little moves when it comes. */

@@ -1,7 +1,6 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
-import { getGitDiff } from '../../git/api/changes-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import { changedFileBasename } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
@@ -13,6 +12,7 @@ import { CommentedFile } from '../comments/commented-file'
 import { useDiffScroller } from '../diff/diff-scroller'
 import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
+import { type ComparedPoint, readFileDiff } from './diff-source'
 import type { RepositoryScope, ReviewFile } from './review-files'
 import { StatusLetter } from './status-letter'
 
@@ -22,8 +22,9 @@ export type SectionPlace = {
   directory: string
   /** The folder whose panel shows it. */
   panelDirectory: string
-  /** Null: the last turn, whose files bring their changes. */
+  /** Null: the last turn, whose files bring their changes, or a comparison. */
   scope: RepositoryScope | null
+  compared: ComparedPoint | null
   canChange: boolean
   isSplit: boolean
   isVisible: boolean
@@ -32,6 +33,8 @@ export type SectionPlace = {
 type FileSectionProps = SectionPlace & {
   file: ReviewFile
   isOpen: boolean
+  /** A line of it is to be shown, however long it is. */
+  isSought?: boolean
   /** Without it the file stands alone, and stays open. */
   onToggle?: (path: string) => void
 }
@@ -76,7 +79,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
         )}
       </h2>
       {isOpen && (isMade ? (
-        <CommentedFile file={file} folder={props.directory} isOnDisk={props.scope === 'working'}>
+        <CommentedFile file={file} folder={props.directory} isOnDisk={props.scope === 'working' || (props.compared !== null && 'since' in props.compared)}>
           <SectionBody {...props} isNear={isNear && isVisible} />
         </CommentedFile>
       ) : <div style={{ height }} />)}
@@ -87,20 +90,19 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
 /** In pixels. */
 const headerHeight = 37
 
-async function openAtChange({ file, directory, panelDirectory, scope }: FileSectionProps): Promise<void> {
+async function openAtChange({ file, directory, panelDirectory, scope, compared }: FileSectionProps): Promise<void> {
   const { path, place, change } = file
-  const request = { path, from: change?.from, staged: scope === 'staged' }
-  const patch = file.patch ?? (await getGitDiff(directory, request).then(({ diff }) => diff, () => undefined))
+  const patch = file.patch ?? (await readFileDiff(directory, compared ?? scope ?? 'working', { path, from: change?.from }).then(({ diff }) => diff, () => undefined))
   const line = firstChangedLine(patch)
   const { openContextFile, openContextFileAtLine } = useUIStore.getState()
   if (line) openContextFileAtLine(panelDirectory, place, line)
   else openContextFile(panelDirectory, place)
 }
 
-function SectionBody({ file, directory, scope, canChange, isSplit, isNear, isVisible }: FileSectionProps & { isNear: boolean }) {
-  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} isSplit={isSplit} />
+function SectionBody({ isSought, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: FileSectionProps & { isNear: boolean }) {
+  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} isSplit={isSplit} isWanted={isSought} />
   if (file.change?.nested === 'repository') return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
-  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} isStaged={scope === 'staged'} isSeen={isNear} />
+  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} source={compared ?? scope ?? 'working'} isSeen={isNear} isWanted={isSought} />
 }
 
 function useIsNear() {

@@ -60,7 +60,7 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
                 <RepositoryFileDiff
                   directory={directory}
                   file={file}
-                  isStaged={isOnlyStaged(file)}
+                  source={isOnlyStaged(file) ? 'staged' : 'working'}
                   isSeen={isVisible && !file.change?.nested}
                   canChange={false}
                   isSplit={isSplit}

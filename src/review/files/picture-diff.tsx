@@ -2,26 +2,27 @@ import { useEffect, useState } from 'react'
 import { changedPicturesSchema, type ChangedPictures } from '../../contract/git-pictures'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
+import type { DiffSource } from './diff-source'
 import type { ReviewFile } from './review-files'
 
 type PictureDiffProps = {
   directory: string
   file: ReviewFile
-  isStaged: boolean
+  source: DiffSource
   isSplit: boolean
   /** Another one each time the picture has changed. */
   version: string
 }
 
 /** A picture before and after. */
-export function PictureDiff({ directory, file, isStaged, isSplit, version }: PictureDiffProps) {
+export function PictureDiff({ directory, file, source, isSplit, version }: PictureDiffProps) {
   const { t } = useI18n()
   const { path, change } = file
   const from = change?.from
   const [pictures, setPictures] = useState<ChangedPictures | null>(null)
   useEffect(() => {
     let isOver = false
-    const query = { path, from, staged: isStaged ? 'true' : undefined }
+    const query = { path, from, ...(typeof source === 'string' ? { staged: source === 'staged' ? 'true' : undefined } : source) }
     callServer('/api/git/pictures', changedPicturesSchema, { directory, query, failure: 'Failed to read the pictures' }).then(
       (answer) => !isOver && setPictures(answer),
       () => !isOver && setPictures({ before: null, after: null }),
@@ -29,7 +30,7 @@ export function PictureDiff({ directory, file, isStaged, isSplit, version }: Pic
     return () => {
       isOver = true
     }
-  }, [directory, path, from, isStaged, version])
+  }, [directory, path, from, source, version])
   if (!pictures) return <div className="h-40" />
   const { before, after } = pictures
   if (!before && !after) return <p className="px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.binary.unavailable')}</p>

@@ -1,5 +1,6 @@
 import type { FileDiffInfo } from '@opencode-ai/client'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
+import type { CommitFile } from '../../contract/git-history'
 import { isStaged } from '../../git/changes/changes-rows'
 import { describeFileStatus, type FileStatus } from '../../git/changes/file-status'
 import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
@@ -32,19 +33,30 @@ type Folders = {
 
 export function listRepositoryFiles({ files }: GitStatus, changedLines: ChangedLines | undefined, scope: RepositoryScope, folders: Folders): ReviewFile[] {
   const isListed = scope === 'staged' ? isStaged : ({ working_dir: letter }: ChangedFile) => letter !== ' '
+  return listFiles(files.filter(isListed), (path) => changedLines?.[scope][path], scope === 'staged', folders)
+}
+
+/** Of a commit, or of all that a branch has over another one. */
+export function listComparedFiles(files: readonly CommitFile[], folders: Folders): ReviewFile[] {
+  const changes = files.map(({ path, from, change }): ChangedFile => ({ path, from, index: ' ', working_dir: change }))
+  const lines = new Map(files.map((file) => [file.path, file]))
+  return listFiles(changes, (path) => lines.get(path), false, folders)
+}
+
+function listFiles(changes: readonly ChangedFile[], linesOf: (path: string) => ReviewFile['lines'], isInIndex: boolean, folders: Folders): ReviewFile[] {
   // In a folder of the repository, its files and those above may have the same names.
   const isBelowRoot = isPathWithin(folders.directory, folders.root) && relativePath(folders.directory, folders.root) !== '.'
   const wayUp = isBelowRoot ? relativePath(folders.directory, folders.root).replaceAll(/[^/]+/g, '..') + '/' : ''
-  return sortByLabel(files.filter(isListed).map((change): ReviewFile => {
+  return sortByLabel(changes.map((change): ReviewFile => {
     const { path } = change
     const place = resolvePath(folders.root, path)
     return {
       path,
       label: isPathWithin(place, folders.directory) ? relativePath(place, folders.directory) : wayUp + path,
       place,
-      status: describeFileStatus(change, scope === 'staged'),
-      lines: changedLines?.[scope][path],
-      isDeleted: (scope === 'staged' ? change.index : change.working_dir) === 'D',
+      status: describeFileStatus(change, isInIndex),
+      lines: linesOf(path),
+      isDeleted: (isInIndex ? change.index : change.working_dir) === 'D',
       change,
     }
   }))

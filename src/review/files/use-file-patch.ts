@@ -3,9 +3,9 @@ import type { GitDiff } from '../../contract/git-changes'
 import { isPathWithin } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { onGitMutation } from '../../git/api/change-repository'
-import { getGitDiff } from '../../git/api/changes-api'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
+import { canChangeLater, type DiffSource, readFileDiff } from './diff-source'
 import { inTurn } from './in-turn'
 
 /** Editors and terminals change files too, and tell nobody. */
@@ -17,7 +17,7 @@ type Request = {
   directory: string
   path: string
   from?: string
-  isStaged: boolean
+  source: DiffSource
   /** Another one when the list of changed files says something new of it. */
   signature: string
 }
@@ -25,7 +25,7 @@ export type FilePatch = Partial<GitDiff> & { failure?: string }
 
 /** The change of a file as git tells it, read again for as long as somebody sees it. Null before the first answer. */
 export function useFilePatch(
-  { directory, path, from, isStaged, signature }: Request,
+  { directory, path, from, source, signature }: Request,
   isSeen: boolean,
   /** While it answers true, what others change doesn't show yet. What somebody asked for does. */
   isHeld: () => boolean,
@@ -42,11 +42,11 @@ export function useFilePatch(
   const readNow = useCallback(async () => {
     const own = (newest.current = {})
     const runtime = captureRuntime()
-    const next = await inTurn(() => getGitDiff(directory, { path, from, staged: isStaged })).catch((error: Error): FilePatch => ({ failure: error.message }))
+    const next = await inTurn(() => readFileDiff(directory, source, { path, from })).catch((error: Error): FilePatch => ({ failure: error.message }))
     if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
     isAsked.current = false
     setAnswer((known) => keepIfSame(known ?? undefined, 'failure' in next ? { ...known, ...next } : next))
-  }, [directory, path, from, isStaged])
+  }, [directory, path, from, source])
   const read = useCallback(() => (latest.current = readNow()), [readNow])
 
   useEffect(() => {
@@ -58,19 +58,20 @@ export function useFilePatch(
       const begin = performance.now()
       if (!document.hidden) await read()
       clearTimeout(timer)
-      if (!isOver) timer = setTimeout(() => void look(), Math.max(lookingAgain, (performance.now() - begin) * restFactor))
+      if (!isOver && canChangeLater(source)) timer = setTimeout(() => void look(), Math.max(lookingAgain, (performance.now() - begin) * restFactor))
     }
     const lookIfInside = (changed: string) => {
       if (isPathWithin(changed, directory) || isPathWithin(directory, changed)) void look()
     }
     void look()
+    if (!canChangeLater(source)) return
     const stops = [onGitRefreshHint((hint) => lookIfInside(hint.directory)), onGitMutation(lookIfInside)]
     return () => {
       isOver = true
       clearTimeout(timer)
       for (const stop of stops) stop()
     }
-  }, [isSeen, read, directory, signature])
+  }, [isSeen, read, directory, source, signature])
 
   const reload = useCallback(async () => {
     isAsked.current = true

@@ -46,7 +46,7 @@ function Files({ files, directory, folder, root, isVisible, isSplit }: SectionPr
   const shown = useMemo(() => files.map((file) => ({ file: toReviewFile(file, root, folder), isCut: file.isCut })), [files, root, folder])
   return shown.map(({ file, isCut }) => (
     <Fragment key={file.path}>
-      <FileSection file={file} isOpen directory={folder} panelDirectory={directory} scope={null} canChange={false} isSplit={isSplit} isVisible={isVisible} />
+      <FileSection file={file} isOpen directory={folder} panelDirectory={directory} scope={null} compared={null} canChange={false} isSplit={isSplit} isVisible={isVisible} />
       {isCut && <p className="border-b px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.state.cut')}</p>}
     </Fragment>
   ))

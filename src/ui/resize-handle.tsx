@@ -1,6 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
-import { useI18n } from '../../i18n/i18n-provider'
-import { mergeClassNames } from '../../ui/class-names'
+import { useI18n } from '../i18n/i18n-provider'
+import { mergeClassNames } from './class-names'
 
 type ResizeHandleProps = {
   label: string

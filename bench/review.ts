@@ -1,0 +1,116 @@
+import { chromium, type CDPSession, type Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { git, openWindow, startWorkspace } from '../e2e/workspace'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
+import type { Figure } from './figure'
+
+const fileCount = 300
+const changedLines = 100
+const rounds = 10
+/** Ten seconds of scrolling. */
+const frames = 600
+const longFile = 20_000
+
+/** 300 changed files with 30,000 lines: opened, scrolled, closed again and again. Then one file of 20,000 lines. */
+export async function figures(): Promise<Figure[]> {
+  const workspace = await startWorkspace()
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: withoutOwnPages })
+  try {
+    const { project, agent } = workspace
+    const names = Array.from({ length: fileCount }, (_, index) => join(project, `file-${index}.ts`))
+    await Promise.all(names.map((name) => writeFile(name, writeCode(changedLines / 2, 'before'))))
+    const long = join(project, 'long.txt')
+    await writeFile(long, 'one line\n')
+    await git(project, 'add', '.')
+    await git(project, 'commit', '--quiet', '--message=Files')
+    await Promise.all(names.map((name) => writeFile(name, writeCode(changedLines / 2, 'after'))))
+
+    const page = await browser.newPage({ baseURL: workspace.address, viewport: { width: 1440, height: 900 } })
+    // What runs this file wraps named functions in a helper of its own, which the page lacks.
+    await page.addInitScript('globalThis.__name = (value) => value')
+    const devTools = await page.context().newCDPSession(page)
+    await openWindow(page, await agent.createSession({ title: 'Many changes' }))
+    const toggle = page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' })
+    const panel = page.getByRole('region', { name: 'Right panel' })
+    await toggle.click()
+    await panel.getByRole('button', { name: 'Open all files' }).waitFor()
+    await page.waitForTimeout(2_000)
+    const firstPaint = await openAll(page)
+    await page.waitForTimeout(3_000)
+    const lost = await scroll(page, frames)
+
+    const heaps: number[] = []
+    for (let round = 0; round < rounds; round += 1) {
+      await scroll(page, 40)
+      await panel.getByRole('button', { name: 'Close all files' }).click()
+      heaps.push(await measureHeap(devTools))
+      await openAll(page)
+    }
+
+    await git(project, 'checkout', '--', '.')
+    await writeFile(long, `${writeCode(longFile, 'new')}one line\n`)
+    const show = panel.getByRole('button', { name: 'Show it' })
+    await show.waitFor()
+    await page.waitForTimeout(1_000)
+    const longest = page.evaluate(() => new Promise<number>((resolve) => {
+      const times: number[] = [0]
+      new PerformanceObserver((list) => times.push(...list.getEntries().map(({ duration }) => duration))).observe({ type: 'longtask' })
+      setTimeout(() => resolve(Math.max(...times)), 4_000)
+    }))
+    await show.click()
+    return [
+      { name: 'Review, 300 files: git’s first answer, to paint', value: firstPaint, baseline: 200, unit: 'ms', against: 'at most' },
+      { name: 'Review, 30,000 lines: frames lost in 10 s of scrolling', value: lost, baseline: 0, unit: 'frames', against: 'at most' },
+      { name: 'Review, closed ten times: growth of the heap', value: heaps.at(-1)! - heaps[1]!, baseline: 1, unit: 'MB', against: 'at most' },
+      { name: 'Review, a file of 20,000 lines: longest block', value: await longest, baseline: 200, unit: 'ms', against: 'at most' },
+    ]
+  } finally {
+    await browser.close()
+    await workspace.stop()
+  }
+}
+
+function writeCode(lines: number, word: string): string {
+  return Array.from({ length: lines }, (_, index) => `export const value${index} = compute('${word}', ${index})\n`).join('')
+}
+
+/** How long the first diff takes from the end of git's answer until its lines are on screen. Asking for roles would take longer. */
+function openAll(page: Page): Promise<number> {
+  return page.evaluate(() => new Promise<number>((resolve) => {
+    performance.clearResourceTimings()
+    document.querySelector<HTMLElement>('[aria-label="Open all files"]')!.click()
+    const look = () => {
+      const answers = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
+      const answer = answers.find(({ name }) => name.includes('/api/git/diff?'))
+      const isDrawn = [...document.querySelectorAll('diffs-container')].some(({ shadowRoot }) => shadowRoot?.querySelector('[data-line]'))
+      if (answer && isDrawn) setTimeout(() => resolve(performance.now() - answer.responseEnd))
+      else requestAnimationFrame(look)
+    }
+    look()
+  }))
+}
+
+/** From the top, at 6,000 px a second. Answers how many frames were missing. */
+function scroll(page: Page, mostFrames: number): Promise<number> {
+  return page.evaluate((most) => new Promise<number>((resolve) => {
+    const area = document.querySelector('[data-review-list] .overlay-scrollbar-target')!
+    area.scrollTop = 0
+    let [lost, count, before] = [0, 0, performance.now()]
+    const step = () => {
+      const now = performance.now()
+      if (count > 0) lost += Math.max(0, Math.round((now - before) / (1000 / 60)) - 1)
+      before = now
+      count += 1
+      area.scrollTop += 100
+      if (count >= most) resolve(lost)
+      else requestAnimationFrame(step)
+    }
+    requestAnimationFrame(step)
+  }), mostFrames)
+}
+
+async function measureHeap(devTools: CDPSession): Promise<number> {
+  await devTools.send('HeapProfiler.collectGarbage')
+  return (await devTools.send('Runtime.getHeapUsage')).usedSize / 1e6
+}

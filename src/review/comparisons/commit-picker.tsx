@@ -1,0 +1,65 @@
+import { useState } from 'react'
+import { formatCommitTime } from '../../git/history/commit-time'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import { fuzzyFilter } from '../../ui/fuzzy'
+import { Icon } from '../../ui/icons/icon'
+import { CommandEmpty, CommandGroup, CommandItem } from '../../ui/popups/command'
+import { Spinner } from '../../ui/spinner'
+import { ComparisonPicker } from './comparison-picker'
+import type { CommitComparison } from './use-commit-comparison'
+
+/** Which of the last commits is shown. */
+export function CommitPicker({ commits, selectedHash, isLoading, error, refresh, select }: CommitComparison) {
+  const { t } = useI18n()
+  const [query, setQuery] = useState('')
+  const selected = commits.find(({ hash }) => hash === selectedHash)
+  const found = fuzzyFilter(commits, query, ({ message, author_name, hash }) => [message, author_name, hash])
+  const label = selected?.message || selectedHash?.slice(0, 8) || t('commitComparison.select')
+  return (
+    <ComparisonPicker
+      icon="git-commit"
+      label={label}
+      description={selectedHash ? `${t('commitComparison.mode')}: ${label} (${selectedHash.slice(0, 8)})` : label}
+      searchLabel={t('commitComparison.search')}
+      onOpen={isLoading ? undefined : refresh}
+      {...{ query, setQuery }}
+    >
+      {(close) => {
+        if (isLoading && commits.length === 0) return <Spinner className="m-4" />
+        if (error) {
+          return (
+            <p role="alert" className="flex flex-wrap items-center gap-2 p-3">
+              {t('commitComparison.loadError')} {error} <Button size="xs" variant="outline" onClick={refresh}>{t('diffView.actions.retry')}</Button>
+            </p>
+          )
+        }
+        return (
+          <>
+            <CommandEmpty>{t('commitComparison.noCommits')}</CommandEmpty>
+            <CommandGroup>
+              {found.map(({ hash, message, author_name: author, date }) => (
+                <CommandItem
+                  key={hash}
+                  value={hash}
+                  onSelect={() => {
+                    select(hash)
+                    close()
+                  }}
+                >
+                  <span className="flex min-w-0 flex-1 flex-col">
+                    <bdi className="truncate">{message}</bdi>
+                    <span className="truncate text-meta text-muted-foreground">
+                      <bdi>{author}</bdi> · {formatCommitTime(Date.parse(date))} · <span className="font-mono">{hash.slice(0, 8)}</span>
+                    </span>
+                  </span>
+                  {hash === selectedHash && <Icon name="check" className="shrink-0" />}
+                </CommandItem>
+              ))}
+            </CommandGroup>
+          </>
+        )
+      }}
+    </ComparisonPicker>
+  )
+}

@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react'
+import type { GitLog } from '../../contract/git'
+import { getGitLog } from '../../git/api/branches-api'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { commitSelectionKey, selectCommit, useCommitSelectionStore } from './commit-selection-store'
+
+const mostCommits = 50
+
+export type CommitComparison = {
+  commits: GitLog['all']
+  /** The newest one until somebody chooses. */
+  selectedHash: string | null
+  isLoading: boolean
+  error: string | null
+  refresh: () => void
+  select: (hash: string) => void
+}
+
+type Answer = { key: string; attempt: number; commits: GitLog['all']; error: string | null }
+
+/** The last commits of the checked out branch, and the one that is shown. */
+export function useCommitComparison(directory: string, branch: string | null, isWanted: boolean): CommitComparison {
+  const key = commitSelectionKey(directory, branch)
+  const chosen = useCommitSelectionStore(({ hashes }) => hashes[key])
+  const [answer, setAnswer] = useState<Answer | null>(null)
+  const [attempt, setAttempt] = useState(0)
+  useEffect(() => {
+    if (!isWanted) return
+    let isOver = false
+    const runtime = captureRuntime()
+    const store = (news: Pick<Answer, 'error'> & Partial<Answer>) => {
+      if (!isOver && runtime.isCurrent()) setAnswer((known) => ({ key, attempt, commits: known?.key === key ? known.commits : [], ...news }))
+    }
+    getGitLog(directory, { maxCount: mostCommits, to: branch ? `refs/heads/${branch}` : undefined }).then(
+      ({ all }) => store({ commits: all, error: null }),
+      (error: Error) => store({ error: error.message }),
+    )
+    return () => {
+      isOver = true
+    }
+  }, [directory, branch, key, isWanted, attempt])
+  const known = answer?.key === key ? answer : null
+  const commits = known?.commits ?? []
+  return {
+    commits,
+    refresh: () => setAttempt((count) => count + 1),
+    selectedHash: chosen ?? commits[0]?.hash ?? null,
+    isLoading: known?.attempt !== attempt,
+    error: known?.error ?? null,
+    select: (hash) => selectCommit(key, hash),
+  }
+}

@@ -1,0 +1,63 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import type { CommitFile } from '../../contract/git-history'
+import { getCommitDetails } from '../../git/history/history-api'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { keepIfSame } from '../../sync/same-content'
+import { listComparedFiles, type ReviewFile } from '../files/review-files'
+import type { ComparedPoint } from '../files/diff-source'
+import { getRangeFiles } from './comparison-api'
+
+/** One commit, or the branches that the checked out one is compared with. */
+export type WantedComparison = { commit: string } | { bases: readonly string[] }
+
+type Answer = { key: string; point?: ComparedPoint; files?: CommitFile[]; failure?: string }
+
+export type ComparisonFiles = {
+  /** Null while they are being read for the first time. */
+  files: ReviewFile[] | null
+  /** What their diffs are asked for with. */
+  point: ComparedPoint | null
+  failure?: string
+  reload: () => void
+}
+
+type Folders = { root: string | null; directory: string }
+
+/** The files of a comparison, read again when `version` changes. */
+export function useComparisonFiles({ root, directory }: Folders, wanted: WantedComparison | null, version: unknown): ComparisonFiles {
+  const [answer, setAnswer] = useState<Answer | null>(null)
+  const newest = useRef<object | null>(null)
+  const key = JSON.stringify(wanted)
+  const reload = useCallback(() => {
+    const request = JSON.parse(key) as WantedComparison | null
+    if (!request) return
+    const own = (newest.current = {})
+    const runtime = captureRuntime()
+    const read = async (): Promise<Answer> => {
+      if ('commit' in request) return { key, point: { commit: request.commit }, files: (await getCommitDetails(directory, request.commit)).files }
+      const { start, files } = await getRangeFiles(directory, request.bases)
+      return { key, point: { since: start }, files }
+    }
+    void read().catch((error: Error): Answer => ({ key, failure: error.message })).then((next) => {
+      if (newest.current !== own || !runtime.isCurrent()) return
+      // What was read before is better than nothing.
+      setAnswer((known) => {
+        const before = known?.key === key ? known : undefined
+        return next.failure ? { ...before, ...next } : keepIfSame(before, next)
+      })
+    })
+  }, [key, directory])
+  // A commit stays what it is.
+  const occasion = wanted && 'commit' in wanted ? null : version
+  useEffect(() => {
+    reload()
+    return () => {
+      newest.current = null
+    }
+  }, [reload, occasion])
+
+  const known = answer?.key === key ? answer : null
+  const listed = known?.files
+  const files = useMemo(() => (listed && root ? listComparedFiles(listed, { root, directory }) : null), [listed, root, directory])
+  return { files, point: known?.point ?? null, failure: known?.failure, reload }
+}

@@ -1,0 +1,78 @@
+import type { ReactNode } from 'react'
+import { Notice } from '../../git/view/notice'
+import { useI18n } from '../../i18n/i18n-provider'
+import { Button } from '../../ui/button'
+import type { ReviewFile } from '../files/review-files'
+import type { ComparedPoint } from '../files/diff-source'
+import { BaseBranchPicker } from './base-branch-picker'
+import { CommitPicker } from './commit-picker'
+import { formatBranchRefLabel, type Comparison } from './comparison'
+import { useCommitComparison } from './use-commit-comparison'
+import { useComparisonBase } from './use-comparison-base'
+import { useComparisonFiles, type WantedComparison } from './use-comparison-files'
+
+type Options = {
+  scope: Comparison['kind'] | null
+  folder: string
+  /** The top of the repository, once it is known. */
+  root: string | null
+  /** Null: none is checked out. */
+  branch: string | null
+  /** Another one whenever files, index or commits may have changed. */
+  version: unknown
+}
+
+export type ShownComparison = {
+  /** Null while there is nothing to show; `notice` says why. */
+  files: ReviewFile[] | null
+  point: ComparedPoint | null
+  source: Comparison | null
+  /** For the toolbar: what is compared with. */
+  picker: ReactNode
+  notice: ReactNode
+  emptyText: string
+}
+
+/** The checked out branch against another one, or one of its commits. */
+export function useComparison({ scope, folder, root, branch, version }: Options): ShownComparison | null {
+  const { t } = useI18n()
+  const base = useComparisonBase(folder, branch, scope === 'branch')
+  const commit = useCommitComparison(folder, branch, scope === 'commit')
+  let wanted: WantedComparison | null = null
+  if (scope === 'branch' && base.ref && (base.isChosen || base.isResolved)) wanted = { bases: base.refs }
+  if (scope === 'commit' && commit.selectedHash) wanted = { commit: commit.selectedHash }
+  const { files, point, failure, reload } = useComparisonFiles({ root, directory: folder }, wanted, version)
+  if (!scope) return null
+
+  const retry = (again: () => void) => <Button size="sm" variant="outline" onClick={again}>{t('diffView.actions.retry')}</Button>
+  if (scope === 'branch') {
+    const baseName = base.ref ? formatBranchRefLabel(base.ref) : ''
+    const draw = () => {
+      if (!branch) return <Notice title={t('diffView.branch.noBranchTitle')}>{t('diffView.branch.noBranch')}</Notice>
+      if (!wanted && !base.isResolved) return <Notice isBusy>{t('diffView.branch.resolvingBase')}</Notice>
+      if (!wanted) return <Notice title={t('diffView.branch.noBaseTitle')}>{t('gitView.pr.toast.baseBranchRequired')}</Notice>
+      if (failure) return <Notice title={t('diffView.branch.loadError')} action={retry(reload)}>{failure}</Notice>
+      return <Notice isBusy>{t('diffView.branch.loadingFiles')}</Notice>
+    }
+    return {
+      files, point,
+      source: branch && point && 'since' in point ? { kind: 'branch', baseRef: point.since, headRef: `refs/heads/${branch}` } : null,
+      picker: branch && <BaseBranchPicker directory={folder} branch={branch} base={base} />,
+      notice: !files && draw(),
+      emptyText: t('diffView.branch.empty', { base: baseName }),
+    }
+  }
+  const draw = () => {
+    if (failure) return <Notice title={t('diffView.state.failedToLoadDiff')} action={retry(reload)}>{failure}</Notice>
+    if (!wanted && commit.error) return <Notice title={t('commitComparison.loadError')} action={retry(commit.refresh)}>{commit.error}</Notice>
+    if (!wanted && !commit.isLoading) return <Notice>{t('commitComparison.noCommits')}</Notice>
+    return <Notice isBusy>{t('diffView.state.loadingDiff')}</Notice>
+  }
+  return {
+    files, point,
+    source: commit.selectedHash ? { kind: 'commit', hash: commit.selectedHash } : null,
+    picker: <CommitPicker {...commit} />,
+    notice: !files && draw(),
+    emptyText: t('commitComparison.emptyDiff'),
+  }
+}

@@ -1,0 +1,19 @@
+export type SubmoduleNote = {
+  key: `diffView.submodule.${'added' | 'removed' | 'commitChanged' | 'commitUnchanged' | 'trackedChanges'}`
+  parameters?: Record<string, string>
+}
+
+/** Git writes the commits of a submodule as if they were lines of a file. Null: it is none. */
+export function describeSubmodule(patch: string): SubmoduleNote[] | null {
+  const find = (sign: string) => new RegExp(`^\\${sign}Subproject commit ([0-9a-f]+)(-dirty)?$`, 'm').exec(patch) ?? []
+  const [, from] = find('-')
+  const [, to, isChanged] = find('+')
+  if (!from && !to) return null
+  const short = (commit: string) => commit.slice(0, 7)
+  const notes: SubmoduleNote[] = []
+  if (!to) notes.push({ key: 'diffView.submodule.removed', parameters: { commit: short(from!) } })
+  else if (!from) notes.push({ key: 'diffView.submodule.added', parameters: { commit: short(to) } })
+  else if (from === to) notes.push({ key: 'diffView.submodule.commitUnchanged', parameters: { commit: short(to) } })
+  else notes.push({ key: 'diffView.submodule.commitChanged', parameters: { from: short(from), to: short(to) } })
+  return isChanged ? [...notes, { key: 'diffView.submodule.trackedChanges' }] : notes
+}

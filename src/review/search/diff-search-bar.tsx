@@ -1,0 +1,65 @@
+import { useEffect, useState } from 'react'
+import { CompactSearchField } from '../../chat/search/compact-search-field'
+import { useI18n } from '../../i18n/i18n-provider'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+import { useDebouncedValue } from '../../ui/use-debounced-value'
+import type { DiffSource } from '../files/diff-source'
+import type { ReviewFile } from '../files/review-files'
+import type { FoundLine } from './find-lines'
+import { useFoundLines } from './use-found-lines'
+
+/** What is searched for, and the line that is shown. */
+export type SoughtLine = { query: string; line: FoundLine | null }
+
+type DiffSearchBarProps = {
+  files: readonly ReviewFile[]
+  directory: string
+  source: DiffSource
+  focusRequest: number
+  onSeek: (sought: SoughtLine | null) => void
+  onClose: () => void
+}
+
+/** In milliseconds. */
+const typingPause = 150
+
+/** Finds words in all diffs of the list. The browser's own search only knows the lines that are drawn. */
+export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, onClose }: DiffSearchBarProps) {
+  const { t } = useI18n()
+  const [text, setText] = useState('')
+  const query = useDebouncedValue(text, typingPause).trim()
+  const { lines, isReading } = useFoundLines({ files, directory, source, query })
+  const [chosen, setChosen] = useState<SoughtLine>({ query: '', line: null })
+  const place = chosen.query === query ? lines.findIndex((line) => isSameLine(line, chosen.line)) : -1
+  const index = Math.max(0, place)
+  const line = lines[index] ?? null
+  // While more is being read, earlier lines may come up. The one on screen stays.
+  if (line && place < 0) setChosen({ query, line })
+  const step = (by: number) => lines.length > 0 && setChosen({ query, line: lines[(index + by + lines.length) % lines.length]! })
+  const shown = chosen.query === query ? chosen : null
+  useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])
+  useEffect(() => () => onSeek(null), [onSeek])
+
+  const count = line ? `${index + 1}/${lines.length}` : query && !isReading && t('diffView.search.noMatches')
+  return (
+    <div className="pointer-events-none absolute end-4 top-2 z-30 max-w-[calc(100%-2rem)]">
+      <CompactSearchField
+        query={text}
+        placeholder={t('diffView.search.placeholder')}
+        onQueryChange={setText}
+        onEnter={(isBackwards) => step(isBackwards ? -1 : 1)}
+        {...{ focusRequest, onClose }}
+      >
+        {query && isReading && <Spinner className="size-3.5" />}
+        <span role="status" className="pe-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">{count}</span>
+        <IconButton icon="arrow-up-s" label={t('diffView.search.previous')} disabled={!line} onClick={() => step(-1)} />
+        <IconButton icon="arrow-down-s" label={t('diffView.search.next')} disabled={!line} onClick={() => step(1)} />
+      </CompactSearchField>
+    </div>
+  )
+}
+
+function isSameLine(one: FoundLine, other: FoundLine | null): boolean {
+  return one.path === other?.path && one.side === other.side && one.lineNumber === other.lineNumber
+}

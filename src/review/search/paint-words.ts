@@ -1,0 +1,52 @@
+import '../../chat/search/search.css'
+import type { SoughtLine } from './diff-search-bar'
+
+const names = { all: 'mv-search-match', current: 'mv-search-current' }
+
+/** Marks the words in all lines that are drawn. Nothing is added to them. */
+export function paintWords(containers: readonly Element[], { query, line }: SoughtLine): void {
+  if (typeof Highlight === 'undefined') return
+  const marks = { all: new Highlight(), current: new Highlight() }
+  for (const container of containers) {
+    const path = container.closest<HTMLElement>('[data-review-file]')?.dataset.reviewFile
+    for (const row of container.shadowRoot?.querySelectorAll<HTMLElement>('[data-line]') ?? []) {
+      const isCurrent = path === line?.path && Number(row.dataset.line) === line?.lineNumber
+        && (row.dataset.lineType === 'change-deletion' || row.closest('[data-deletions]') !== null) === (line.side === 'deletions')
+      for (const range of findWords(row, query.toLowerCase())) marks[isCurrent ? 'current' : 'all'].add(range)
+    }
+  }
+  for (const key of ['all', 'current'] as const) {
+    // WebKit goes on painting one that was only replaced.
+    CSS.highlights.get(names[key])?.clear()
+    if (marks[key].size > 0) CSS.highlights.set(names[key], marks[key])
+    else CSS.highlights.delete(names[key])
+  }
+}
+
+/** The colours of code cut a line into many pieces. */
+function findWords(row: HTMLElement, wanted: string): Range[] {
+  const written = row.textContent
+  const text = written.toLowerCase()
+  // Some letters are longer in lower case, and the places would be wrong.
+  if (text.length !== written.length || !text.includes(wanted)) return []
+  const nodes: { node: Node; start: number }[] = []
+  const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
+  let length = 0
+  for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+    nodes.push({ node, start: length })
+    length += node.nodeValue!.length
+  }
+  const pointAt = (place: number) => {
+    const { node, start } = nodes.findLast(({ start: begin }) => begin <= place)!
+    return [node, place - start] as const
+  }
+  const ranges: Range[] = []
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
+    const range = new Range()
+    range.setStart(...pointAt(at))
+    const [last, offset] = pointAt(at + wanted.length - 1)
+    range.setEnd(last, offset + 1)
+    ranges.push(range)
+  }
+  return ranges
+}

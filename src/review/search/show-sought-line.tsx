@@ -1,0 +1,61 @@
+import { useEffect } from 'react'
+import { useDiffScroller } from '../diff/diff-scroller'
+import type { SoughtLine } from './diff-search-bar'
+import { paintWords } from './paint-words'
+
+/** Whoever scrolls earlier than that wants to be elsewhere. */
+const longestWait = 10_000
+
+/** Goes to the line as soon as it is drawn, and marks the words wherever they stand. */
+export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
+  const { element, steadyScroll } = useDiffScroller()
+  const line = sought?.line
+  useEffect(() => {
+    const area = element.current
+    if (!area || !line) return
+    let stop = () => {}
+    const section = area.querySelector(`[data-review-file="${CSS.escape(line.path)}"]`)
+    const goThere = () => {
+      for (const [container, renderer] of steadyScroll.renderers) {
+        const place = section?.contains(container) ? renderer.getLinePosition(line.lineNumber, line.side) : undefined
+        if (!place) continue
+        stop()
+        const top = container.getBoundingClientRect().top - area.getBoundingClientRect().top + place.top
+        // Below the file's name, and not at the very end.
+        if (top > 40 && top < area.clientHeight - 60) return true
+        steadyScroll.leave(() => {
+          area.scrollTop += top - area.clientHeight / 3
+        })
+        return true
+      }
+      return false
+    }
+    const forget = steadyScroll.onDrawn(goThere)
+    const timer = setTimeout(() => stop(), longestWait)
+    stop = () => {
+      clearTimeout(timer)
+      forget()
+      for (const event of ['wheel', 'pointerdown', 'keydown']) area.removeEventListener(event, stop)
+    }
+    for (const event of ['wheel', 'pointerdown', 'keydown']) area.addEventListener(event, stop, { passive: true })
+    // Only what is near is read.
+    if (!goThere() && section) {
+      steadyScroll.leave(() => {
+        area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
+      })
+    }
+    return () => stop()
+  }, [line, element, steadyScroll])
+
+  useEffect(() => {
+    if (!sought) return
+    const paint = () => paintWords([...steadyScroll.renderers.keys()], sought)
+    paint()
+    const forget = steadyScroll.onDrawn(paint)
+    return () => {
+      forget()
+      paintWords([], sought)
+    }
+  }, [sought, steadyScroll])
+  return null
+}

@@ -1,0 +1,42 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { type DiffSource, readFileDiff } from '../files/diff-source'
+import { inTurn } from '../files/in-turn'
+import type { ReviewFile } from '../files/review-files'
+import { findLines, type FoundLine } from './find-lines'
+
+type Options = { files: readonly ReviewFile[]; directory: string; source: DiffSource; query: string }
+
+/** What has arrived meanwhile is looked through together. */
+const collectingTime = 150
+
+/** The lines of all files that hold the words, also of those that nobody has opened yet. */
+export function useFoundLines({ files, directory, source, query }: Options): { lines: FoundLine[]; isReading: boolean } {
+  const patches = useRef(new Map<string, { signature: string; patch: string }>())
+  const [known, setKnown] = useState<{ patches: ReadonlyMap<string, { patch: string }>; isComplete: boolean }>({ patches: new Map(), isComplete: false })
+  useEffect(() => {
+    let isOver = false
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const runtime = captureRuntime()
+    const tell = (isComplete: boolean) => {
+      clearTimeout(timer)
+      timer = undefined
+      if (!isOver) setKnown({ patches: new Map(patches.current), isComplete })
+    }
+    const read = async ({ path, patch, lines, change }: ReviewFile) => {
+      const signature = patch ?? JSON.stringify([source, lines, change])
+      if (patches.current.get(path)?.signature === signature) return
+      const text = patch ?? (await inTurn(async () => (isOver ? '' : (await readFileDiff(directory, source, { path, from: change?.from })).diff)).catch(() => ''))
+      if (isOver || !runtime.isCurrent()) return
+      patches.current.set(path, { signature, patch: text })
+      timer ??= setTimeout(() => tell(false), collectingTime)
+    }
+    void Promise.all(files.map(read)).then(() => tell(true))
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [files, directory, source])
+  const lines = useMemo(() => (query ? files.flatMap(({ path }) => findLines(path, known.patches.get(path)?.patch ?? '', query)) : []), [files, known, query])
+  return { lines, isReading: !known.isComplete }
+}
