@@ -47,10 +47,11 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   expect(await readFile(join(project, 'README.md'), 'utf8')).toBe('# Harbor\n')
   await nameField(page).fill('plan.md')
   await nameField(page).press('Enter')
-  await expect(page.getByRole('tab', { name: 'plan.md' })).toBeVisible()
+  await page.keyboard.type('First.')
+  await expect(page.getByRole('textbox', { name: 'plan.md' })).toHaveText('First.')
+  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
 
   const tree = page.getByRole('tree')
-  await expect(tree).toBeFocused()
   await tree.press('F2')
   // Only the name is selected, not its ending.
   await nameField(page).pressSequentially('notes')
@@ -59,6 +60,12 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   expect([existsSync(join(project, 'plan.md')), existsSync(join(project, 'notes.md'))]).toEqual([false, true])
 
   await expect(tree).toBeFocused()
+  // What was typed under the old name can still be undone.
+  const notes = page.getByRole('textbox', { name: 'notes.md' })
+  await notes.press('ControlOrMeta+z')
+  await expect(notes).toHaveText('')
+  await notes.press('ControlOrMeta+Shift+z')
+  await expect(notes).toHaveText('First.')
   await tree.press('Delete')
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(false)

@@ -114,13 +114,16 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
 
 test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
   const { project } = workspace
-  const text = '# Guide\n\nSee [the boats](boats.ts). Boats again. ![far](https://example.com/a.png) <img src="https://example.com/b.png">\n'
+  const pictures = '![far](https://example.com/a.png) <img src="https://example.com/b.png"> <img src="near.svg" alt="near">'
+  const text = `# Guide\n\nSee [the boats](boats.ts). Boats again. ${pictures}\n`
+  await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>')
   await writeFile(join(project, 'guide.md'), text)
   await writeFile(join(project, 'boats.ts'), 'export function sail() {}\n')
   const requests: string[] = []
   page.on('request', (request) => requests.push(new URL(request.url()).hostname))
   await openFiles(page, workspace)
   await row(page, 'guide.md').dblclick()
+  await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 40)
   await page.getByRole('heading', { name: 'Guide' }).click()
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('boats')
@@ -132,7 +135,11 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await expect(page.getByRole('option', { name: /sail/ })).toBeVisible()
   await page.keyboard.press('Enter')
   await expect(editorOf(page, 'boats.ts')).toBeFocused()
-  expect(requests.filter((host) => host !== 'localhost')).toEqual([])
+  await page.getByRole('tab', { name: 'guide.md' }).click()
+  await page.keyboard.press('ControlOrMeta+Shift+o')
+  await expect(page.getByRole('option', { name: 'Guide' })).toBeVisible()
+  // What was loaded already has an address without a host.
+  expect(requests.filter((host) => host && host !== 'localhost')).toEqual([])
 })
 
 test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {

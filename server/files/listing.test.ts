@@ -125,10 +125,13 @@ describe('previews', () => {
 
   it('run nothing and load nothing from elsewhere when they are still', async () => {
     const site = `${room.project}/site`
-    room.put({ 'project/site/still.html': '<script src="a.js"></script>' })
+    const links = `<a href="b.html">ü</a> <a class=x\n href='https://x.test' target="_self">`
+    room.put({ 'project/site/still.html': `<script src="a.js"></script>${links}` })
     const { grant } = await (await page({ path: `${site}/still.html`, still: true })).json()
-    const policy = (await load(grant, `${site}/still.html`)).headers.get('content-security-policy')
-    expect(policy).toMatch(/^sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none';/)
+    const answer = await load(grant, `${site}/still.html`)
+    expect(answer.headers.get('content-security-policy')).toMatch(/^sandbox allow-popups allow-popups-to-escape-sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none';/)
+    // What leads to the web leaves the frame.
+    expect(await answer.text()).toContain(links.replace('<a class', '<a target=_blank class'))
   })
 
   it('are granted only inside the workspace and the named folder', async () => {

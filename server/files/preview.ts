@@ -1,7 +1,7 @@
 import type { Hono } from 'hono'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, relative, sep } from 'node:path'
-import { type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
+import { fileLimits, type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
@@ -10,12 +10,18 @@ import { answerJson, fileCall, refusal } from './calls'
 import { previewGrants, stillPreviewGrants } from './grants'
 import { isBelow, readPath, resolveLinks } from './paths'
 import { readMediaType } from './reading'
-import { openRegularFile, refuseUnlessRegular, serveFile } from './serve-file'
+import { type OpenFile, openRegularFile, refuseUnlessRegular, serveFile } from './serve-file'
 
 const address = '/api/fs/preview/'
 
 const runningPage = 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads'
-const stillPage = "sandbox; default-src 'self' data: 'unsafe-inline'; script-src 'none'; form-action 'none'"
+const stillPage = [
+  'sandbox allow-popups allow-popups-to-escape-sandbox',
+  "default-src 'self' data: 'unsafe-inline'",
+  "script-src 'none'",
+  "base-uri 'self'",
+  "form-action 'none'",
+].join('; ')
 
 /** Asks for a grant: the preview frame has no authority of its own. */
 export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
@@ -48,10 +54,13 @@ export function enterPreviewFiles(http: Hono): void {
       const place = await resolveLinks(path)
       if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
       const file = await openRegularFile(place)
-      return serveFile(context.req.raw, file, {
-        'content-type': await readMediaType(file, basename(path)),
+      const type = await readMediaType(file, basename(path))
+      const isStill = runningFolder === null
+      const answer = isStill && type.startsWith('text/html') && file.stats.size <= fileLimits.textBytes ? serveStillPage : serveFile
+      return answer(context.req.raw, file, {
+        'content-type': type,
         'access-control-allow-origin': '*',
-        'content-security-policy': runningFolder === null ? stillPage : runningPage,
+        'content-security-policy': isStill ? stillPage : runningPage,
         'x-content-type-options': 'nosniff',
         'referrer-policy': 'no-referrer',
         'cache-control': 'no-store',
@@ -59,6 +68,22 @@ export function enterPreviewFiles(http: Hono): void {
     }),
   )
 }
+
+/**
+ * Links to the web open in a tab of their own: in the frame they would bring in what a still page keeps out, and most sites refuse to
+ * be shown in one. Read as single bytes, so that every encoding stays as it is.
+ */
+async function serveStillPage(_request: Request, { handle }: OpenFile, headers: Record<string, string>): Promise<Response> {
+  try {
+    const page = await handle.readFile('latin1')
+    return new Response(Buffer.from(page.replace(linkToWeb, '$& target=_blank'), 'latin1'), { headers })
+  } finally {
+    await handle.close()
+  }
+}
+
+/** Of two targets the first one counts. */
+const linkToWeb = /<(?:a|area)(?=\s(?:[^<>]*\s)?href\s*=\s*(?:["']\s*)?(?:https?:)?\/\/)/gi
 
 /** An encoded slash is no part of a name. */
 function decodeSegment(segment: string): string {

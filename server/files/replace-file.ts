@@ -8,7 +8,8 @@ import { refuseUnlessRegular } from './serve-file'
 
 /**
  * Fills a new file beside `place` and gives it that name only when it is complete and on disk: no reader ever sees
- * half a file, and a failure leaves nothing behind. Without `overwrite` an existing file is a conflict. Answers what it made.
+ * half a file, and a failure leaves nothing behind. A file with several names is written over instead, or the others would keep the
+ * old text. Without `overwrite` an existing file is a conflict. Answers what it made.
  */
 export async function putFile(
   place: string,
@@ -30,6 +31,7 @@ export async function putFile(
       await file.close()
     }
     await check()
+    if (old && old.nlink > 1) return await writeThrough(draft, place, old)
     if (overwrite) await rename(draft, place)
     else await moveToFreeName(draft, place)
     return version
@@ -57,6 +59,47 @@ async function takeOver(file: FileHandle, old: Stats): Promise<void> {
   // Only an administrator may give files away.
   if (uid !== old.uid || gid !== old.gid) await file.chown(old.uid, old.gid).catch(() => {})
   await file.chmod(old.mode & 0o7777)
+}
+
+/**
+ * Copies the complete file `draft` into the one at `place`. What makes that longer goes first: when the disk is full, the old text is
+ * still there. Should the machine stop in between, the draft has the new one.
+ */
+async function writeThrough(draft: string, place: string, old: Stats): Promise<FileVersion> {
+  const source = await open(draft, 'r')
+  const target = await open(place, constants.O_RDWR | (constants.O_NOFOLLOW ?? 0)).catch(async (error) => {
+    await source.close()
+    throw error
+  })
+  try {
+    const { ino, dev, size } = await target.stat()
+    if (ino !== old.ino || dev !== old.dev) throw refusal('changed')
+    const { size: newSize } = await source.stat()
+    await copyPart(source, target, size, newSize).catch(async (error) => {
+      await target.truncate(size)
+      throw error
+    })
+    await copyPart(source, target, 0, Math.min(size, newSize))
+    await target.truncate(newSize)
+    await target.sync()
+    const version = versionOf(await target.stat())
+    await unlink(draft)
+    return version
+  } finally {
+    await Promise.all([source.close(), target.close()])
+  }
+}
+
+const copiedAtOnce = 1024 * 1024
+
+async function copyPart(source: FileHandle, target: FileHandle, start: number, end: number): Promise<void> {
+  for (let position = start; position < end; ) {
+    const { buffer, bytesRead } = await source.read(new Uint8Array(Math.min(copiedAtOnce, end - position)), { position })
+    // Both may stop short.
+    const { bytesWritten } = await target.write(buffer, 0, bytesRead, position)
+    if (bytesWritten === 0) throw new Error('The new text could not be copied into the file.')
+    position += bytesWritten
+  }
 }
 
 /** Renames in one step that fails when something already has the new name. */

@@ -1,5 +1,5 @@
 import {
-  chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, rmSync, statSync, symlinkSync,
+  chmodSync, existsSync, linkSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, rmSync, statSync, symlinkSync,
 } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -37,6 +37,15 @@ describe('write', () => {
     expect(text('run.sh')).toBe('new')
     expect(statSync(at('run.sh')).mode & 0o777).toBe(0o775)
     expect(readlinkSync(at('run-link'))).toBe('run.sh')
+  })
+
+  it.each(['longer than it was before', '-'])('keeps the other names of a file (%s)', async (content) => {
+    room.put({ 'project/one.txt': 'old text' })
+    rmSync(at('other.txt'), { force: true })
+    linkSync(at('one.txt'), at('other.txt'))
+    expect(await write('one.txt', content)).toEqual([200, true])
+    expect([text('one.txt'), text('other.txt'), statSync(at('one.txt')).nlink]).toEqual([content, content, 2])
+    expect(readdirSync(at('.')).filter((name) => name.startsWith('.morvalen'))).toEqual([])
   })
 
   it('never shows half a file to a reader', async () => {

@@ -276,7 +276,8 @@ const inlineWriters: Record<string, (element: Element, format: CopyFormat) => st
   code: ({ textContent }, format) => (format === 'markdown' ? quoteCode(textContent) : textContent),
   br: () => '\n',
   img(image, format) {
-    const source = image.getAttribute('src')
+    // A document's own files are shown from addresses of the moment.
+    const source = image.getAttribute('data-file-src') ?? image.getAttribute('src')
     const alt = image.getAttribute('alt') ?? ''
     return source || format === 'plain' ? writeImage(alt, source ?? '', format) : ''
   },

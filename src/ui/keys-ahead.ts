@@ -5,7 +5,8 @@ import { isTextEntryTarget } from './text-entry'
 // From the press that opened it on, keys belong to it all the same, and not to the field that still has the focus. They wait
 // here, and are played again in what has opened.
 
-const layers = '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"], [data-terminal-owner], [data-comment-input]'
+const layers =
+  '[role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"], [data-terminal-owner], [data-comment-input], [data-open-file]'
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 type Opening = { since: number; giveUp?: () => void }
@@ -85,14 +86,19 @@ async function playWhereFocusArrived({ target }: FocusEvent): Promise<void> {
   isPlaying = true
   // Between two keys the page draws what the first has changed, as it does when somebody types.
   const breath = () => new Promise((resolve) => setTimeout(resolve))
-  for (await breath(); keys.length > 0; await breath()) play(keys.shift()!)
+  // A key may open something else, and the ones behind it are for that.
+  for (await breath(); keys.length > 0 && openings.size === 0; await breath()) play(keys.shift()!)
   isPlaying = false
 }
 
 function play(key: KeyboardEvent): void {
   const target = document.activeElement ?? document.body
   const isLeft = target.dispatchEvent(new KeyboardEvent('keydown', key))
-  if (!isLeft || key.ctrlKey || key.metaKey || !isTextEntryTarget(target)) return
+  if (!isLeft || key.ctrlKey || key.metaKey) return
+  // What the browser does by itself with a key that it has seen pressed.
+  if (key.key === 'Enter' && !key.repeat && target instanceof HTMLButtonElement) return target.click()
+  if (key.key === 'Enter' && !key.repeat && target instanceof HTMLInputElement) return target.form?.requestSubmit()
+  if (!isTextEntryTarget(target)) return
   // Only so the field takes it for typing, and can undo it.
   if (key.key === 'Backspace') document.execCommand('delete')
   else if (key.key === 'Enter' && target instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak')

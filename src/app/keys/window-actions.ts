@@ -4,11 +4,13 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { askForSurfaceFocus } from '../../shell/surface-focus'
 import { askForTerminalFocus, toggleSurface } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
@@ -98,5 +100,8 @@ function openSurfaceAt(event: KeyboardEvent): boolean {
   const surface = directory && !ui().isMobile ? readVisibleRailSurfaces(directory)[place - 1] : undefined
   if (!directory || !surface) return false
   toggleSurface(directory, surface.mode)
+  const { contextPanelByDirectory, contextSurfaceZones } = ui()
+  const isOpen = isSurfaceShown(contextPanelByDirectory[contextPanelDirectoryKey(directory)], contextSurfaceZones, surface.mode)
+  if (isOpen) askForSurfaceFocus(surface.mode)
   return true
 }

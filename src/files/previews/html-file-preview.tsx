@@ -7,6 +7,10 @@ import { Spinner } from '../../ui/spinner'
 import { ArtifactInfoBar } from './artifact-info-bar'
 import { usePreviewGrant } from './preview-grant'
 
+/** Without scripts only a pressed link opens a window, and that is a page like any other. */
+const stillSandbox = 'allow-popups allow-popups-to-escape-sandbox'
+const runningSandbox = 'allow-scripts allow-forms allow-popups allow-modals allow-downloads'
+
 type HtmlFilePreviewProps = {
   path: string
   directory: string
@@ -55,7 +59,7 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
           key={grant.url}
           src={grant.url}
           title={t('filesView.editor.htmlPreviewTitle')}
-          sandbox={isStill ? '' : 'allow-scripts allow-forms allow-popups allow-modals allow-downloads'}
+          sandbox={isStill ? stillSandbox : runningSandbox}
           className="min-h-0 w-full flex-1 border-0"
           // Pages count on them, whatever the theme.
           style={{ background: 'white', colorScheme: 'light' }}

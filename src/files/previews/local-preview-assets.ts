@@ -28,8 +28,8 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
     const folder = filePath.slice(0, filePath.lastIndexOf('/') + 1) || '/'
     const images = createImageLoader(workspaceRoot)
     const scan = () => {
-      for (const image of container.querySelectorAll<HTMLImageElement>('img[src]')) void showImage(image, folder, images.load)
-      for (const element of container.querySelectorAll<HTMLElement>('source[srcset], img[srcset]')) void showSources(element, folder, images.load)
+      for (const image of container.querySelectorAll<HTMLImageElement>('img[data-file-src]')) void showImage(image, folder, images.load)
+      for (const element of container.querySelectorAll<HTMLElement>('[data-file-srcset]')) void showSources(element, folder, images.load)
       // Elsewhere such links lead nowhere, and don't look like links (markdown.css).
       for (const link of container.querySelectorAll('a.external-link')) if (leadsIntoWorkspace(link, folder)) link.classList.remove('external-link')
       applyColorScheme(container)
@@ -111,13 +111,13 @@ function createImageLoader(workspaceRoot: string | undefined): { load: LoadImage
 const assetName = 'data-mv-local-asset'
 
 async function showImage(image: HTMLImageElement, folder: string, load: LoadImage): Promise<void> {
-  const path = resolveLocalReference(image.getAttribute('src') ?? '', folder)
+  const path = resolveLocalReference(image.dataset.fileSrc ?? '', folder)
   if (path === null || image.getAttribute(assetName) === path) return
   await replaceSource(image, 'src', path, () => load(path))
 }
 
 async function showSources(element: HTMLElement, folder: string, load: LoadImage): Promise<void> {
-  const candidates = (element.getAttribute('srcset') ?? '').split(',').flatMap((candidate) => {
+  const candidates = (element.dataset.fileSrcset ?? '').split(',').flatMap((candidate) => {
     const [url, ...descriptor] = candidate.trim().split(/\s+/)
     return url ? [{ url, descriptor: descriptor.join(' '), path: resolveLocalReference(url, folder) }] : []
   })

@@ -36,6 +36,8 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
   const [complaint, setComplaint] = useState<string | null>(null)
   const [isSubmitting, setSubmitting] = useState(false)
   const isDeleting = kind === 'delete'
+  /** Its editor takes the focus. */
+  const isFileMade = useRef(false)
 
   const run = () => {
     const typed = name.trim()
@@ -50,6 +52,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
     const failure = await run()
     setSubmitting(false)
     setComplaint(failure)
+    isFileMade.current = failure === null && kind === 'createFile'
     if (failure === null) onClose()
     else inputRef.current?.select()
   }
@@ -60,7 +63,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
     : kind !== 'rename' && t('sidebarFilesTree.dialog.create.description', { path: nameFolder(scope.root, node.path) })
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isSubmitting && onClose()}>
-      <DialogContent className="max-w-md" initialFocus={isDeleting ? cancelRef : inputRef} finalFocus={findFocus}>
+      <DialogContent className="max-w-md" initialFocus={isDeleting ? cancelRef : inputRef} finalFocus={() => (isFileMade.current ? false : findFocus())}>
         <form className="contents" onSubmit={submit}>
           <DialogHeader>
             <DialogTitle className="wrap-anywhere">{t(`sidebarFilesTree.dialog.${texts}.title`, { name: node.name })}</DialogTitle>

@@ -8,8 +8,9 @@ import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { dropFileDraftsWithin } from '../content/drafts-store'
+import { keepKeysForFile, openFileToUse } from '../content/file-focus'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
-import { listFolder, type TreeScope } from './folder-listings'
+import { showChanges, type TreeScope } from './folder-listings'
 import { moveWorkspacePath } from './move-workspace-path'
 import type { TreeNode } from './tree-rows'
 
@@ -40,15 +41,17 @@ export async function createFile(files: FilesApi, scope: TreeScope, folder: stri
   const path = joinPath(folder, name)
   const complaint = checkName(name)
   if (complaint) return complaint
+  const callOff = keepKeysForFile()
   try {
     // An upload takes the name and makes the file in one step, so nothing is ever emptied by it.
     await files.uploadFile!(path, new Uint8Array())
   } catch (error) {
+    callOff()
     const isTaken = isFileSystemError(error) && error.reason === 'already-exists'
     return isTaken ? describeConflict(scope, folder, name) : describeOrExcuse(error)
   }
-  await listFolder(scope, folder, { isChanged: true })
-  useUIStore.getState().openContextFile(scope.root, path)
+  await showChanges(scope, folder)
+  openFileToUse(scope.root, path)
   return null
 }
 
@@ -63,7 +66,8 @@ export async function createFolder(files: FilesApi, scope: TreeScope, folder: st
   } catch (error) {
     return describeOrExcuse(error)
   }
-  await listFolder(scope, folder, { isChanged: true })
+  if (folder !== scope.root) useFilesViewTabsStore.getState().expandPath(scope.root, folder)
+  await showChanges(scope, folder)
   return null
 }
 
@@ -74,7 +78,7 @@ export async function renameNode(files: FilesApi, scope: TreeScope, { path }: Tr
   const outcome = await moveWorkspacePath(files, path, joinPath(folder, name))
   if (outcome.status === 'conflict') return describeConflict(scope, folder, name)
   if (outcome.status === 'failed') return outcome.reason ?? translateNow('sidebarFilesTree.toast.operationFailed')
-  await listFolder(scope, folder, { isChanged: true })
+  await showChanges(scope, folder)
   return null
 }
 
@@ -91,7 +95,7 @@ export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: Tr
   const tabs = useFilesViewTabsStore.getState()
   tabs.removeOpenPathsByPrefix(scope.root, path)
   tabs.removeExpandedPathsByPrefix(scope.root, path)
-  await listFolder(scope, parentDirectory(path) ?? scope.root, { isChanged: true })
+  await showChanges(scope, parentDirectory(path) ?? scope.root)
   return null
 }
 
@@ -124,5 +128,5 @@ export async function moveNode(files: FilesApi, scope: TreeScope, { path, name }
     const description = outcome.status === 'failed' ? outcome.reason : describeConflict(scope, folder, name)
     toast.error(translateNow('sidebarFilesTree.toast.moveFailed', { name }), { description })
   }
-  await Promise.all([from, folder].map((changed) => listFolder(scope, changed, { isChanged: true })))
+  await showChanges(scope, from, folder)
 }

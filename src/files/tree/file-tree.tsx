@@ -7,13 +7,15 @@ import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import { useFilesViewShowGitignored } from '../../shell/file-listing-switches'
+import { useSurfaceFocus } from '../../shell/surface-focus'
 import { useUIStore } from '../../shell/ui-store'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { useLastShown } from '../../ui/use-last-shown'
 import { useFilesApi } from '../content/files-of-window'
+import { openFileToUse } from '../content/file-focus'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import { FileDialog, type FileDialogRequest } from './file-dialog'
-import { listFolder, selectFolders, useFolderListings, type TreeScope } from './folder-listings'
+import { listFolder, selectFolders, showChanges, useFolderListings, type TreeScope } from './folder-listings'
 import { followFolders } from './follow-disk'
 import { useGitMarks } from './git-marks'
 import type { TreeActions } from './tree-actions'
@@ -51,8 +53,9 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const { marks, refreshMarks } = useGitMarks(root)
   const { shownFolders, ...tree } = useTreeRows(scope, visible, refreshMarks)
   useRevealed(root, visible ? selectedPath : null)
+  useSurfaceFocus('file', visible && selectedPath === null, () => treeRef.current?.focus())
 
-  const refresh = useCallback((path: string) => listFolder(scope, path, { isChanged: true }), [scope])
+  const refresh = useCallback((path: string) => showChanges(scope, path), [scope])
   const upload = useFileTreeUpload({ root, refreshDirectory: refresh })
   const { pickFiles } = upload
 
@@ -61,10 +64,8 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
     files,
     toggle: (path) => useFilesViewTabsStore.getState().toggleExpandedPath(root, path),
     select({ path }, { pin = false } = {}) {
-      const { openContextFile, setPendingFileNavigation } = useUIStore.getState()
-      openContextFile(root, path, { preview: !pin })
-      // Whoever opens it for good wants to write or scroll in it.
-      if (pin) setPendingFileNavigation({ path })
+      if (pin) openFileToUse(root, path)
+      else useUIStore.getState().openContextFile(root, path, { preview: true })
     },
     refresh,
     refreshAll() {

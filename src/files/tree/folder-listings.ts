@@ -4,6 +4,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
+import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { getFilesApi } from '../content/files-of-window'
 import { sameFileEntries, toTreeNodes, type TreeFolder } from './tree-rows'
 
@@ -64,6 +65,12 @@ export function listFolder(scope: TreeScope, path: string, { isChanged = false }
     } while (listing.isOutdated)
   }).finally(() => listings.delete(key))
   return listing.done
+}
+
+/** After somebody has changed files here: git sees the change as well. */
+export async function showChanges(scope: TreeScope, ...folders: string[]): Promise<void> {
+  requestGitRefresh({ directory: scope.root })
+  await Promise.all(folders.map((folder) => listFolder(scope, folder, { isChanged: true })))
 }
 
 async function inTurn(work: () => Promise<void>): Promise<void> {

@@ -7,6 +7,7 @@ import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { useSharedRef } from '../../ui/shared-ref'
+import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
 import type { TreeScope } from './folder-listings'
 import type { GitMarks } from './git-marks'
 import './tree.css'
@@ -39,10 +40,15 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
   const id = useId()
   const scrollerRef = useRef<HTMLDivElement>(null)
   const { rows, rootFolder } = tree
-  const [focusedPath, setFocusedPath] = useState<string | null>(null)
-  const wanted = focusedPath ?? selectedPath
+  const [focused, setFocused] = useState<{ path: string; index: number } | null>(null)
+  const wanted = focused?.path ?? selectedPath
   const found = rows.findIndex(({ key }) => key === wanted)
-  const focusedIndex = found < 0 && rows.length > 0 ? 0 : found
+  // When it is gone, what stands in its place follows it.
+  const focusedIndex = found < 0 ? Math.min(focused?.index ?? 0, rows.length - 1) : found
+  useEffect(
+    () => onWorkspacePathMoved(({ from, to }) => setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })),
+    [],
+  )
 
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
@@ -60,18 +66,19 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
   useEffect(() => {
     if (hidden || revealed.current === selectedPath || (selectedPath && selectedIndex < 0)) return
     revealed.current = selectedPath
-    setFocusedPath(null)
+    setFocused(null)
     if (selectedIndex >= 0) list.scrollToIndex(selectedIndex, { align: 'auto' })
   }, [hidden, list, selectedPath, selectedIndex])
 
   const focusRow = (index: number) => {
-    setFocusedPath(rows[index]?.key ?? null)
+    setFocused(rows[index] ? { path: rows[index].key, index } : null)
     list.scrollToIndex(index, { align: 'auto' })
   }
   const onKeyDown = useTreeKeys({ rows, focusedIndex, focusRow, actions })
   const drag = useTreeDrag({ scope, rows, actions, upload })
 
   const nodeAt = (event: MouseEvent): TreeNode | null => findNode(rows, event.target)
+  const focusNode = ({ path }: TreeNode) => setFocused({ path, index: rows.findIndex(({ key }) => key === path) })
   const isTreeEmpty = rootFolder?.nodes.length === 0 && rootFolder.error === undefined
   return (
     <div
@@ -88,7 +95,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
       onClick={(event) => {
         const node = nodeAt(event)
         if (!node) return
-        setFocusedPath(node.path)
+        focusNode(node)
         if (node.type === 'directory') actions.toggle(node.path)
         else actions.select(node)
       }}
@@ -99,7 +106,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
       onContextMenu={(event) => {
         const node = nodeAt(event)
         if (!node) return
-        setFocusedPath(node.path)
+        focusNode(node)
         actions.setMenu({ path: node.path, place: placeOfContextMenu(event) })
       }}
       {...drag.handlers}

@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
@@ -50,6 +50,7 @@ function Note({ isBusy = false, isError = false, children }: { isBusy?: boolean;
 }
 
 const resultClasses = 'flex w-full min-w-0 flex-col rounded-md px-2 py-1 text-start hover:bg-hover active:bg-active focus-visible:bg-hover'
+const activeClasses = 'bg-selection text-selection-foreground'
 
 function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit: FileSearchHit; isActive: boolean }) {
   const openFile = useUIStore((state) => state.openContextFile)
@@ -59,7 +60,7 @@ function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit
         type="button"
         title={path}
         aria-current={isActive || undefined}
-        className={`${resultClasses} ${isActive ? 'bg-selection text-selection-foreground' : ''}`}
+        className={`${resultClasses} ${isActive ? activeClasses : ''}`}
         onClick={() => openFile(root, path, { preview: true })}
         onDoubleClick={() => openFile(root, path)}
       >
@@ -85,6 +86,7 @@ function FileName({ relativePath, children }: { relativePath: string; children?:
 
 function SidebarContentSearchResults({ root, state }: { root: string; state: ContentSearchState }) {
   const { t } = useI18n()
+  const [openedKey, setOpenedKey] = useState('')
   switch (state.status) {
     case 'idle':
     case 'searching':
@@ -104,7 +106,12 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
       const { matches, stopped } = state
       return (
         <>
-          <ul>{matches.map((match) => <Match key={`${match.path}:${match.line}`} {...{ root, match }} />)}</ul>
+          <ul>
+            {matches.map((match) => {
+              const key = `${match.path}:${match.line}`
+              return <Match key={key} isActive={key === openedKey} onOpen={() => setOpenedKey(key)} {...{ root, match }} />
+            })}
+          </ul>
           {matches.length === 0 && !stopped && <Note>{t('sidebarFilesTree.contentSearch.empty')}</Note>}
           {stopped === 'limit' && <Note>{t('sidebarFilesTree.contentSearch.limit', { count: matches.length })}</Note>}
           {stopped === 'deadline' && <Note>{t('sidebarFilesTree.contentSearch.deadline')}</Note>}
@@ -114,28 +121,52 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
   }
 }
 
-function Match({ root, match }: { root: string; match: ContentSearchMatch }) {
-  const openFileAtLine = useUIStore((state) => state.openContextFileAtLine)
+type MatchProps = { root: string; match: ContentSearchMatch; isActive: boolean; onOpen(): void }
+
+function Match({ root, match, isActive, onOpen }: MatchProps) {
   const { path, relativePath, line, text, cutStart, ranges } = match
-  const column = cutStart ? 1 : (ranges[0]?.start ?? 0) + 1
+  const begin = findBeginning(text, ranges)
+  const open = () => {
+    const { openContextFile, setPendingFileNavigation } = useUIStore.getState()
+    openContextFile(root, path, { preview: true })
+    setPendingFileNavigation({ path, line, column: cutStart ? 1 : (ranges[0]?.start ?? 0) + 1 })
+    onOpen()
+  }
   return (
     <li data-file-tree-path={path}>
-      <button type="button" title={`${relativePath}:${line}`} className={resultClasses} onClick={() => openFileAtLine(root, path, line, column)}>
+      <button
+        type="button"
+        title={`${relativePath}:${line}`}
+        aria-current={isActive || undefined}
+        className={`${resultClasses} ${isActive ? activeClasses : ''}`}
+        onClick={open}
+        onDoubleClick={() => useUIStore.getState().openContextFile(root, path)}
+      >
         <FileName relativePath={relativePath}>
           <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{line}</span>
         </FileName>
         <span dir="ltr" className="w-full truncate font-mono text-meta text-muted-foreground">
-          {cutStart && '…'}
-          {markRanges(text, ranges)}
+          {(cutStart || text.slice(0, begin).trim() !== '') && '…'}
+          {markRanges(text, ranges, begin)}
         </span>
       </button>
     </li>
   )
 }
 
-/** Without the indentation, which would push the match out of sight. */
-function markRanges(text: string, ranges: ContentSearchMatch['ranges']): ReactNode[] {
-  const begin = Math.min(text.length - text.trimStart().length, ranges[0]?.start ?? text.length)
+/** In characters. More before a match would push it out of sight. */
+const longestBeginning = 16
+
+/** Where to begin a line, so that its match can be seen: after the indentation, or with a word not far before the match. */
+function findBeginning(text: string, ranges: ContentSearchMatch['ranges']): number {
+  const match = ranges[0]?.start ?? text.length
+  const indentation = Math.min(text.length - text.trimStart().length, match)
+  if (match - indentation <= longestBeginning) return indentation
+  const word = text.indexOf(' ', match - longestBeginning) + 1
+  return word > 0 && word <= match ? word : match - longestBeginning
+}
+
+function markRanges(text: string, ranges: ContentSearchMatch['ranges'], begin: number): ReactNode[] {
   const ends = [begin, ...ranges.map(({ end }) => end)]
   return [
     ...ranges.map(({ start, end }, index) => (

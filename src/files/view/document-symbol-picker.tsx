@@ -1,24 +1,35 @@
+import type { Extension } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { IconName } from '../../ui/icons/icon-sprite'
 import { Icon } from '../../ui/icons/icon'
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
-import { collectDocumentSymbols, type SymbolKind } from './document-symbols'
+import { collectDocumentSymbols, type DocumentSymbol, type SymbolKind } from './document-symbols'
 import { EditorOverlay } from './editor-overlay'
 import { showPlace } from './show-place'
 
-type DocumentSymbolPickerProps = { view: EditorView; onClose: () => void }
+type DocumentSymbolPickerProps = {
+  view: EditorView
+  /** Nothing is known of the text before it has come. */
+  language: Extension
+  onClose: () => void
+}
 
 const icons: Record<SymbolKind, IconName> = { heading: 'text', function: 'code', type: 'braces', value: 'box-3' }
 
 /** Jumps to a heading, a function or a type of the text. */
-export function DocumentSymbolPicker({ view, onClose }: DocumentSymbolPickerProps) {
+export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbolPickerProps) {
   const { t } = useI18n()
-  const [symbols] = useState(() => collectDocumentSymbols(view.state))
+  /** Null until the field is there to type in: a long text takes its time. */
+  const [symbols, setSymbols] = useState<readonly DocumentSymbol[] | null>(null)
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setSymbols(collectDocumentSymbols(view.state)))
+    return () => cancelAnimationFrame(frame)
+  }, [view, language])
   const [query, setQuery] = useState('')
   const wanted = query.trim().toLowerCase()
-  const found = symbols.filter(({ name }) => name.toLowerCase().includes(wanted))
+  const found = symbols?.filter(({ name }) => name.toLowerCase().includes(wanted)) ?? []
   const close = () => {
     onClose()
     view.focus()
@@ -28,7 +39,7 @@ export function DocumentSymbolPicker({ view, onClose }: DocumentSymbolPickerProp
       <Command loop shouldFilter={false} label={t('filesView.symbols.placeholder')} className="h-auto shadow-popup">
         <CommandInput autoFocus value={query} placeholder={t('filesView.symbols.placeholder')} onValueChange={setQuery} />
         <CommandList className="max-h-[min(20rem,100dvh-16rem)] p-1">
-          <CommandEmpty>{t(symbols.length === 0 ? 'filesView.symbols.noneInFile' : 'filesView.symbols.noMatches')}</CommandEmpty>
+          {symbols && <CommandEmpty>{t(symbols.length === 0 ? 'filesView.symbols.noneInFile' : 'filesView.symbols.noMatches')}</CommandEmpty>}
           {found.map(({ name, kind, line, from, depth }) => (
             <CommandItem
               key={from}

@@ -63,7 +63,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     void file.saveUnasked()
   }
   const changeAid = (next: FileAid | null) => {
-    if (next && next !== 'find' && !isEditing) changeMode('edit')
+    const isForPreview = next === 'find' && isReadable
+    if (next && !isForPreview && !isEditing) changeMode('edit')
     if (next === 'find') setFindRequests((count) => count + 1)
     setAid(next)
   }
@@ -81,7 +82,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   /** Elsewhere in the window these keys search the chat. */
   const findInFile = (event: globalThis.KeyboardEvent) => {
     const binding = getShortcutBinding('find_in_file', useUIStore.getState().shortcutOverrides)
-    if (event.defaultPrevented || !(isEditing || isReadable) || !matchesShortcut(event, binding)) return
+    if (event.defaultPrevented || !isText || !matchesShortcut(event, binding)) return
     event.preventDefault()
     changeAid('find')
   }
@@ -102,6 +103,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       ref={sectionRef}
       aria-label={pathBaseName(path)}
       hidden={!visible}
+      data-open-file=""
       className="relative flex min-h-0 min-w-0 grow flex-col"
       onKeyDown={takeKey}
       onBlur={saveWhenLeft}

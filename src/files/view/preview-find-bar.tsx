@@ -26,6 +26,11 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
     current?.startContainer.parentElement?.scrollIntoView({ block: 'nearest' })
   }, [current])
 
+  const close = () => {
+    onClose()
+    // The arrow keys go on scrolling from the match.
+    container.querySelector<HTMLElement>('[role="region"][tabindex="0"]')?.focus({ preventScroll: true })
+  }
   const count = current ? `${index + 1}/${matches.length}` : query && t('filesView.preview.find.noMatches')
   return (
     <div className="pointer-events-none absolute end-4 top-2 z-20">
@@ -34,7 +39,8 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
         placeholder={t('filesView.preview.find.placeholder')}
         onQueryChange={setText}
         onEnter={(isBackwards) => step(isBackwards ? -1 : 1)}
-        {...{ focusRequest, onClose }}
+        onClose={close}
+        focusRequest={focusRequest}
       >
         <span role="status" className="pe-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">{count}</span>
         <IconButton icon="arrow-up-s" label={t('filesView.preview.find.previousAria')} disabled={!current} onClick={() => step(-1)} />

@@ -9,11 +9,12 @@ import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { getShortcutBinding, type ShortcutActionId } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useUIStore } from '../../shell/ui-store'
-import { isTyping } from '../../ui/typing'
+import { takeFileFocus } from '../content/file-focus'
 import { CodeEditor } from '../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../editor/file-language'
+import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
 import { DocumentSymbolPicker } from './document-symbol-picker'
-import { noteEditorPlace, restoreEditorPlace } from './editor-places'
+import { noteEditorPlace, restoreEditorPlace, restoreHistory } from './editor-places'
 import { folding } from './folding'
 import { gitGutter } from './git-gutter'
 import { GoToLineBox } from './go-to-line-box'
@@ -57,6 +58,7 @@ type TextEditorProps = {
 export function TextEditor({ path, directory, file, readOnly, visible, aid, onAidChange, onQuotable, onCommentable }: TextEditorProps) {
   const text = useStore(file.store, (state) => state.text)
   const [view, setView] = useState<EditorView | null>(null)
+  const [past] = useState(() => restoreHistory(path, text))
   const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
   const language = useFileLanguage(path, text.length)
   const isSmall = text.length <= longestColoredText
@@ -71,8 +73,8 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding] : [], isProse ? EditorView.lineWrapping : []],
-    [quoting, language, isSmall, isProse],
+    () => [past, quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding] : [], isProse ? EditorView.lineWrapping : []],
+    [past, quoting, language, isSmall, isProse],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
   const { above, commentOnSelection, ...comments } = useLineComments({ path, file, view, visible })
@@ -85,6 +87,14 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   // Noted while the editor still has its size.
   useLayoutEffect(() => {
     return view && visible ? () => noteEditorPlace(path, view) : undefined
+  }, [path, view, visible])
+  // The file goes on under its new name in an editor of its own.
+  useEffect(() => {
+    if (!view || !visible) return
+    return onWorkspacePathMoved(({ from, to }) => {
+      const moved = remapMovedPath(path, from, to)
+      if (moved) noteEditorPlace(moved, view)
+    })
   }, [path, view, visible])
   useRequestedPlace({ path, file, view, visible })
   useGitGutter(isSmall && visible ? view : null, { path, directory, file })
@@ -114,7 +124,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
           {...comments}
         />
         {view && visible && aid === 'line' && <GoToLineBox view={view} onClose={() => onAidChange(null)} />}
-        {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} onClose={() => onAidChange(null)} />}
+        {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} language={language} onClose={() => onAidChange(null)} />}
       </div>
     </>
   )
@@ -139,8 +149,7 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
   useEffect(() => {
     if (!isWanted || checkedPlace !== place) return
     if (place.line) showPlace(view, offsetOfPlace(view, place.line, place.column ?? 1))
-    // Whoever has begun to write somewhere else meanwhile goes on doing so.
-    if (!isTyping()) view.focus()
+    takeFileFocus(view)
     useUIStore.getState().setPendingFileNavigation(null)
   }, [isWanted, checkedPlace, place, view])
 }

@@ -1,9 +1,10 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useConfigStore } from '../../config/config-store'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { getFileDraft } from '../content/drafts-store'
+import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
 import { beginsAsPreview, previewFormOf } from './file-forms'
 import type { FileMode } from './file-toolbar'
 import type { OpenFile } from './open-file'
@@ -23,6 +24,12 @@ export function useFileMode(path: string, file: OpenFile): [mode: FileMode | nul
     const isPreviewed = prefersPreview && !isWritten && beginsAsPreview(previewFormOf(path))
     setMode(chosenModes.get(path) ?? (isPreviewed ? 'preview' : 'edit'))
   }
+  useEffect(() => {
+    return onWorkspacePathMoved(({ from, to }) => {
+      const moved = remapMovedPath(path, from, to)
+      if (moved && mode) chosenModes.set(moved, mode)
+    })
+  }, [path, mode])
   const choose = (chosen: FileMode) => {
     chosenModes.set(path, chosen)
     setMode(chosen)

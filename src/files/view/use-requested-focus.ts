@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
-import { isTyping } from '../../ui/typing'
+import { takeFileFocus } from '../content/file-focus'
 
 /** Somebody has opened the file to use it. Where it is no text to be edited, its preview gets the focus, for the keys that scroll. */
 export function useRequestedFocus(path: string, isShown: boolean, sectionRef: RefObject<HTMLElement | null>): void {
@@ -9,6 +9,6 @@ export function useRequestedFocus(path: string, isShown: boolean, sectionRef: Re
   useEffect(() => {
     if (!isWanted || !isShown) return
     useUIStore.getState().setPendingFileNavigation(null)
-    if (!isTyping()) sectionRef.current?.querySelector<HTMLElement>('[role="region"][tabindex="0"]')?.focus({ preventScroll: true })
+    takeFileFocus(sectionRef.current?.querySelector<HTMLElement>('[role="region"][tabindex="0"]'))
   }, [isWanted, isShown, sectionRef])
 }

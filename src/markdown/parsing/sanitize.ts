@@ -57,7 +57,7 @@ export function sanitizeMarkdownHtml(html: string, imageMode: ImageMode = 'label
   const cleaner = getMarkdownSanitizer()
   if (!cleaner) return escapeHtml(html)
   const clean = cleaner.sanitize(html)
-  return escapeAttributes(imageMode !== 'inline' && clean.includes('<img') ? labelExternalImages(clean) : clean)
+  return escapeAttributes(imageMode !== 'inline' && clean.includes('<img') ? settleImages(clean) : clean)
 }
 
 // ---- markup that needs no cleaning
@@ -149,16 +149,36 @@ function reserveSpace(image: Element): void {
   image.setAttribute('style', hasBoth ? `aspect-ratio:${width}/${height}` : `height:${height}px`)
 }
 
-/** What the parser could not see: images written as HTML, and addresses written with character names. */
-function labelExternalImages(html: string): string {
+function settleImages(html: string): string {
   const template = document.createElement('template')
   template.innerHTML = html
-  for (const image of template.content.querySelectorAll('img')) {
+  labelExternalImages(template.content)
+  withholdFiles(template.content)
+  return template.innerHTML
+}
+
+/** What the parser could not see: images written as HTML, and addresses written with character names. */
+function labelExternalImages(content: DocumentFragment): void {
+  for (const image of content.querySelectorAll('img')) {
     const source = image.getAttribute('src') ?? ''
     if (!isExternalSource(source)) continue
     const label = document.createElement('template')
     label.innerHTML = renderImageLabel({ href: source, text: image.alt, title: image.title || null }, image.closest('a') !== null)
     image.replaceWith(label.content)
   }
-  return template.innerHTML
+}
+
+/**
+ * The browser would look for files at the address of the application, which has none. Whoever shows a document knows where they lie
+ * and loads them from there.
+ */
+function withholdFiles(content: DocumentFragment): void {
+  for (const name of ['src', 'srcset']) {
+    for (const element of content.querySelectorAll(`img[${name}], picture > source[${name}]`)) {
+      const source = element.getAttribute(name) ?? ''
+      if (/^\s*[a-z][a-z\d+.-]*:/i.test(source)) continue
+      element.setAttribute(`data-file-${name}`, source)
+      element.removeAttribute(name)
+    }
+  }
 }
