@@ -1,8 +1,10 @@
 import type { Page } from '@playwright/test'
 import { chmod, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
-import { expect, git, openWindow, test, type Workspace } from './workspace'
+import { connectAgent } from './prompt'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 const changes = (page: Page) => page.getByRole('list', { name: 'Changed files' })
 const message = (page: Page) => page.getByRole('textbox', { name: 'Commit message' })
@@ -146,4 +148,19 @@ test('a merge with a conflict is finished by hand', async ({ page, workspace }) 
   await box(page, 'Mark README.md as resolved').click()
   await page.getByRole('button', { name: 'Finish merge' }).click()
   await expect.poll(() => git(project, 'log', '-1', '--format=%s %p')).toMatch(/^Merge branch 'idea' \w+ \w+$/)
+})
+
+test('a project that holds several repositories shows one of them, and remembers which', async ({ page, workspace }) => {
+  const root = join(workspace.home, 'fleet')
+  for (const name of ['api', 'web']) await writeFile(join(await createRepository(join(root, name)), `${name}.txt`), 'new\n')
+  const id = projectIdForPath(root)
+  await workspace.saveSettings({ projects: [{ id, path: root }], activeProjectId: id })
+  await openGit(page, { ...workspace, agent: connectAgent(workspace.address, root) })
+  await expect(box(page, 'Stage api.txt')).toBeVisible()
+  await page.getByRole('button', { name: 'Repository: api' }).click()
+  await page.getByRole('menuitemradio', { name: 'web' }).click()
+  await box(page, 'Stage web.txt').click()
+  await expect.poll(() => gitStatus(join(root, 'web'))).toBe('A  web.txt')
+  await page.reload()
+  await expect(box(page, 'Unstage web.txt')).toBeVisible()
 })

@@ -27,6 +27,17 @@ export async function readBranches(root: string, { onlyLocal = false } = {}): Pr
   }
 }
 
+/** Of branches that follow none of a remote. What isn't there any more has no count. */
+export async function countUnpushed(root: string, branches: string[]): Promise<Record<string, number>> {
+  // Without a remote all of the history would count.
+  if (!(await askGit(root, ['for-each-ref', '--count=1', 'refs/remotes'])).trim()) return {}
+  const counts = await Promise.all(branches.map(async (name) => {
+    const { isFine, output } = await tryAskGit(root, ['rev-list', '--count', `refs/heads/${name}`, '--not', '--remotes'])
+    return isFine ? [[name, Number(output)] as const] : []
+  }))
+  return Object.fromEntries(counts.flat())
+}
+
 /** By git's own rules. What begins with "-" would be read as an option. */
 export async function requireBranchName(root: string, name: string | undefined): Promise<string> {
   const isPlain = name && !name.startsWith('-') && name !== 'HEAD'

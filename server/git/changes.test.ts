@@ -121,6 +121,25 @@ test('a commit holds what the user saw staged, and nothing else', async () => {
   expect([all[0]!.hash, all[0]!.parents]).toEqual([body.commit, [all[1]!.hash]])
 })
 
+test('a commit takes the place of the last one, unless that is another one by now', async () => {
+  const [first, last] = [git('rev-parse', 'HEAD'), () => git('log', '--format=%s', '--name-only')]
+  room.put({ 'project/b.txt': 'b\n' })
+  await post('stage', { paths: ['b.txt'] })
+  const amend = (message: string) => post<CreatedCommit>('commit', { message, files: porcelain().length ? ['b.txt'] : [], stage: false, amend: first })
+  expect((await amend('Better')).status).toBe(200)
+  expect(last()).toBe('Better\n\na.txt\nb.txt\nold.txt\nsrc/gone.txt')
+  expect((await amend('Too late')).body.code).toBe('changed')
+})
+
+test('commits that no remote has are counted, also of a branch that follows none', async () => {
+  const count = async () => (await post<{ counts: object }>('unpushed-counts', { branches: ['topic', 'gone'] })).body.counts
+  git('checkout', '--quiet', '-b', 'topic')
+  expect(await count()).toEqual({})
+  git('update-ref', 'refs/remotes/origin/main', 'main')
+  git('commit', '--quiet', '--allow-empty', '--message=Second')
+  expect(await count()).toEqual({ topic: 1 })
+})
+
 test('before the first commit files can be staged, unstaged and committed', async () => {
   git('update-ref', '-d', 'HEAD')
   expect((await get<GitLog>('log')).all).toEqual([])

@@ -2,18 +2,21 @@ import type { CommitRequest, CreatedCommit } from '../../src/contract/git-change
 import { HttpFailure } from '../http/failure'
 import { runChange } from './change-checkout'
 import type { Checkout } from './checkout'
-import { readCurrentBranch } from './repository'
+import { findCommit, readCurrentBranch } from './repository'
 import { askGit } from './run-git'
 import { stageFiles } from './stage'
 import { findUnfinishedWork, readStatus } from './status'
 
 /** Commits the index as it stands. Naming the files to git would take their unstaged lines along. */
-export async function commit(checkout: Checkout, { message, files, stage }: CommitRequest, signal: AbortSignal): Promise<CreatedCommit> {
+export async function commit(checkout: Checkout, { message, files, stage, amend }: CommitRequest, signal: AbortSignal): Promise<CreatedCommit> {
   const { root, ownData } = checkout
   const unfinished = findUnfinishedWork(ownData)
-  if (stage) {
-    if (unfinished) throw new HttpFailure(409, 'Finish or abort what is in progress here first.', { code: 'operation-in-progress' })
-    await stageFiles(checkout, files, signal)
+  if (unfinished && (stage || amend)) {
+    throw new HttpFailure(409, 'Finish or abort what is in progress here first.', { code: 'operation-in-progress' })
+  }
+  if (stage) await stageFiles(checkout, files, signal)
+  if (amend && (await findCommit(root, 'HEAD')) !== amend) {
+    throw new HttpFailure(409, 'Another commit is the last one by now.', { code: 'changed' })
   }
   const staged = (await readStatus(checkout)).files.filter(({ index }) => !' ?U'.includes(index)).map(({ path }) => path)
   const seen = new Set(files)
@@ -22,7 +25,8 @@ export async function commit(checkout: Checkout, { message, files, stage }: Comm
   }
   const text = message.trim()
   if (!text && !unfinished) throw new HttpFailure(400, 'A commit needs a message.')
-  await runChange(root, text ? ['commit', '--file=-'] : ['commit', '--no-edit', '--cleanup=strip'], { input: text, signal })
+  const how = text ? ['--file=-'] : ['--no-edit', '--cleanup=strip']
+  await runChange(root, ['commit', ...(amend ? ['--amend'] : []), ...how], { input: text, signal })
   const [hash, branch] = await Promise.all([askGit(root, ['rev-parse', 'HEAD']), readCurrentBranch(root)])
   return { commit: hash.trim(), branch }
 }

@@ -1,8 +1,8 @@
 import type { Context, Hono } from 'hono'
 import { z } from 'zod'
 import {
-  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, type GitLocation,
-  type ProjectRepository, type WorktreeEntry,
+  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, unpushedRequestSchema,
+  type GitLocation, type ProjectRepository, type WorktreeEntry,
 } from '../../src/contract/git'
 import {
   cloneRequestSchema, networkOperationTargetSchema, removeRemoteRequestSchema, transferRequestSchema,
@@ -16,7 +16,7 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readRelations } from './branch-relations'
-import { readBranches } from './branches'
+import { countUnpushed, readBranches } from './branches'
 import { runChange } from './change-checkout'
 import { enterChangeCalls, type CheckoutFinders } from './changes-routes'
 import { type Checkout, findCheckout, requireCheckout } from './checkout'
@@ -82,6 +82,11 @@ function enterReadingCalls(http: Hono, findFolder: FindFolder): void {
     const checkout = await checkoutOf(context)
     const onlyLocal = context.req.query('remote') === 'local'
     return answerJson(await remember(checkout, `branches ${onlyLocal}`, () => readBranches(checkout.root, { onlyLocal })))
+  })
+
+  http.post('/api/git/unpushed-counts', async (context) => {
+    const { branches } = await readBody(context.req.raw, unpushedRequestSchema)
+    return answerJson({ counts: await countUnpushed((await checkoutOf(context)).root, branches) })
   })
 
   http.get('/api/git/location', async (context) => answerJson(await readLocation(await checkoutOf(context))))

@@ -7,7 +7,7 @@ import type { Checkout } from './checkout'
 import { askGit } from './run-git'
 
 export async function readStatus({ root, ownData }: Checkout): Promise<GitStatus> {
-  const status = parseStatus(await askGit(root, ['status', '--porcelain=v2', '--branch', '--untracked-files=all', '-z']))
+  const status = parseStatus(await askGit(root, ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']))
   return { ...status, ...(await describeUnfinishedWork(ownData)) }
 }
 
@@ -51,26 +51,37 @@ async function describeUnfinishedWork(ownData: string): Promise<UnfinishedWork> 
 /** How many words stand before the path, by the kind of the line. */
 const wordsBeforePath: Record<string, number> = { 1: 8, 2: 9, u: 10, '?': 1 }
 
+/** Without a list of the words: there may be thousands of lines, every few seconds. */
+function afterWords(line: string, count: number): string {
+  let at = 0
+  for (let word = 0; word < count; word += 1) at = line.indexOf(' ', at) + 1
+  return line.slice(at)
+}
+
+const letterAt = (line: string, at: number) => (line[at] === '.' ? ' ' : line[at] ?? ' ')
+
 function parseStatus(output: string): GitStatus {
   const status: GitStatus = { current: 'HEAD', commit: null, tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
   let upstream: string | null = null
   const lines = output.split('\0')
   for (let at = 0; at < lines.length; at += 1) {
-    const words = lines[at]!.split(' ')
-    const [kind = '', what = '', first = '', second = ''] = words
+    const line = lines[at]!
+    const kind = line[0] ?? ''
     if (kind === '#') {
+      const [, what = '', first = '', second = ''] = line.split(' ')
       if (what === 'branch.head' && first !== '(detached)') status.current = first
       if (what === 'branch.oid' && first !== '(initial)') status.commit = first
+      if (what === 'stash') status.stashCount = Number(first)
       if (what === 'branch.upstream') upstream = first
       // Git counts only against a branch that exists. One that was never pushed, or is gone, keeps nothing safe.
       if (what === 'branch.ab') Object.assign(status, { tracking: upstream, ahead: Number(first), behind: Math.abs(Number(second)) })
     } else if (kind in wordsBeforePath) {
-      const [index = ' ', working_dir = ' '] = kind === '?' ? '??' : what.replaceAll('.', ' ')
-      const path = words.slice(wordsBeforePath[kind]).join(' ')
-      const file: ChangedFile = { path: path.replace(/\/$/, ''), index, working_dir }
+      const path = afterWords(line, wordsBeforePath[kind]!)
+      const [index, working_dir] = kind === '?' ? ['?', '?'] : [letterAt(line, 2), letterAt(line, 3)]
+      const file: ChangedFile = { path: path.endsWith('/') ? path.slice(0, -1) : path, index, working_dir }
       // Git goes into every new folder but one that has a history of its own.
       if (kind === '?' && path.endsWith('/')) file.nested = 'repository'
-      if (kind !== '?' && first.startsWith('S')) file.nested = 'submodule'
+      if (kind !== '?' && line[5] === 'S') file.nested = 'submodule'
       // A conflict has a pair of letters for each way it can come about.
       if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U' })
       // The old name of a renamed or copied file follows.

@@ -14,7 +14,8 @@ export async function readWorktreeState(path: string): Promise<string | null> {
   const checkout = await findCheckout(path).catch(() => null)
   // A folder that has lost its link to the repository would answer for the checkout around it.
   if (checkout?.root !== path) return null
-  const [status, ignored] = await Promise.all([readStatus(checkout), readIgnoredFiles(checkout)])
+  // All worktrees share the stashes, which outlive them.
+  const [{ stashCount: _stashCount, ...status }, ignored] = await Promise.all([readStatus(checkout), readIgnoredFiles(checkout)])
   const times = await Promise.all(status.files.map(async (file) => {
     const stats = await lstat(join(path, file.path)).catch(() => null)
     return stats && [stats.mtimeMs, stats.size]

@@ -51,6 +51,8 @@ export const commitRequestSchema = z.object({
   files: z.array(z.string()),
   /** Stages these files first, as they are now. */
   stage: z.boolean(),
+  /** The last commit, when this one takes its place. It then may hold no files. */
+  amend: z.string().optional(),
 })
 export type CommitRequest = z.output<typeof commitRequestSchema>
 

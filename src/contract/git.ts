@@ -50,6 +50,8 @@ export const gitStatusSchema = z.object({
   /** What is merged: a branch or a commit. */
   mergeInProgress: z.object({ head: z.string(), message: z.string().optional() }).optional(),
   rebaseInProgress: z.object({ headName: z.string().optional(), onto: z.string().optional() }).optional(),
+  /** Missing when there are none, or git is too old to say. */
+  stashCount: z.number().optional(),
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
 
@@ -69,6 +71,10 @@ export const gitBranchesSchema = z.object({
   defaultBranches: z.record(z.string(), z.string()),
 })
 export type GitBranches = z.output<typeof gitBranchesSchema>
+
+/** POST /unpushed-counts: how many commits of each of these local branches no remote has. Those of a repository without remotes aren't counted. */
+export const unpushedRequestSchema = z.object({ branches: z.array(z.string()).max(5) })
+export const unpushedCountsSchema = z.object({ counts: z.record(z.string(), z.number()) })
 
 /** GET /log: newest first, children before their parents. */
 export const gitLogSchema = z.object({

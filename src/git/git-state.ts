@@ -158,6 +158,11 @@ export function watchStatus(path: string, watcher: Watcher): () => void {
   return () => void watchers.set(directory, (watchers.get(directory) ?? []).filter((other) => other !== watcher))
 }
 
+/** Whether the git panel of the folder is on screen. */
+export function isRepositoryShown(path: string): boolean {
+  return watchers.get(normalizePath(path))?.some(({ showsLines }) => showsLines) ?? false
+}
+
 function readWatched(directory: string): Promise<void> | null {
   return watchers.get(directory)?.length ? fetchStatus(directory) : null
 }

@@ -1,4 +1,6 @@
-import { gitBranchesSchema, gitLogSchema, gitSuccessSchema, type GitBranches, type GitLog } from '../../contract/git'
+import {
+  gitBranchesSchema, gitLogSchema, gitSuccessSchema, unpushedCountsSchema, type GitBranches, type GitLog,
+} from '../../contract/git'
 import type { CheckoutRequest } from '../../contract/git-changes'
 import { callServer } from '../../runtime/call-server'
 import { changeRepository } from './change-repository'
@@ -8,6 +10,12 @@ import { changeRepository } from './change-repository'
 /** `remote`: "local" leaves out those of remotes. */
 export function getGitBranches(directory: string, { remote }: { remote?: 'local' } = {}): Promise<GitBranches> {
   return callServer('/api/git/branches', gitBranchesSchema, { directory, query: { remote }, failure: 'Failed to get git branches' })
+}
+
+/** How many commits of these local branches no remote has. */
+export async function getUnpushedCounts(directory: string, branches: readonly string[]): Promise<Record<string, number>> {
+  const call = { method: 'POST', directory, body: { branches }, failure: 'Failed to count the commits' } as const
+  return (await callServer('/api/git/unpushed-counts', unpushedCountsSchema, call)).counts
 }
 
 export type LogOptions = {

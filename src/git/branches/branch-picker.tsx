@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { GitBranches } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
@@ -10,6 +10,7 @@ import { LateDialog } from '../../ui/late-view'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { Spinner } from '../../ui/spinner'
+import { getUnpushedCounts } from '../api/branches-api'
 import { fetchBranches } from '../git-state'
 import { useGitStore } from '../git-store'
 import { normalizeBranchName } from './branch-name'
@@ -72,6 +73,7 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
   const failure = useGitStore((state) => state.directories.get(directory)?.branchesError)
   const [query, setQuery] = useState('')
   const [recent] = useState(() => readRecentBranches(directory))
+  const unpushed = useUnpushedCounts(directory, recent, branches)
   const all = branches?.all ?? []
   const found = fuzzyFilter(all, query, (name) => [name.replace(/^remotes\//, '')])
   const local = found.filter((name) => !name.startsWith('remotes/'))
@@ -100,7 +102,7 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
             {names.map((name) => (
               <CommandItem key={name} value={`${id} ${name}`} onSelect={() => choose(name)}>
                 <bdi className="min-w-0 flex-1 truncate" title={name}>{name.replace(/^remotes\//, '')}</bdi>
-                <Distance branch={branches!.branches[name]} />
+                <Distance {...branches!.branches[name]} unpushed={unpushed[name]} />
                 {name === current && <Icon name="check" className="shrink-0" />}
               </CommandItem>
             ))}
@@ -119,10 +121,28 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
   )
 }
 
-/** Against the branch that it follows. */
-function Distance({ branch }: { branch: GitBranches['branches'][string] | undefined }) {
+const mostCounted = 5
+
+/** Of the branches that were used last and follow none of a remote: nobody else tells of their commits. */
+function useUnpushedCounts(directory: string, recent: readonly string[], known: GitBranches | undefined): Readonly<Record<string, number>> {
+  const [counts, setCounts] = useState<Readonly<Record<string, number>>>({})
+  const asked = recent.filter((name) => known?.branches[name] && !known.branches[name].tracking).slice(0, mostCounted).join('\n')
+  useEffect(() => {
+    if (!asked) return undefined
+    let isCurrent = true
+    getUnpushedCounts(directory, asked.split('\n')).then((next) => isCurrent && setCounts(next), () => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [directory, asked])
+  return counts
+}
+
+type DistanceProps = { ahead?: number; behind?: number; unpushed?: number }
+
+/** Against the branch that it follows, else against all that was pushed. */
+function Distance({ unpushed = 0, ahead = unpushed, behind = 0 }: DistanceProps) {
   const { t } = useI18n()
-  const { ahead = 0, behind = 0 } = branch ?? {}
   if (!ahead && !behind) return null
   const title = ahead ? t(ahead === 1 ? 'gitView.branch.unpushedSingle' : 'gitView.branch.unpushedPlural', { count: ahead }) : undefined
   return (

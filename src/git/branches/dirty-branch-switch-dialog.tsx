@@ -1,8 +1,9 @@
 import { useRef, useState } from 'react'
-import type { ChangedFile } from '../../contract/git'
+import type { ChangedFile, GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
+import { Checkbox } from '../../ui/checkbox'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
@@ -14,6 +15,9 @@ import { createGitCommit, revertGitChanges } from '../api/changes-api'
 import { describeLoss } from '../changes/change-files'
 import { generateCommitMessage } from '../changes/generate-message'
 import { useGitStore } from '../git-store'
+import { placeOf } from '../network/transfer-texts'
+import { pushBranch } from '../sync/run-sync'
+import { useSyncPlan } from '../sync/use-sync-plan'
 import { changeBranchSwitch } from './branch-switch-store'
 import { switchBranch } from './switch-branch'
 
@@ -21,13 +25,20 @@ const mostShownFiles = 100
 
 /** The way to another branch when git refuses it because of changes: commit them, or take them back. */
 export function DirtyBranchSwitchDialog({ directory, target }: { directory: string; target: string }) {
-  const { t } = useI18n()
   const status = useGitStore((state) => state.directories.get(directory)?.status)
+  return status ? <ChangesInTheWay {...{ directory, target, status }} /> : null
+}
+
+function ChangesInTheWay({ directory, target, status }: { directory: string; target: string; status: GitStatus }) {
+  const { t } = useI18n()
+  const plan = useSyncPlan(directory, status)
+  const pushTarget = plan?.problem ? undefined : plan?.targets?.to
+  const [isPushed, setPushed] = useState(false)
   const [message, setMessage] = useState('')
   const typed = useRef('')
   const [running, setRunning] = useState<'generate' | 'commit' | 'revert' | null>(null)
   // A repository inside this one has its own commits.
-  const files = (status?.files ?? []).filter(({ nested }) => nested !== 'repository')
+  const files = status.files.filter(({ nested }) => nested !== 'repository')
   const close = () => changeBranchSwitch(directory, null)
   const type = (text: string) => {
     typed.current = text
@@ -54,8 +65,11 @@ export function DirtyBranchSwitchDialog({ directory, target }: { directory: stri
   }
   const commit = async () => {
     if (!typed.current.trim()) await generate()
-    await createGitCommit(directory, { message: typed.current.trim(), files: files.map(({ path }) => path), stage: true })
-    return true
+    const { commit: made } = await createGitCommit(directory, { message: typed.current.trim(), files: files.map(({ path }) => path), stage: true })
+    if (!isPushed || !pushTarget || (await pushBranch(directory, pushTarget, made))) return true
+    // The git panel tells why. The way out begins on this branch.
+    close()
+    return false
   }
   const revert = async () => {
     // New files are rarely in the way, and gone for good. If they are, git refuses once more, and they alone are left to ask about.
@@ -76,7 +90,7 @@ export function DirtyBranchSwitchDialog({ directory, target }: { directory: stri
       <DialogContent>
         <DialogHeader>
           <DialogTitle>{t('gitView.dirtySwitch.title')}</DialogTitle>
-          <DialogDescription>{t('gitView.dirtySwitch.description', { branch: target, current: status?.current ?? '' })}</DialogDescription>
+          <DialogDescription>{t('gitView.dirtySwitch.description', { branch: target, current: status.current })}</DialogDescription>
         </DialogHeader>
         <FileList files={files} />
         <div className="flex gap-2">
@@ -92,6 +106,12 @@ export function DirtyBranchSwitchDialog({ directory, target }: { directory: stri
             ? <Spinner className="m-2 shrink-0" />
             : <IconButton icon="sparkling" label={t('gitView.commit.generate')} disabled={isBusy} onClick={() => void run('generate', generate)} />}
         </div>
+        {pushTarget && (
+          <label className="flex items-center gap-2">
+            <Checkbox checked={isPushed} disabled={isBusy} onChange={setPushed} />
+            {t('gitView.dirtySwitch.pushAfterCommit', { to: placeOf(pushTarget) })}
+          </label>
+        )}
         <DialogFooter>
           <Button size="sm" variant="destructive" disabled={isBusy} onClick={() => void run('revert', revert)}>
             {running === 'revert' && <Spinner />}

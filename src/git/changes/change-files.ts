@@ -9,7 +9,7 @@ import { inBulk } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
 
 /** Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. */
-export async function markResolved(directory: string, { path }: ChangedFile): Promise<void> {
+export async function markResolved(directory: string, { path }: Pick<ChangedFile, 'path'>): Promise<void> {
   const runtime = captureRuntime()
   const { diff } = await getGitDiff(directory, { path }).catch(() => ({ diff: '' }))
   const isMarked = /^\+(<{7}|>{7}) /m.test(diff)

@@ -4,25 +4,28 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { setChangedFiles } from '../../shell/context-panel/rail-facts-store'
-import { fetchStatus, watchStatus } from '../git-state'
+import { fetchStatus, isRepositoryShown, watchStatus } from '../git-state'
 import { useGitStore } from '../git-store'
+import { useShownRepository } from '../nested-repositories'
 
 /** Counts the changed files of the folder on screen, for the button of the git panel. */
 export function ChangedFilesBadge() {
   const directory = normalizePath(useChatDirectory())
+  const repository = useShownRepository(directory)
   const chatsRoot = useChatsRoot()
-  const count = useGitStore(({ directories }) => directories.get(directory)?.status?.files.length ?? 0)
+  const count = useGitStore(({ directories }) => directories.get(repository)?.status?.files.length ?? 0)
   useEffect(() => {
-    if (!directory || isPathWithin(directory, chatsRoot)) return
-    const read = () => void fetchStatus(directory)
-    const forget = watchStatus(directory, { showsLines: false })
+    if (!repository || isPathWithin(repository, chatsRoot)) return
+    // The git panel reads it too, and more often.
+    const read = () => void (isRepositoryShown(repository) || fetchStatus(repository))
+    const forget = watchStatus(repository, { showsLines: false })
     read()
     window.addEventListener('focus', read)
     return () => {
       forget()
       window.removeEventListener('focus', read)
     }
-  }, [directory, chatsRoot])
+  }, [repository, chatsRoot])
   useEffect(() => {
     if (directory) setChangedFiles(contextPanelDirectoryKey(directory), count)
   }, [directory, count])

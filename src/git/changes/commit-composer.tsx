@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -10,6 +10,7 @@ import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { stopGitChange } from '../api/changes-api'
 import { CommitAndPushButton } from '../sync/commit-and-push-button'
+import { stopAmending } from './amend'
 import { isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
@@ -23,7 +24,7 @@ const usualCommitTime = 2_000
 
 export function CommitComposer({ directory, status }: { directory: string; status: GitStatus }) {
   const { t } = useI18n()
-  const { message, highlights, running, failure } = useCommitWork(directory)
+  const { message, highlights, running, amended, failure } = useCommitWork(directory)
   const hasGitmojis = useConfigStore((state) => state.settingsGitmojiEnabled)
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled)
   const [isPicking, setIsPicking] = useState(false)
@@ -32,13 +33,26 @@ export function CommitComposer({ directory, status }: { directory: string; statu
   const count = stagedFiles.length
   const isMerge = status.attentionReason === 'merge'
   const hasConflicts = status.files.some(({ index }) => index === 'U')
-  const canCommit = running === null && !hasConflicts && (isMerge || (count > 0 && message.trim() !== ''))
+  const canCommit = running === null && !hasConflicts && (isMerge || ((count > 0 || amended !== null) && message.trim() !== ''))
   const write = (text: string) => changeCommitWork(key, { message: text })
+  const nameAction = () => {
+    if (isMerge) return t('gitView.commit.finishMerge')
+    if (amended) return t('gitView.commit.amend')
+    if (count === 0) return t('gitView.commit.commit')
+    return count === 1 ? t('gitView.commit.commitFile') : t('gitView.commit.commitFiles', { count })
+  }
+  const field = useRef<HTMLTextAreaElement>(null)
+  const amendedCommit = amended?.commit
+  useEffect(() => {
+    if (amendedCommit) field.current?.focus()
+  }, [amendedCommit])
 
   return (
     <section aria-label={t('gitView.commit.commit')} className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong">
       {failure && <CommitFailure directory={directory} failure={failure} onDismiss={() => changeCommitWork(key, { failure: null })} />}
+      {amended && <AmendNotice directory={directory} status={status} commit={amended.commit} />}
       <Textarea
+        ref={field}
         simple
         value={message}
         onChange={(event) => write(event.target.value)}
@@ -78,15 +92,11 @@ export function CommitComposer({ directory, status }: { directory: string; statu
           onClick={() => void writeCommitMessage(directory, stagedFiles)}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
-        <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">{count === 0 && !isMerge && t('gitView.commit.stageFilesHint')}</span>
+        <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">{count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}</span>
         {running === 'commit' && <StopButton directory={directory} />}
         <Button size="sm" disabled={!canCommit} onClick={() => void commitStaged(directory)}>
           {running === 'commit' && <Spinner />}
-          {running === 'commit'
-            ? t('gitView.commit.committing')
-            : isMerge
-              ? t('gitView.commit.finishMerge')
-              : count === 0 ? t('gitView.commit.commit') : count === 1 ? t('gitView.commit.commitFile') : t('gitView.commit.commitFiles', { count })}
+          {running === 'commit' ? t('gitView.commit.committing') : nameAction()}
         </Button>
         <CommitAndPushButton {...{ directory, status }} disabled={!canCommit} commit={() => commitStaged(directory)} />
       </div>
@@ -97,6 +107,22 @@ export function CommitComposer({ directory, status }: { directory: string; statu
         />
       )}
     </section>
+  )
+}
+
+function AmendNotice({ directory, status, commit }: { directory: string; status: GitStatus; commit: string }) {
+  const { t } = useI18n()
+  // Somebody has committed in a terminal or begun a merge, or another branch is checked out.
+  const isGone = status.commit !== commit || status.attentionReason !== undefined
+  useEffect(() => {
+    if (isGone) stopAmending(directory)
+  }, [isGone, directory])
+  const isPushed = status.tracking !== null && status.ahead === 0
+  return (
+    <div className="flex items-center gap-2 rounded-md bg-muted ps-2 text-muted-foreground">
+      <p className="min-w-0 flex-1 py-1.5">{t('gitView.commit.amending')} {isPushed && t('gitView.commit.amendingPushed')}</p>
+      <IconButton icon="close" label={t('gitView.common.cancel')} onClick={() => stopAmending(directory)} />
+    </div>
   )
 }
 

@@ -5,6 +5,7 @@ import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { toast } from '../../ui/toast'
 import { createGitCommit } from '../api/changes-api'
+import { isRepositoryShown } from '../git-state'
 import { useGitStore } from '../git-store'
 import { isStaged } from './changes-rows'
 import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
@@ -14,7 +15,7 @@ import { settleIndexMoves } from './index-queue'
 export async function commitStaged(directory: string): Promise<string | null> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
-  const { message, running } = getCommitWork(key)
+  const { message, running, amended } = getCommitWork(key)
   const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
   const files = (status?.files ?? []).filter(isStaged).map(({ path }) => path)
   if (running || !status) return null
@@ -22,11 +23,14 @@ export async function commitStaged(directory: string): Promise<string | null> {
   try {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
-    const { branch, commit } = await createGitCommit(directory, { message: message.trim(), files, stage: false })
+    const { branch, commit } = await createGitCommit(directory, { message: message.trim(), files, stage: false, amend: amended?.commit })
     const typed = getCommitWork(key).message
     const next = typed.startsWith(message) ? typed.slice(message.length).trimStart() : typed
-    changeCommitWork(key, { running: null, highlights: [], message: next })
-    toast.success(branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch }))
+    changeCommitWork(key, { running: null, amended: null, highlights: [], message: next })
+    // The new commit heads the history there, and a toast would lie over the button that pushes it.
+    if (!isRepositoryShown(directory)) {
+      toast.success(branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch }))
+    }
     return commit
   } catch (error) {
     const code = error instanceof ServerCallError ? gitFailureCodes.find((known) => known === error.code) : undefined

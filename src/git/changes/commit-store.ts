@@ -12,11 +12,13 @@ export type CommitWork = {
   /** What a model found worth mentioning beside the message. */
   highlights: readonly string[]
   running: 'commit' | 'generate' | null
+  /** The last commit, while the next one is to take its place, and its message. */
+  amended: { commit: string; message: string } | null
   /** Why the last attempt failed, in git's own words. */
   failure: { text: string; code?: GitFailureCode } | null
 }
 
-const nothing: CommitWork = { message: '', highlights: [], running: null, failure: null }
+const nothing: CommitWork = { message: '', highlights: [], running: null, amended: null, failure: null }
 
 const storageKey = 'mv.gitCommitMessages.v1'
 const mostMessages = 50

@@ -29,9 +29,10 @@ export async function generateCommitMessage(directory: string, files: readonly C
     }),
   ])
   runtime.assertCurrent()
-  const { currentProviderId, currentModelId } = useConfigStore.getState()
+  const { currentProviderId, currentModelId, settingsGitmojiEnabled } = useConfigStore.getState()
+  const wish = settingsGitmojiEnabled ? '\n\nBegin the subject with the code of the gitmoji that fits it best, such as ":bug:".' : ''
   const request = {
-    system, prompt: `${instructions}\n\nDiffs of the selected files:\n${digest}`, directory,
+    system, prompt: `${instructions}${wish}\n\nDiffs of the selected files:\n${digest}`, directory,
     preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined,
   }
   const response = await requestSmallModelGeneration(request, { notifyOnError: false })

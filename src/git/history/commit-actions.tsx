@@ -10,6 +10,7 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { createBranch } from '../api/branches-api'
 import { askBesideSessions } from '../ask-beside-sessions'
+import { beginAmending } from '../changes/amend'
 import { normalizeBranchName } from '../branches/branch-name'
 import { switchBranch } from '../branches/switch-branch'
 import { useGitStore } from '../git-store'
@@ -27,6 +28,10 @@ const modes = { resetSoft: 'soft', resetMixed: 'mixed', resetHard: 'hard' } as c
 export function CommitActions({ directory, commit: { hash, subject } }: { directory: string; commit: HistoryCommit }) {
   const { t } = useI18n()
   const current = useGitStore((state) => state.directories.get(directory)?.branch) ?? 'HEAD'
+  const isLast = useGitStore((state) => {
+    const status = state.directories.get(directory)?.status
+    return status?.commit === hash && !status.attentionReason
+  })
   const branch = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
   const [running, setRunning] = useState<Action | 'createBranch' | null>(null)
   /** Null: nobody is naming a branch. */
@@ -95,9 +100,15 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   }
   return (
     <div role="group" aria-label={t('gitView.history.actionsAria')} className="flex flex-wrap gap-1.5 py-1.5">
+      {isLast && (
+        <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => void beginAmending(directory, hash)}>
+          {t('gitView.history.actions.amend')}
+        </Button>
+      )}
       {button('checkout')}
       <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null} onClick={() => setName('')}>{t('gitView.history.actions.createBranch')}</Button>
-      {(['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
+      {/* The branch has its own last commit already. */}
+      {(isLast ? ['revert'] as const : ['cherryPick', 'revert', 'merge', 'rebase'] as const).map(button)}
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button size="xs" variant="outline" className="pointer-coarse:h-9" disabled={running !== null}>{t('gitView.history.actions.reset')}</Button>

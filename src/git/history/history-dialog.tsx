@@ -4,6 +4,7 @@ import { normalizePath } from '../../lib/paths'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { useBranchSwitchStore } from '../branches/branch-switch-store'
+import { useCommitWork } from '../changes/commit-store'
 import { useConflictsStore } from '../merging/conflicts-store'
 import { CommitHistoryList } from './commit-history-list'
 import { useForkPoint } from './use-fork-point'
@@ -30,9 +31,12 @@ function History({ directory, mode, onDone }: { directory: string; mode: 'histor
   // Something was begun here that has questions of its own.
   const hasQuestion = useConflictsStore((state) => state.directory === directory)
   const isBlocked = useBranchSwitchStore(({ switches }) => switches.get(directory)?.isBlocked ?? false)
+  const { amended } = useCommitWork(directory)
+  const [amendedBefore] = useState(amended)
+  const isAmending = amended !== null && amended !== amendedBefore
   useEffect(() => {
-    if (hasQuestion || isBlocked) onDone()
-  }, [hasQuestion, isBlocked, onDone])
+    if (hasQuestion || isBlocked || isAmending) onDone()
+  }, [hasQuestion, isBlocked, isAmending, onDone])
   const { total, isLoading, refresh } = history
   return (
     <>

@@ -2,14 +2,18 @@ import { useEffect, useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
-import { normalizePath } from '../../lib/paths'
+import { normalizePath, resolvePath } from '../../lib/paths'
+import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
+import { Checkbox } from '../../ui/checkbox'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { useBaseBranch } from '../branches/use-base-branch'
+import { markResolved } from '../changes/change-files'
+import { settleIndexMoves } from '../changes/index-queue'
 import { fetchBranches } from '../git-state'
 import { useGitStore } from '../git-store'
 import { BranchSelect } from './branch-select'
@@ -148,6 +152,15 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     handToNewSession(pickDirectory, { text, hidden: [instructions, `Cherry-pick conflict context (JSON)\n${JSON.stringify(waiting, null, 2)}`] })
     onDone()
   })
+  const markAsResolved = (path: string) => run(async () => {
+    await markResolved(pickDirectory, { path })
+    await settleIndexMoves(pickDirectory)
+  })
+  const open = (path: string) => {
+    onDone()
+    // With a line it opens to be written in, whatever kind of file it is.
+    useUIStore.getState().openContextFileAtLine(directory, resolvePath(pickDirectory, path), 1)
+  }
   const goOn = () => run(async () => {
     for (const place of [pickDirectory, targetDirectory]) if (place && !(await askBesideSessions(place))) return
     if (!hasConflicts) await leavePickFolder(pickDirectory, directory)
@@ -172,7 +185,17 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
         {currentCommit && <p className="text-meta">{t('gitView.integrate.currentCommit')} <span className="font-mono">{currentCommit.slice(0, 8)}</span></p>}
         {hasConflicts && (
           <ul className="max-h-40 overflow-y-auto font-mono text-meta">
-            {unmergedFiles.slice(0, 200).map((path) => <li key={path} className="truncate" title={path}><bdi>{path}</bdi></li>)}
+            {unmergedFiles.slice(0, 200).map((path) => (
+              <li key={path} className="flex items-center gap-2">
+                <Checkbox
+                  checked={false}
+                  disabled={isBusy}
+                  ariaLabel={t('gitView.changes.solvedAria', { path })}
+                  onChange={() => void markAsResolved(path)}
+                />
+                <button type="button" className="min-w-0 truncate py-1 text-start hover:underline" title={path} onClick={() => open(path)}><bdi>{path}</bdi></button>
+              </li>
+            ))}
           </ul>
         )}
       </section>

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
@@ -11,6 +12,9 @@ import { stopGitChange } from '../api/changes-api'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { fetchBranches } from '../git-state'
 import { useGitStore } from '../git-store'
+import { cancelShownTransfer, isTransferring } from '../network/run-transfer'
+import { useTransfersStore } from '../network/transfers-store'
+import { fetchRemote } from '../sync/run-sync'
 import { branchLabel, BranchSelect } from './branch-select'
 import { useConflictsStore } from './conflicts-store'
 import { mergeBranch, rebaseOnto } from './merging-api'
@@ -51,8 +55,26 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
 
   const shownCurrent = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
   const label = branchLabel(target)
+  const remote = useTransfersStore((state) => state.remotes.get(directory))?.find(({ name }) => target.startsWith(`remotes/${name}/`))
+  const isStopped = useRef(false)
+  const stop = () => {
+    isStopped.current = true
+    if (isTransferring(directory)) void cancelShownTransfer(directory)
+    else void stopGitChange(directory)
+  }
+  /** What others have pushed since belongs to it. Without a connection the user decides. */
+  const fetchFirst = async () => {
+    if (!remote || (await fetchRemote(directory, remote))) return true
+    return !isStopped.current && confirmQuestion.ask({
+      title: t('gitView.branch.notFetchedTitle', { remote: remote.name }),
+      message: t('gitView.branch.notFetchedMessage', { branch: label }),
+      action: t(`gitView.operation.${kind}`),
+    })
+  }
   const run = async () => {
     setRunning(true)
+    isStopped.current = false
+    if (!(await fetchFirst())) return setRunning(false)
     const begin = () => (kind === 'merge' ? mergeBranch(directory, target) : rebaseOnto(directory, target))
     const hasHappened = await runOperation(directory, `${t(`gitView.operation.${kind}`)} ${label}`, begin)
     setRunning(false)
@@ -99,7 +121,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
         />
       </div>
       <DialogFooter>
-        <Button size="sm" variant="outline" onClick={isRunning ? () => void stopGitChange(directory) : onDone}>
+        <Button size="sm" variant="outline" onClick={isRunning ? stop : onDone}>
           {t(isRunning ? 'gitView.commit.stop' : 'gitView.common.cancel')}
         </Button>
         <Button size="sm" disabled={!target || isRunning} onClick={() => void run()}>

@@ -21,24 +21,30 @@ export function isTransferring(directory: string): boolean {
   return isUnderWay(useTransfersStore.getState().transfers.get(directory))
 }
 
-/** Never rejects: the user is told how it ends. Does nothing while another one runs in the folder. */
-export async function runTransfer(path: string, target: TransferTarget): Promise<void> {
+/** Never rejects: the user is told how it ends. Does nothing while another one runs in the folder. Answers whether it succeeded. */
+export async function runTransfer(path: string, target: TransferTarget): Promise<boolean> {
   const directory = normalizePath(path)
-  if (isTransferring(directory)) return
+  if (isTransferring(directory)) return false
   const runtime = captureRuntime()
   showTransfer(directory, { target, transfer: null })
   try {
     const plan = await planAndAsk(directory, target)
-    if (plan) return await follow(directory, plan, true)
+    if (plan) {
+      await follow(directory, plan, true)
+      return useTransfersStore.getState().transfers.get(directory)?.transfer?.state === 'succeeded'
+    }
     showTransfer(directory, null)
   } catch (error) {
-    if (!runtime.isCurrent()) return
+    if (!runtime.isCurrent()) return false
     showTransfer(directory, null)
     // Another window was quicker. Its work shows instead.
-    if (error instanceof ServerCallError && error.code === 'busy') return findTransfer(directory)
-    toast.error(describeFailure(target), { description: (error as Error).message })
-    void loadRemotes(directory)
+    if (error instanceof ServerCallError && error.code === 'busy') await findTransfer(directory)
+    else {
+      toast.error(describeFailure(target), { description: (error as Error).message })
+      void loadRemotes(directory)
+    }
   }
+  return false
 }
 
 /** Null: the user doesn't want to push there. */

@@ -20,7 +20,10 @@ export async function planDeletionOnRemote(directory: string, tracking: string):
 
 /** Tells by itself how it ends. */
 export async function deleteOnRemote(directory: string, target: Deletion): Promise<void> {
-  if (!isTransferring(directory)) return runTransfer(directory, target)
+  if (!isTransferring(directory)) {
+    await runTransfer(directory, target)
+    return
+  }
   const to = `${target.to.remote}/${target.to.branch}`
   toast.error(translateNow('gitView.transfer.failed.delete', { to }), { description: translateNow('gitView.transfer.busy') })
 }

@@ -35,21 +35,24 @@ export async function pullBranch(directory: string, branch: string, place: Place
 
 /**
  * Up to the last commit that the window shows, or to one that was just made. A branch that follows nothing yet follows what it
- * is pushed to.
+ * is pushed to. Answers whether it is there.
  */
-export async function pushBranch(directory: string, place: Place, made?: string): Promise<void> {
+export async function pushBranch(directory: string, place: Place, made?: string): Promise<boolean> {
   const status = statusOf(directory)
   const commit = made ?? status?.commit
   const to = withEndpoint(place, 'push', remotesOf(directory))
-  if (!status || !commit || !to) return
-  if (made && isTransferring(normalizePath(directory))) return void toast.warning(translateNow('gitView.publish.commitKept'))
-  await runTransfer(directory, {
+  if (!status || !commit || !to) return false
+  if (made && isTransferring(normalizePath(directory))) {
+    toast.warning(translateNow('gitView.publish.commitKept'))
+    return false
+  }
+  return runTransfer(directory, {
     operation: 'push', branch: status.current, commit, to, ...(!status.tracking && { configureUpstream: true }),
   })
 }
 
-export async function fetchRemote(directory: string, { name, fetch }: GitRemote): Promise<void> {
-  await runTransfer(directory, { operation: 'fetch', from: { remote: name, endpoint: fetch } })
+export function fetchRemote(directory: string, { name, fetch }: GitRemote): Promise<boolean> {
+  return runTransfer(directory, { operation: 'fetch', from: { remote: name, endpoint: fetch } })
 }
 
 /** After a rebase the remote has only what the branch was before. */

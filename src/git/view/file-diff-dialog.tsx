@@ -1,10 +1,13 @@
 import { useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
+import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { GitDiff } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
-import { changedFileBasename } from '../../lib/paths'
+import { changedFileBasename, resolvePath } from '../../lib/paths'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { useUIStore } from '../../shell/ui-store'
 import { keepIfSame } from '../../sync/same-content'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
@@ -28,6 +31,7 @@ type FileDiffDialogProps = {
 /** The change of one file. The arrow keys to the sides go through the whole list. */
 export function FileDiffDialog({ directory, status, changedLines, viewed, onView, onClose }: FileDiffDialogProps) {
   const { t } = useI18n()
+  const panelDirectory = useChatDirectory() ?? directory
   const entries = groupChanges(status.files).flatMap(({ id, files }) => files.map((file) => ({ file, group: id })))
   const find = ({ path, group }: ViewedFile) => {
     return entries.find((entry) => entry.file.path === path && entry.group === group) ?? entries.find(({ file }) => file.path === path)
@@ -47,6 +51,12 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
     event.preventDefault()
   }
   const isStaged = entry?.group === 'staged'
+  const edit = async () => {
+    const change = { path: viewed.path, from: entry?.file.from, staged: isStaged }
+    const line = await getGitDiff(directory, change).then(({ diff }) => firstChangedLine(diff), () => undefined)
+    onClose()
+    useUIStore.getState().openContextFileAtLine(panelDirectory, resolvePath(directory, viewed.path), line ?? 1)
+  }
   const lines = entry && changedLines?.[isStaged ? 'staged' : 'working'][viewed.path]
   const toggle = () => {
     if (!entry) return
@@ -56,7 +66,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="h-[85dvh] max-w-4xl gap-0 overflow-hidden p-0" onKeyDown={onKeyDown}>
-        <header className="flex h-11 shrink-0 items-center gap-2 border-b ps-4 pe-12">
+        <header className="flex h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12">
           {entry && (
             <Checkbox
               checked={isStaged}
@@ -71,6 +81,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
           </DialogTitle>
           {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
           <span className="flex-1" />
+          {entry && !entry.file.nested && entry.file.working_dir !== 'D' && <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />}
           <IconButton icon="arrow-left-s" label={t('gitView.diff.previous')} disabled={!previous} onClick={() => go(previous)} />
           <IconButton icon="arrow-right-s" label={t('gitView.diff.next')} disabled={!next} onClick={() => go(next)} />
         </header>

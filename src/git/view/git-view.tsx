@@ -6,15 +6,16 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { lateView } from '../../ui/late-view'
-import { RepositoryDiscoveryEmptyState } from '../branches/repository-discovery-empty-state'
 import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
+import { useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
 import { Notice } from './notice'
+import { RepositoryDiscovery } from './repository-discovery'
 import { RetryButton, UnreadableRepository } from './unreadable-repository'
 import { useRepository } from './use-repository'
 
@@ -31,16 +32,24 @@ export function GitView({ directory, visible }: GitViewProps) {
 function Repository({ directory, visible }: GitViewProps) {
   const { t } = useI18n()
   const chatsRoot = useChatsRoot()
-  // A chat without a project has a folder of its own, which nobody sees.
-  const isElsewhere = !directory || isPathWithin(directory, chatsRoot)
+  // A chat outside all projects has a folder of its own, which nobody sees.
+  const isOfChat = isPathWithin(directory, chatsRoot)
   const isBeingMade = useWorktreeBootstrapStore(({ entries }) => entries.get(directory)?.status === 'pending')
-  const { isGitRepo, status, statusError, changedLines } = useRepository(directory, visible && !isBeingMade && !isElsewhere)
+  const { isGitRepo, status, statusError, changedLines } = useRepository(directory, visible && !isBeingMade && !isOfChat)
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
+  const isAmending = useCommitWork(directory).amended !== null
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
 
-  if (isElsewhere) return <Notice>{t('gitView.empty.selectSessionOrDirectory')}</Notice>
+  if (!directory) return <Notice>{t('gitView.empty.selectSessionOrDirectory')}</Notice>
+  if (isOfChat) return <Notice title={t('gitView.empty.notGitRepository')}>{t('gitView.empty.chat')}</Notice>
   if (isBeingMade) return <Notice title={t('gitView.empty.worktreeSetupInProgress')} isBusy>{t('gitView.empty.worktreeSetupDescription')}</Notice>
-  if (isGitRepo === false) return <RepositoryDiscoveryEmptyState directory={directory} />
+  if (isGitRepo === false) {
+    return (
+      <RepositoryDiscovery directory={directory} visible={visible}>
+        {(repository) => <GitView directory={repository} visible={visible} />}
+      </RepositoryDiscovery>
+    )
+  }
   if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
   if (!status) return <Notice isBusy>{t('gitView.loading.checkingRepository')}</Notice>
   return (
@@ -56,9 +65,9 @@ function Repository({ directory, visible }: GitViewProps) {
         </p>
       )}
       {status.isClean
-        ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState onOpenStashes={() => setDialog('stashes')} /></div>
+        ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={() => setDialog('stashes')} /></div>
         : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={setViewed} />}
-      {canCommit(status) && <CommitComposer directory={directory} status={status} />}
+      {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} />}
       <RecentHistory directory={directory} commit={status.commit} />
       {viewed && (
         <FileDiffDialog

@@ -21,6 +21,7 @@ export const gitHistory = {
   'gitView.history.diffError': 'The change can’t be read. Try again',
   'gitView.history.actionsAria': 'What to do with this commit',
 
+  'gitView.history.actions.amend': 'Amend',
   'gitView.history.actions.checkout': 'Check out',
   'gitView.history.actions.createBranch': 'New branch here',
   'gitView.history.actions.cherryPick': 'Cherry-pick',
@@ -84,6 +85,8 @@ export const gitHistory = {
   'gitView.branch.recentBranches': 'Recent',
   'gitView.branch.localBranches': 'Local',
   'gitView.branch.remoteBranches': 'Remote',
+  'gitView.branch.notFetchedTitle': 'Go on without news from {remote}?',
+  'gitView.branch.notFetchedMessage': 'It could not be reached. {branch} is taken as it was fetched last.',
   'gitView.branch.unpushedSingle': '1 commit is not pushed',
   'gitView.branch.unpushedPlural': '{count} commits are not pushed',
   'gitView.branch.failed': 'The branches can’t be read',
@@ -156,6 +159,7 @@ export const gitHistory = {
   'gitView.dirtySwitch.moreFiles': 'and {count} more',
   'gitView.dirtySwitch.revertAndSwitch': 'Revert and switch',
   'gitView.dirtySwitch.commitAndSwitch': 'Commit and switch',
+  'gitView.dirtySwitch.pushAfterCommit': 'Also push it to {to}',
   'gitView.dirtySwitch.actionFailed': 'Nothing was switched',
 
   'gitView.integrate.title': 'Move commits to another branch',
@@ -170,7 +174,7 @@ export const gitHistory = {
   'gitView.integrate.commitsMovedPlural': '{count} commits are on {branch} now',
   'gitView.integrate.failedToMoveToast': 'The commits were not moved',
   'gitView.integrate.conflict': 'Stopped on a conflict',
-  'gitView.integrate.conflictDescription': '{branch} has not changed yet. Resolve the conflicts in a session, then continue.',
+  'gitView.integrate.conflictDescription': '{branch} has not changed yet. Resolve the conflicts in these files, or have a session do it, then continue.',
   'gitView.integrate.readyDescription': '{branch} changes when you continue.',
   'gitView.integrate.currentCommit': 'Commit',
   'gitView.integrate.newSession': 'Resolve in a new session',

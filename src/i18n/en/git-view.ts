@@ -2,6 +2,9 @@ export const gitView = {
   'gitView.common.cancel': 'Cancel',
 
   'gitView.empty.selectSessionOrDirectory': 'Open a session or a project to see its repository.',
+  'gitView.empty.chat': 'This chat belongs to no project. Open a session of a project to see its changes here.',
+  'gitView.empty.discoveringRepositories': 'Looking for repositories…',
+  'gitView.empty.discoverFailed': 'The folder can’t be searched for repositories',
   'gitView.empty.worktreeSetupInProgress': 'The worktree is being set up',
   'gitView.empty.worktreeSetupDescription': 'Its changes show here as soon as its files are there.',
   'gitView.loading.checkingRepository': 'Reading the repository…',
@@ -16,6 +19,7 @@ export const gitView = {
   'gitView.foreign.confirm': 'Trust it',
 
   'gitView.header.more': 'More',
+  'gitView.header.repository': 'Repository',
 
   'gitView.sessions.working.title': 'An agent is working here',
   'gitView.sessions.working.message': '“{session}” is at work in this folder. The files would change under its hands.',
@@ -69,6 +73,7 @@ export const gitView = {
   'gitView.diff.empty': 'Nothing differs here, or these are no lines of text.',
   'gitView.diff.cut': 'The rest of this long change is left out.',
   'gitView.diff.failed': 'The change can’t be read',
+  'gitView.diff.editFile': 'Edit this file',
   'gitView.diff.previous': 'Previous file',
   'gitView.diff.next': 'Next file',
 
@@ -78,6 +83,10 @@ export const gitView = {
   'gitView.commit.stageFilesHint': 'Stage files to commit them',
   'gitView.commit.commitFile': 'Commit 1 file',
   'gitView.commit.commitFiles': 'Commit {count} files',
+  'gitView.commit.amend': 'Amend commit',
+  'gitView.commit.amending': 'This takes the place of the last commit.',
+  'gitView.commit.amendingPushed': 'That one is pushed already: the next push has to replace it.',
+  'gitView.commit.amendFailed': 'The last commit can’t be read',
   'gitView.commit.finishMerge': 'Finish merge',
   'gitView.commit.commit': 'Commit',
   'gitView.commit.committing': 'Committing…',

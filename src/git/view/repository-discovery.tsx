@@ -1,0 +1,113 @@
+import { useCallback, useEffect, useState, type ReactNode } from 'react'
+import { gitSuccessSchema } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { Button } from '../../ui/button'
+import { Icon } from '../../ui/icons/icon'
+import {
+  DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
+} from '../../ui/popups/dropdown-menu'
+import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
+import { changeRepository } from '../api/change-repository'
+import { fetchStatus } from '../git-state'
+import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../nested-repositories'
+import { Notice } from './notice'
+
+type RepositoryDiscoveryProps = {
+  directory: string
+  /** Nobody looks through folders for a panel that is hidden. */
+  visible: boolean
+  children(repository: string): ReactNode
+}
+
+/** For a folder without a repository: one of those inside it, or else a way to start one. */
+export function RepositoryDiscovery({ directory: path, visible, children }: RepositoryDiscoveryProps) {
+  const { t } = useI18n()
+  const directory = normalizePath(path)
+  const repositories = useNestedRepositoriesStore(({ found }) => found.get(directory))
+  const shown = useShownRepository(directory)
+  const [failure, setFailure] = useState<string | null>(null)
+  const discover = useCallback(() => {
+    return findNestedRepositories(directory).then(() => setFailure(null), (error: Error) => setFailure(error.message))
+  }, [directory])
+  useEffect(() => {
+    if (visible) void discover()
+  }, [visible, discover])
+
+  if (!repositories && failure !== null) {
+    const retry = <Button size="sm" variant="outline" onClick={() => void discover()}>{t('gitView.failed.retry')}</Button>
+    return <Notice title={t('gitView.empty.discoverFailed')} action={retry}>{failure}</Notice>
+  }
+  if (!repositories) return <Notice isBusy>{t('gitView.empty.discoveringRepositories')}</Notice>
+  if (repositories.length === 0) return <RepositoryDiscoveryEmptyState directory={directory} />
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <RepositorySelect {...{ directory, repositories, shown }} />
+      <div className="min-h-0 flex-1">{children(shown)}</div>
+    </div>
+  )
+}
+
+function RepositorySelect({ directory, repositories, shown }: { directory: string; repositories: readonly string[]; shown: string }) {
+  const { t } = useI18n()
+  const nameOf = (repository: string) => relativePath(repository, directory)
+  return (
+    <div className="flex shrink-0 border-b px-2 py-1">
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={`${t('gitView.header.repository')}: ${nameOf(shown)}`}
+            className="min-w-0 px-2 text-foreground"
+          >
+            <Icon name="git-repository" />
+            <bdi className="truncate">{nameOf(shown)}</bdi>
+            <Icon name="arrow-down-s" className="text-muted-foreground" />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuRadioGroup value={shown} onValueChange={(repository: string) => chooseNestedRepository(directory, repository)}>
+            {repositories.map((repository) => (
+              <DropdownMenuRadioItem key={repository} value={repository} closeOnClick><bdi className="truncate">{nameOf(repository)}</bdi></DropdownMenuRadioItem>
+            ))}
+          </DropdownMenuRadioGroup>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </div>
+  )
+}
+
+function RepositoryDiscoveryEmptyState({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  // All that somebody has would become one repository.
+  const isTooWide = useDirectoryStore(({ homeDirectory }) => isPathWithin(homeDirectory, directory))
+  return (
+    <Notice title={t('gitView.empty.notGitRepository')} action={!isTooWide && <InitializeGitButton directory={directory} />}>
+      {t('gitView.empty.notGitRepositoryDescription')}
+    </Notice>
+  )
+}
+
+function InitializeGitButton({ directory }: { directory: string }) {
+  const { t } = useI18n()
+  const [isBusy, setBusy] = useState(false)
+  const initialize = async () => {
+    setBusy(true)
+    try {
+      await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
+      await fetchStatus(directory)
+    } catch (error) {
+      toast.error(t('gitView.toast.initializeGitFailed'), { description: error instanceof Error ? error.message : undefined })
+    }
+    setBusy(false)
+  }
+  return (
+    <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void initialize()}>
+      {isBusy && <Spinner />}
+      {t('gitView.empty.initializeGit')}
+    </Button>
+  )
+}
