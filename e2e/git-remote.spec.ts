@@ -66,6 +66,7 @@ test('a branch that follows another one asks where its commits go', async ({ pag
   expect(await findBarriers(page)).toEqual([])
   await dialog.getByRole('button', { name: 'Sync' }).click()
   await expect(notice(page)).toHaveText('Pushed “idea” to origin/idea')
+  await expect(sync(page)).toHaveText('Sync')
   expect([await git(remote, 'rev-parse', 'main'), await git(remote, 'rev-parse', 'idea')]).toEqual([main, await git(project, 'rev-parse', 'idea')])
 
   await writeFile(join(project, 'idea.txt'), 'a better idea\n')

@@ -276,8 +276,8 @@ export type RepositoryBindings = {
   transportAt(folder: string, addresses: readonly string[]): Promise<Transport>
   /** Rejects with the code "BINDING_CHANGED" when it is not what the user has seen. */
   change(checkout: Checkout, expected: ExpectedBinding, update: (held: StoredBinding) => StoredBinding): Promise<BindingRead>
-  /** Remotes that were reached with this ssh key wait for another choice. */
-  forgetKey(sshCredentialId: string): Promise<void>
+  /** Whatever was reached with one ssh key is reached with the other one from then on. */
+  exchangeKey(former: string, next: string): Promise<void>
   usesKey(sshCredentialId: string): boolean
 }
 
@@ -288,10 +288,10 @@ export type StoredBinding = {
   root: string
   remotes: Record<string, BoundTransport>
   /** By kind and fingerprint: "lfs 1f0c...". */
-  auxiliary: Record<string, { displayUrl: string; choice: Transport; isGone?: true }>
+  auxiliary: Record<string, { displayUrl: string; choice: Transport }>
 }
 
-export type BoundTransport = { choice: Transport; fetch: string; push: string; isGone?: true }
+export type BoundTransport = { choice: Transport; fetch: string; push: string }
 
 // ---- git identities and their ssh keys (git/identities/, git/ssh/)
 

@@ -12,7 +12,7 @@ import { hydrate } from './hydrate'
 import { chooseIdentity, requireFitting } from './identities/choose-identity'
 import { signInVariables, type Credentials } from './remote-credentials'
 import { neverAsks, readRemotes } from './remotes'
-import { describeMessages, remoteFailureOf, tryGit } from './run-git'
+import { changedHost, describeMessages, remoteFailureOf, tryGit } from './run-git'
 import type { RunOptions } from './run-program'
 
 export type ClonePlan = { remoteUrl: string; destination: string; isAnonymous: boolean; identityId?: string }
@@ -119,7 +119,7 @@ function readProgress(text: string): NetworkOperation['progress'][] {
 
 function errorOf(messages: string): NetworkOperation['error'] {
   const failure = remoteFailureOf(messages)
-  const isNewHost = /host key is known for|Host key verification failed/.test(messages) && !/HAS CHANGED|has changed and you/.test(messages)
+  const isNewHost = /host key is known for|Host key verification failed/.test(messages) && !changedHost.test(messages)
   const code = isNewHost ? 'UNKNOWN_HOST' : failure === 'access' ? 'AUTHENTICATION_REQUIRED' : failure === 'network' ? 'UNREACHABLE' : 'FAILED'
   return { code, message: describeMessages(messages) || 'Git was stopped.' }
 }

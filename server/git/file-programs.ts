@@ -61,11 +61,16 @@ async function readValues(root: string, values: Value[], checkouts: Set<string>)
 
 /** To compare a repository inside another one, git starts itself there, with the same settings. `files`: what `ls-files -z --stage` says. */
 export async function innerCheckouts(root: string, files: string): Promise<string[]> {
-  const found = [...files.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g)].map(async ([, path = '']) => {
+  const found = submodulePaths(files).map(async (path) => {
     const inner = await realpath(join(root, path)).catch(() => null)
     return inner && (await lstat(join(inner, '.git')).catch(() => null)) ? inner : []
   })
   return (await Promise.all(found)).flat()
+}
+
+/** Out of the same words of git. */
+export function submodulePaths(files: string): string[] {
+  return [...files.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, path = '']) => path)
 }
 
 function takeBack(values: Value[]): Settings {

@@ -55,9 +55,10 @@ function makeHostile(folder: string): void {
     return `[${section}]\n${Object.entries(named).map(([key, name]) => `  ${key} = "${leaves(name)}"\n`).join('')}`
   })
   const plain = '[filter "evil"]\n  required = true\n[log]\n  showSignature = true\n[diff]\n  submodule = diff\n[protocol "ext"]\n  allow = always\n'
+  const alias = `[alias]\n  lfs = "!${leaves('alias')}"\n`
   // Objects that are missing are fetched from here.
   const remote = `[remote "origin"]\n  promisor = true\n  url = "ext::sh -c touch% ${join(traces, 'remote')}"\n`
-  appendFileSync(join(folder, '.git/config'), sections.join('') + plain + remote)
+  appendFileSync(join(folder, '.git/config'), sections.join('') + plain + alias + remote)
   for (const name of ['post-index-change', 'post-checkout', 'pre-commit', 'reference-transaction', 'pre-auto-gc']) {
     room.put({ [`${path}/.git/hooks/${name}`]: `#!/bin/sh\ntouch ${join(traces, `hook-${name}`)}\n` })
     chmodSync(join(folder, '.git/hooks', name), 0o755)
@@ -84,7 +85,7 @@ test('reading a repository runs nothing that it names', async () => {
   expect((await readStatus()).files.map(({ path }) => path)).toEqual(['a.txt'])
   const calls = [
     'ignored', 'branches', 'location', 'worktrees', 'line-counts', 'diff', 'log', 'history', 'commit', 'commit-diff', 'loose-commits', 'stashes',
-    'remotes', 'network-operations', 'range-files', 'branch-base',
+    'remotes', 'network-operations', 'range-files', 'branch-base', 'identity', 'parts',
   ]
   for (const call of calls) expect((await room.get(`/api/git/${call}`, { ...query(), hash: 'HEAD', path: 'a.txt', base: 'HEAD', branch: 'main' })).status).toBe(200)
   await room.get('/api/fs/list', { path: room.project, respectGitignore: 'true' })

@@ -35,7 +35,8 @@ async function getSubmodules(credentials: Credentials, owner: Checkout, checkout
         const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [url])) }
         await runChange(checkout.root, ['submodule', 'init', '--quiet', '--', path])
         const { isFine, messages } = await tryGit(checkout.root, ['submodule', 'update', '--progress', '--', path], { ...watch, variables })
-        if (!isFine) failed.push(`${path}: ${describeMessages(messages)}`)
+        // Git tries twice, and says all of it again.
+        if (!isFine) failed.push(`${path}: ${[...new Set(describeMessages(messages).split('\n'))].join('\n')}`)
       } catch (error) {
         failed.push(`${path}: ${(error as Error).message}`)
       }

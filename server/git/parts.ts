@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { remoteDisplayUrl } from '../../src/contract/git-network'
 import type { CheckoutPart, CheckoutParts } from '../../src/contract/git-parts'
 import type { Checkout } from './checkout'
+import { submodulePaths } from './file-programs'
 import { readCurrentBranch } from './repository'
 import { tryAskGit } from './run-git'
 import { follow } from './run-program'
@@ -39,11 +40,13 @@ export async function readSubmodules(root: string, remoteUrl?: string): Promise<
   const base = remoteUrl ?? (await readRemoteUrl(root))
   const said = await readValues(root, ['--file', '.gitmodules'])
   const own = await readValues(root, ['--local'])
+  // The list may name what is no submodule any more, or lies in another repository.
+  const paths = new Set(submodulePaths((await tryAskGit(root, ['ls-files', '-z', '--stage'])).output))
   const names = new Set([...said.keys()].flatMap((key) => /^submodule\.(.+)\.path$/s.exec(key)?.[1] ?? []))
   return [...names].flatMap((name) => {
     const path = said.get(`submodule.${name}.path`)
     const url = own.get(`submodule.${name}.url`) ?? said.get(`submodule.${name}.url`)
-    return path && url ? [{ name, path, url: resolveUrl(base, url) }] : []
+    return path && url && paths.has(path) ? [{ name, path, url: resolveUrl(base, url) }] : []
   })
 }
 
@@ -96,5 +99,6 @@ async function isPointer(path: string): Promise<boolean> {
 }
 
 async function hasLargeFileSupport(root: string): Promise<boolean> {
-  return (await follow(startGit(root, 'change', ['lfs', 'version']), root, {})).isFine
+  // Where it isn't installed, a repository could name any program by that name.
+  return (await follow(startGit(root, 'read', ['lfs', 'version'], { settings: { 'alias.lfs': '' } }), root, {})).isFine
 }

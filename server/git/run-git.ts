@@ -64,12 +64,22 @@ async function inTurn<Result>(ask: () => Promise<Result>): Promise<Result> {
   }
 }
 
+/** What ssh says when a host shows another key than the one that it is known by. */
+export const changedHost = /HAS CHANGED|has changed and you have requested strict/
+
+export const missingSsh = 'There is no ssh on the server’s machine. Install it, or use an address that begins with https://.'
+
+/** Follows every failure of its kind, whatever the reason. */
+const chatter = new RegExp([
+  '^Please make sure you have the correct access rights', '^and the repository exists', '^unable to fork', '^Failed to clone .* (Retry scheduled|aborting)',
+].join('|'))
+
 /** The last lines, without those of progress and without credentials. */
 export function describeMessages(messages: string): string {
   return messages
     .split('\n')
-    .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, ''))
-    .filter((line) => line && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
+    .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh))
+    .filter((line) => line && !chatter.test(line) && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
     .slice(-12)
     .join('\n')
     .replace(/\b([a-z][\w+.-]*:\/\/)[^\s/]*@/gi, '$1')

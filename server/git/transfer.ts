@@ -8,7 +8,7 @@ import { hydrate } from './hydrate'
 import { credentialVariables, type Credentials } from './remote-credentials'
 import { neverAsks } from './remotes'
 import { findCommit, readCurrentBranch } from './repository'
-import { askGit, describeMessages, remoteFailureOf, tryAskGit, tryGit } from './run-git'
+import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from './run-git'
 import type { RunResult } from './run-program'
 import { findUnfinishedWork } from './status'
 
@@ -243,7 +243,7 @@ const cancelled: TransferEnd = { state: 'cancelled', error: { code: 'INTERRUPTED
 
 /** Somebody may stand in between: what says so comes first. */
 const signs: readonly (readonly [TransferErrorCode, RegExp])[] = [
-  ['CHANGED_HOST', /HAS CHANGED|has changed and you have requested strict/],
+  ['CHANGED_HOST', changedHost],
   ['UNKNOWN_HOST', /Host key verification failed/],
   ['UNTRUSTED_SERVER', /certificate verif|certificate problem|self.signed certificate|SEC_E_UNTRUSTED_ROOT/i],
 ]

@@ -16,12 +16,11 @@ import type { BoundTransport, HostAccounts, RepositoryBindings, StoredBinding } 
 import { JsonFile } from '../storage/json-file'
 import { readRepositoryContext, repositoryIdOf } from './repository-context'
 
-const flag = z.literal(true).optional()
 const bindingSchema = z.object({
   revision: z.number(),
   root: z.string(),
-  remotes: z.record(z.string(), z.object({ choice: transportSchema, fetch: z.string(), push: z.string(), isGone: flag })),
-  auxiliary: z.record(z.string(), z.object({ displayUrl: z.string(), choice: transportSchema, isGone: flag })),
+  remotes: z.record(z.string(), z.object({ choice: transportSchema, fetch: z.string(), push: z.string() })),
+  auxiliary: z.record(z.string(), z.object({ displayUrl: z.string(), choice: transportSchema })),
 })
 
 export class BindingBook implements RepositoryBindings {
@@ -85,13 +84,13 @@ export class BindingBook implements RepositoryBindings {
     return Object.values(this.file.value).some((held) => choicesOf(held).some((bound) => isWithKey(bound, sshCredentialId)))
   }
 
-  async forgetKey(sshCredentialId: string): Promise<void> {
-    const mark = <Bound extends Bindable>(bound: Record<string, Bound>): Record<string, Bound> => {
-      return mapValues(bound, (held) => (isWithKey(held, sshCredentialId) ? { ...held, isGone: true } : held))
+  async exchangeKey(former: string, next: string): Promise<void> {
+    const exchange = <Bound extends Bindable>(bound: Record<string, Bound>): Record<string, Bound> => {
+      return mapValues(bound, (held) => (isWithKey(held, former) ? { ...held, choice: { transport: 'ssh', sshCredentialId: next } } : held))
     }
     await this.file.change((all) => mapValues(all, (held) => {
-      const next = { ...held, remotes: mark(held.remotes), auxiliary: mark(held.auxiliary) }
-      return JSON.stringify(next) === JSON.stringify(held) ? held : { ...next, revision: held.revision + 1 }
+      if (!choicesOf(held).some((bound) => isWithKey(bound, former))) return held
+      return { ...held, remotes: exchange(held.remotes), auxiliary: exchange(held.auxiliary), revision: held.revision + 1 }
     }))
   }
 
@@ -109,9 +108,9 @@ export class BindingBook implements RepositoryBindings {
   #describe(repository: RepositoryContext, checkout: Checkout): BindingRead {
     const held = this.#find(checkout)
     const remotes = repository.remotes.map((remote) => this.#describeRemote(remote, boundOf(held, remote.name)))
-    const auxiliary = Object.entries(held.auxiliary).map(([key, { displayUrl, choice, isGone }]): AuxiliaryEndpoint => {
+    const auxiliary = Object.entries(held.auxiliary).map(([key, { displayUrl, choice }]): AuxiliaryEndpoint => {
       const [kind, fingerprint = ''] = key.split(' ') as [AuxiliaryEndpoint['kind'], string?]
-      const readiness = this.#isGone({ choice, isGone }) ? 'confirmation-required' : 'ready'
+      const readiness = this.#isGone({ choice }) ? 'confirmation-required' : 'ready'
       return { kind, endpoint: { displayUrl, fingerprint }, ...describeChoice(choice), readiness }
     })
     const isReady = [...remotes, ...auxiliary].every(({ readiness }) => readiness === 'ready')
@@ -128,9 +127,9 @@ export class BindingBook implements RepositoryBindings {
     return bound.fetch === fetch.fingerprint && bound.push === push.fingerprint ? 'ready' : 'config-changed'
   }
 
-  /** An account is the same when its user signs in again. A key never comes back. */
-  #isGone({ choice, isGone }: Bindable): boolean {
-    return isGone || (choice.transport === 'https' && !this.accounts.has(choice.credentialAccount))
+  /** An account is the same when its user signs in again. Keys stay for as long as a repository needs them. */
+  #isGone({ choice }: Bindable): boolean {
+    return choice.transport === 'https' && !this.accounts.has(choice.credentialAccount)
   }
 }
 
@@ -165,14 +164,14 @@ function mainFolderOf({ sharedData }: Checkout): string {
   return basename(sharedData) === '.git' ? dirname(sharedData) : sharedData
 }
 
-type Bindable = { choice: Transport; isGone?: true }
+type Bindable = { choice: Transport }
 
 function choicesOf({ remotes, auxiliary }: StoredBinding): Bindable[] {
   return [...Object.values(remotes), ...Object.values(auxiliary)]
 }
 
-function isWithKey({ choice, isGone }: Bindable, sshCredentialId: string): boolean {
-  return !isGone && choice.transport === 'ssh' && choice.sshCredentialId === sshCredentialId
+function isWithKey({ choice }: Bindable, sshCredentialId: string): boolean {
+  return choice.transport === 'ssh' && choice.sshCredentialId === sshCredentialId
 }
 
 function describeChoice(choice: Transport): Pick<BindingRemote, 'mode' | 'credentialId'> {

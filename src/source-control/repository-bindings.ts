@@ -47,7 +47,13 @@ async function loadBinding(directory: string): Promise<void> {
 export function useRepositoryBinding(directory: string) {
   const read = useBindingsStore(({ bindings, repositories }) => bindings[repositories[directory] ?? ''] ?? null)
   const failure = useBindingsStore(({ failures }) => failures[directory] ?? null)
-  useEffect(() => void loadBinding(directory), [directory])
+  useEffect(() => {
+    const load = () => void loadBinding(directory)
+    load()
+    // Addresses are changed in terminals.
+    window.addEventListener('focus', load)
+    return () => window.removeEventListener('focus', load)
+  }, [directory])
   return { read, failure, reload: () => void loadBinding(directory) }
 }
 

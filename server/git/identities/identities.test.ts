@@ -68,8 +68,8 @@ async function saveIdentity(id: string, more: Partial<GitIdentity>): Promise<voi
   expect(await room.call<GitIdentities>('PUT', `/api/git/identities/${id}`, {}, identity)).toMatchObject({ status: 200 })
 }
 
-async function saveKeyIdentity(name: 'work' | 'home'): Promise<void> {
-  const { body } = await importKey((await discover()).find(({ label }) => label.startsWith(name))!)
+async function saveKeyIdentity(name: 'work' | 'home', key = name): Promise<void> {
+  const { body } = await importKey((await discover()).find(({ label }) => label.startsWith(key))!)
   await saveIdentity(name, { transport: 'ssh', sshCredentialId: body.importedId })
 }
 
@@ -115,6 +115,21 @@ test('a repository is reached with the key of its identity and no other, even wh
   await choose('home')
   expect(await push()).toMatchObject({ isFine: false, messages: expect.stringContaining('Permission denied (publickey)') })
   expect(new Set(server.offered)).toEqual(new Set([keys.home.split(' ')[1]]))
+
+  // The identity gets another key, and the repository still has this identity.
+  await saveKeyIdentity('home', 'work')
+  expect(await push()).toMatchObject({ isFine: true })
+})
+
+test.each(['rsa', 'ed25519'])('a server that showed another %s key before is not trusted by a click', async (kind) => {
+  const { fingerprint } = await trustServer()
+  const known = readFileSync(join(room.disk, 'known_hosts'), 'utf8')
+  execFileSync('ssh-keygen', ['-q', '-t', kind, '-N', '', '-f', keyFile('former')])
+  room.put({ known_hosts: `${known.split(' ')[0]} ${readFileSync(`${keyFile('former')}.pub`, 'utf8')}` })
+  const place = { ...here(), remote: 'origin' }
+  const refusal = { status: 409, body: { code: 'CHANGED_HOST' } }
+  expect(await room.call('GET', '/api/git/host-key', place)).toMatchObject(refusal)
+  expect(await room.call('POST', '/api/git/host-key', place, { fingerprint })).toMatchObject(refusal)
 })
 
 test('the way to a host is taken from the user’s own configuration', async () => {
@@ -130,14 +145,16 @@ test('submodules come with the key of the repository, until another one is chose
   const library = join(room.outside, 'library')
   room.git(room.outside, 'clone', room.project, 'library')
   room.git(room.outside, 'clone', '--bare', library, 'library.git')
-  room.put({ 'project/.gitmodules': '[submodule "library"]\n  path = library\n  url = ../library.git\n' })
+  // The second one leads into another repository.
+  const modules = ['library', '../outside/library'].map((path) => `[submodule "${path}"]\n  path = ${path}\n  url = ../library.git\n`)
+  room.put({ 'project/.gitmodules': modules.join('') })
   room.git(room.project, 'update-index', '--add', '--cacheinfo', `160000,${room.git(library, 'rev-parse', 'HEAD').trim()},library`)
   await saveKeyIdentity('work')
   await saveKeyIdentity('home')
   await trustServer()
   await choose('work')
   const { body } = await room.call<CheckoutParts>('GET', '/api/git/parts', here())
-  expect(body.parts).toMatchObject([{ kind: 'submodule', path: 'library', missing: 1 }])
+  expect(body.parts).toEqual([expect.objectContaining({ kind: 'submodule', path: 'library', missing: 1 })])
   const part = { kind: 'submodule', fingerprint: body.parts[0]!.endpoint.fingerprint }
 
   await room.call('PUT', '/api/git/identity/part', here(), { identityId: 'home', ...part })

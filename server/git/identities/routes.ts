@@ -12,7 +12,7 @@ import { changeRepository } from '../repository'
 import type { CheckoutFinders } from '../changes-routes'
 import { readParts } from '../parts'
 import { readRemotes } from '../remotes'
-import { isHostKnown, readHostKey, trustHost } from '../ssh/host-keys'
+import { lookAtHost, trustHost } from '../ssh/host-keys'
 import type { SshKeyStore } from '../ssh/ssh-key-store'
 import { readGlobalAuthor, readRepositoryIdentity } from './author'
 import { bindPart, bindRemote, chooseIdentity } from './choose-identity'
@@ -37,7 +37,11 @@ function enterIdentityList(http: Hono, { settings, sshKeys, identities, bindings
     if (identity.id !== context.req.param('id') || identity.id === globalIdentityId) throw new HttpFailure(400, 'This id is taken.')
     const { sshCredentialId } = identity
     if (sshCredentialId && !keys.has(sshCredentialId)) throw new HttpFailure(409, 'This ssh key has been removed. Choose another one.')
+    const former = book.all.find(({ id }) => id === identity.id)?.sshCredentialId
     await book.save(identity)
+    // Repositories that were given this identity follow, unless the key may have come from another one.
+    const isStillUsed = book.all.some((other) => other.sshCredentialId === former)
+    if (former && sshCredentialId && !isStillUsed) await bindings.exchangeKey(former, sshCredentialId)
     await keys.dropUnused(usageOf(book, bindings))
     return answer()
   })
@@ -107,8 +111,7 @@ function enterHostCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
     return remote.fetch.displayUrl.split(' ')[0]!
   }
   http.get('/api/git/host-key', async (context) => {
-    const address = await addressOf(context)
-    const [{ host, kind, fingerprint }, isKnown] = await Promise.all([readHostKey(address), isHostKnown(address)])
+    const { host, kind, fingerprint, isKnown } = await lookAtHost(await addressOf(context))
     return answerJson({ host, kind, fingerprint, isKnown } satisfies HostKey)
   })
   http.post('/api/git/host-key', async (context) => {

@@ -4,17 +4,36 @@ import { dirname, join } from 'node:path'
 import type { HostKey } from '../../../src/contract/git-identities'
 import { sshDestinationOf, type SshDestination } from '../../../src/lib/remote-address'
 import { HttpFailure } from '../../http/failure'
+import { changedHost, missingSsh } from '../run-git'
 import { argumentsOf } from './host-options'
 import { fingerprintOf } from './read-key'
 import { runSsh, type SshResult } from './run-ssh'
 
+/** `line`: as known_hosts holds it. */
 type Seen = Omit<HostKey, 'isKnown'> & { line: string }
 
 const longestLook = 20_000
 
-/** How the host of this address shows itself. Nothing is noted, and nobody signs in. */
-export async function readHostKey(address: string): Promise<Seen> {
+/**
+ * How the host of this address shows itself, and whether ssh would go on with that. Nothing is noted, and nobody signs in. Rejects
+ * when it has shown something else before: somebody may stand in between.
+ */
+export async function lookAtHost(address: string): Promise<HostKey & Seen> {
   const destination = requireDestination(address)
+  const [seen, { messages }] = await Promise.all([readHostKey(destination), greet(destination, ['StrictHostKeyChecking=yes'])])
+  const isKnown = !/Host key verification failed/.test(messages)
+  // Ssh takes a key of another kind for that of a new host.
+  const isChanged = changedHost.test(messages) || (!isKnown && (await hasNoted(seen.line.split(' ')[0]!, destination)))
+  if (!isChanged) return { ...seen, isKnown }
+  const advice = 'Ask whoever runs it before you remove the old key from known_hosts.'
+  throw new HttpFailure(409, `${seen.host} shows another key than before. ${advice}`, { code: 'CHANGED_HOST' })
+}
+
+async function hasNoted(name: string, destination: SshDestination): Promise<boolean> {
+  return (await runSsh('ssh-keygen', ['-F', name, '-f', await findKnownHosts(destination)])).isFine
+}
+
+async function readHostKey(destination: SshDestination): Promise<Seen> {
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-host-'))
   try {
     const note = join(folder, 'known_hosts')
@@ -31,16 +50,12 @@ export async function readHostKey(address: string): Promise<Seen> {
   }
 }
 
-/** Whether ssh would go on with what the host shows. */
-export async function isHostKnown(address: string): Promise<boolean> {
-  const { messages } = await greet(requireDestination(address), ['StrictHostKeyChecking=yes'])
-  return !/Host key verification failed/.test(messages)
-}
-
 /** As far as the keys of hosts are compared, and no further. */
-function greet(destination: SshDestination, options: readonly string[]): Promise<SshResult> {
+async function greet(destination: SshDestination, options: readonly string[]): Promise<SshResult> {
   const more = ['BatchMode=yes', 'UpdateHostKeys=no', 'PreferredAuthentications=none', 'ControlPath=none', 'ConnectTimeout=15']
-  return runSsh('ssh', [...[...options, ...more].flatMap((option) => ['-o', option]), ...argumentsOf(destination)], longestLook)
+  const result = await runSsh('ssh', [...[...options, ...more].flatMap((option) => ['-o', option]), ...argumentsOf(destination)], longestLook)
+  if (result.isMissing) throw new HttpFailure(409, missingSsh)
+  return result
 }
 
 function requireDestination(address: string): SshDestination {
@@ -51,14 +66,24 @@ function requireDestination(address: string): SshDestination {
 
 /** Notes the key for every ssh of this user, when it still is the one whose fingerprint somebody has confirmed. */
 export async function trustHost(address: string, fingerprint: string): Promise<void> {
-  const seen = await readHostKey(address)
+  const seen = await lookAtHost(address)
   if (seen.fingerprint !== fingerprint) throw new HttpFailure(409, `${seen.host} shows another key now. Look at it again.`, { code: 'changed' })
-  const { output } = await runSsh('ssh', ['-G', ...argumentsOf(requireDestination(address))])
+  if (seen.isKnown) return
+  await addLine(await findKnownHosts(requireDestination(address)), seen.line).catch((error: Error) => {
+    throw new HttpFailure(409, `The key can’t be noted: ${error.message}`)
+  })
+}
+
+async function findKnownHosts(destination: SshDestination): Promise<string> {
+  const { output } = await runSsh('ssh', ['-G', ...argumentsOf(destination)])
   const said = /^userknownhostsfile (\S+)/m.exec(output)?.[1]?.replace(/^~(?=\/)/, homedir())
-  const file = said && said !== '/dev/null' ? said : join(homedir(), '.ssh', 'known_hosts')
+  return said && said !== '/dev/null' ? said : join(homedir(), '.ssh', 'known_hosts')
+}
+
+async function addLine(file: string, line: string): Promise<void> {
   await mkdir(dirname(file), { recursive: true, mode: 0o700 })
   const held = await readFile(file, 'utf8').catch(() => '')
-  await appendFile(file, `${held && !held.endsWith('\n') ? '\n' : ''}${seen.line}\n`, { mode: 0o600 })
+  await appendFile(file, `${held && !held.endsWith('\n') ? '\n' : ''}${line}\n`, { mode: 0o600 })
 }
 
 /** Ssh parts the value of an option at its spaces. */

@@ -4,6 +4,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { showBinding } from '../../source-control/repository-bindings'
 import { toast } from '../../ui/toast'
+import { getGitRemotes } from '../network/transfers-api'
 import { useTransfersStore } from '../network/transfers-store'
 import { findTracked } from '../sync/sync-plan'
 import { putRepositoryIdentity } from './identities-api'
@@ -21,8 +22,11 @@ export function findPrimaryRemote(remotes: readonly GitRemote[], tracking: strin
 /** Null: the machine's own name and sign-in. Never rejects: the user is told. */
 export async function chooseIdentity(directory: string, identity: GitIdentity | null, tracking: string | null): Promise<void> {
   const runtime = captureRuntime()
-  const remote = findPrimaryRemote(useTransfersStore.getState().remotes.get(directory) ?? [], tracking)
   try {
+    // Without them only the author would change, and the next push would go out as somebody else.
+    const remotes = useTransfersStore.getState().remotes.get(directory) ?? (await getGitRemotes(directory))
+    runtime.assertCurrent()
+    const remote = findPrimaryRemote(remotes, tracking)
     const { binding, released } = await putRepositoryIdentity(directory, identity?.id ?? globalIdentityId, remote && seenRemote(remote))
     if (!runtime.isCurrent()) return
     showBinding(binding)

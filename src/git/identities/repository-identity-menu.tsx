@@ -29,8 +29,14 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
   const isWaiting = useRepositoryBinding(directory).read?.state === 'needs-attention'
   const [isApplying, setApplying] = useState(false)
   useEffect(() => {
-    void fetchIdentity(directory)
-    if (!useGitIdentitiesStore.getState().known) void loadIdentities()
+    const load = () => {
+      void fetchIdentity(directory)
+      if (!useGitIdentitiesStore.getState().known) void loadIdentities()
+    }
+    load()
+    // Another window, or a terminal, may have changed it, and the server may have been away.
+    window.addEventListener('focus', load)
+    return () => window.removeEventListener('focus', load)
   }, [directory])
 
   const remote = findPrimaryRemote(remotes ?? [], tracking)

@@ -24,7 +24,7 @@ export function CommitAndPushButton({ directory, status, disabled, commit }: Com
   if (!targets || plan.problem) return null
   const act = async () => {
     const made = await commit()
-    if (made) await pushBranch(directory, targets.to, made)
+    if (made) await pushBranch(directory, targets.to, made, status)
   }
   const label = t('gitView.commit.commitAndPush', { to: placeOf(targets.to) })
   return <IconButton icon="arrow-up" variant="outline" label={label} disabled={disabled || isBusy} onClick={() => void act()} />

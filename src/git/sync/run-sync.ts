@@ -34,11 +34,10 @@ export async function pullBranch(directory: string, branch: string, place: Place
 }
 
 /**
- * Up to the last commit that the window shows, or to one that was just made. A branch that follows nothing yet follows what it
- * is pushed to. Answers whether it is there.
+ * Up to the last commit that the window shows, or to one that was just made; `status` is then from before. A branch that follows
+ * nothing yet follows what it is pushed to. Answers whether it is there.
  */
-export async function pushBranch(directory: string, place: Place, made?: string): Promise<boolean> {
-  const status = statusOf(directory)
+export async function pushBranch(directory: string, place: Place, made?: string, status = statusOf(directory)): Promise<boolean> {
   const commit = made ?? status?.commit
   const to = withEndpoint(place, 'push', remotesOf(directory))
   if (!status || !commit || !to) return false

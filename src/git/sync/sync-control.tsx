@@ -30,16 +30,24 @@ export function SyncControl({ directory: path }: { directory: string }) {
 function KnownBranch({ directory, status }: { directory: string; status: GitStatus }) {
   const remotes = useTransfersStore((state) => state.remotes.get(directory))
   const plan = useSyncPlan(directory, status)
-  return remotes && plan ? <Control {...{ directory, status, remotes, plan }} /> : null
+  const to = plan?.targets?.to
+  const sent = useGitStore((state) => to && state.directories.get(directory)?.branches?.branches[`remotes/${placeOf(to)}`]?.commit)
+  if (!remotes || !plan) return null
+  // Git counts from the branch that it follows, and its commits may go to another one.
+  const ahead = sent === status.commit ? 0 : status.ahead
+  return <Control {...{ directory, remotes, plan }} status={{ ...status, ahead }} />
 }
 
 type ControlProps = { directory: string; status: GitStatus; remotes: GitRemote[]; plan: SyncPlan }
+
+const timeToRead = 4_000
 
 function Control({ directory, status, remotes, plan }: ControlProps) {
   const { t } = useI18n()
   const shown = useTransfersStore((state) => state.transfers.get(directory))
   const isBusy = isUnderWay(shown)
   const isDone = shown?.transfer?.state === 'succeeded'
+  const [isTold, setTold] = useState(false)
   const [asked, setAsked] = useState<'push' | 'sync' | null>(null)
   const { current, ahead, behind } = status
   const { action, targets, problem } = plan
@@ -57,6 +65,10 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
       void syncBranch(directory, current, chosen)
     } else void pushBranch(directory, chosen.to)
   }
+  const tell = () => {
+    setTold(true)
+    setTimeout(() => setTold(false), timeToRead)
+  }
   const icon = action === 'publish' ? 'upload-2' : 'refresh'
   const name = t(action === 'publish' ? 'gitView.publish.title' : 'gitView.sync.sync')
   const goal = action === 'publish' && remotes.length > 1 && targets?.to.remote
@@ -65,7 +77,8 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   const isDisabled = isBusy || problem !== undefined
   return (
     <div className="flex shrink-0">
-      <Tooltip>
+      {/* A finger doesn't hover: there the reason shows when it is tapped. */}
+      <Tooltip open={isTold || undefined}>
         <TooltipTrigger asChild>
           <Button
             size="sm"
@@ -74,7 +87,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
             aria-disabled={isDisabled}
             aria-description={tooltip}
             className="rounded-e-none px-2 aria-disabled:pointer-events-auto"
-            onClick={() => !isDisabled && act()}
+            onClick={() => (problem ? tell() : !isBusy && act())}
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
             <span className={distance && '@max-sm:sr-only'}>{name}{isAsking && '…'}</span>
@@ -123,11 +136,9 @@ function useTooltip({ status, remotes, plan }: Omit<ControlProps, 'directory'>):
   if (!targets && !findTracked(tracking, remotes)) return t('gitView.sync.noRemoteTooltip')
   if (!targets) return t('gitView.sync.asks', { branch: current, tracking: tracking ?? '' })
   const places = { from: placeOf(targets.from ?? targets.to), to: placeOf(targets.to) }
-  const parts = [
-    behind > 0 && t(behind === 1 ? 'gitView.sync.pullsSingle' : 'gitView.sync.pulls', { count: behind, ...places }),
-    ahead > 0 && t(ahead === 1 ? 'gitView.sync.pushesSingle' : 'gitView.sync.pushes', { count: ahead, ...places }),
-  ].filter(Boolean)
-  return parts.join(' ') || t('gitView.sync.lookAt', places)
+  const pulls = behind === 0 ? 'gitView.sync.pullsNews' : behind === 1 ? 'gitView.sync.pullsSingle' : 'gitView.sync.pulls'
+  const pushes = ahead > 0 && t(ahead === 1 ? 'gitView.sync.pushesSingle' : 'gitView.sync.pushes', { count: ahead, ...places })
+  return [t(pulls, { count: behind, ...places }), pushes].filter(Boolean).join(' ')
 }
 
 type SyncMenuProps = ControlProps & { onPush: () => void; onAsk: () => void }

@@ -1,7 +1,7 @@
 export const gitNetwork = {
   'gitView.sync.sync': 'Sync',
   'gitView.sync.moreActionsAria': 'More for remotes',
-  'gitView.sync.lookAt': 'Nothing is waiting here. Looks for new commits in {from}.',
+  'gitView.sync.pullsNews': 'Gets what is new in {from}.',
   'gitView.sync.pullsSingle': 'Gets 1 commit from {from}.',
   'gitView.sync.pulls': 'Gets {count} commits from {from}.',
   'gitView.sync.pushesSingle': 'Sends 1 commit to {to}.',
@@ -95,7 +95,7 @@ export const gitNetwork = {
     'The server then has “{branch}” as it is here. Commits that are only there are lost to everyone, so be sure that nobody else builds on them. If somebody pushes meanwhile, nothing is replaced.',
   'gitView.transfer.replaceConfirm': 'Replace',
   'gitView.transfer.advice.AUTHENTICATION_REQUIRED':
-    'The server doesn’t know you, or not well enough. Choose another identity at the top of this panel, or sign in once with git in a terminal of this machine.',
+    'The server doesn’t know you, or not well enough. Choose another identity at the top of this panel, connect your account anew in the settings, or sign in once with git in a terminal of this machine.',
   'gitView.transfer.advice.UNKNOWN_HOST': 'This machine has never talked to that server. Compare its key before you go on.',
   'gitView.transfer.advice.CHANGED_HOST':
     'The server shows another key than before. It may have been set up anew, or somebody stands in between: ask whoever runs it before you remove the old key.',

@@ -73,6 +73,7 @@ function describeFailure(error: unknown): { sentence: string; detail?: string } 
   const operation = error instanceof NetworkOperationError ? error.operation : null
   if (operation && !hasOperationEnded(operation)) return { sentence: translateNow('directoryExplorerDialog.clone.unknown') }
   const code = operation?.error?.code
+  if (code === 'UNKNOWN_HOST') return { sentence: translateNow('directoryExplorerDialog.clone.untrusted') }
   const kind = code === 'AUTHENTICATION_REQUIRED' ? 'noAccess' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
   return { sentence: translateNow(`directoryExplorerDialog.clone.${kind}`), detail: error instanceof Error ? error.message : undefined }
 }
