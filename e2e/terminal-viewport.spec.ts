@@ -44,6 +44,18 @@ test('keys, input methods and pastes reach the program once', async ({ page, con
   expect(complaints).toEqual([])
 })
 
+test('finding goes to older output and gives the keys back', async ({ page, openGallery }) => {
+  await openGallery({ page: 'terminal' })
+  const { expectSent } = await openProgram(page)
+  await page.keyboard.press('Control+Shift+F')
+  await page.keyboard.type('MANUAL')
+  const found = program(page).getByRole('search').getByRole('status')
+  await expect(found).toHaveText('1/1')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('x')
+  await expectSent('x')
+})
+
 test('Ctrl+C copies what is selected, and interrupts the next time', async ({ page, context, openGallery }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await openGallery({ page: 'terminal' })

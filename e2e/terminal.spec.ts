@@ -2,8 +2,10 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
-import { expect, openWindow, test } from './workspace'
+import { compose } from './input-method'
+import { expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
 
@@ -19,7 +21,6 @@ async function readRow(page: Page, row: number): Promise<string> {
   await page.getByRole('menuitem', { name: 'Copy' }).click()
   return page.evaluate(() => navigator.clipboard.readText())
 }
-
 
 test.beforeEach(({ context }) => context.grantPermissions(['clipboard-read', 'clipboard-write']))
 
@@ -39,6 +40,14 @@ test('a terminal takes every key from the one that opens it, and keeps program a
   await expect.poll(() => readRow(page, 0)).toBe('first line')
   await page.keyboard.type(':wq\n')
   await expect.poll(() => contentOf(join(project, 'notes.txt'))).toBe('first line\n')
+})
+
+test('a terminal opens before there is any chat or project', async ({ page, workspace }) => {
+  await workspace.saveSettings({ projects: [] })
+  await openWindow(page)
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('touch here\n')
+  await expect.poll(() => existsSync(join(workspace.home, 'data', 'chats', 'here'))).toBe(true)
 })
 
 test('a terminal that comes late leaves the message to whoever has gone back to it', async ({ page, workspace }) => {
@@ -129,7 +138,48 @@ test('an action starts with one click, offers the address it serves, and stops',
   const address = (await served.innerText()).replace('Runs at ', '')
   expect(await (await fetch(address)).text()).toBe('hello')
   await page.reload()
+  await expect(served).toBeVisible()
   await panel(page).getByRole('button', { name: 'Stop' }).click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   await expect(fetch(address)).rejects.toThrow()
+})
+
+test('an action of the project’s own folder is run, shown and stopped from a worktree', async ({ page, workspace }) => {
+  const { address, agent, project } = workspace
+  const worktree = join(project, '..', 'harbor-side')
+  await git(project, 'worktree', 'add', worktree, '-b', 'side')
+  const where = { id: 'where', name: 'Where', command: 'pwd > where.txt; sleep 1000', runIn: 'parent' }
+  const body = JSON.stringify({ projectPath: project, projectActions: [where] })
+  const headers = { 'content-type': 'application/json' }
+  await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
+
+  await openWindow(page, await agent.createSession({ directory: worktree }))
+  await page.getByRole('button', { name: 'Run Where' }).first().click()
+  await expect.poll(() => contentOf(join(project, 'where.txt'))).toBe(`${project}\n`)
+  await expect(panel(page).getByText('In harbor')).toBeVisible()
+  await page.getByRole('button', { name: 'Stop Where' }).first().click()
+  await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+})
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('the keys that its keyboard lacks stand below the terminal', async ({ page, workspace }) => {
+    const { agent, project } = workspace
+    await openWindow(page, await agent.createSession())
+    await page.getByRole('button', { name: 'Terminal', exact: true }).tap()
+    await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+    await page.keyboard.insertText('echo ready > ready.txt; sleep 1000\n')
+    await expect.poll(() => contentOf(join(project, 'ready.txt'))).toBe('ready\n')
+    const keys = page.getByRole('toolbar', { name: 'More keys' })
+    await keys.getByRole('button', { name: 'Ctrl' }).tap()
+    // Many of these keyboards make a word of every letter.
+    await compose(page, 'c')
+    await expect(keys.getByRole('button', { name: 'Ctrl' })).toHaveAttribute('aria-pressed', 'false')
+    await page.keyboard.insertText('echo early > early.txt\n')
+    await expect.poll(() => contentOf(join(project, 'early.txt'))).toBe('early\n')
+    await keys.getByRole('button', { name: 'Up' }).tap()
+    await page.keyboard.insertText('; echo late > late.txt\n')
+    await expect.poll(() => contentOf(join(project, 'late.txt'))).toBe('late\n')
+  })
 })

@@ -3,6 +3,8 @@ import { endOfWholeSequences } from './terminal-questions'
 
 /** A window draws once in this time. */
 const frame = 16
+/** What nobody looks at is put together in larger pieces: most of the work is by the piece. */
+const unseenFrame = 250
 const longestPiece = 128 * 1024
 /** With more than this on its way to a reader the program waits: else Ctrl+C would be seen long after it was pressed. */
 const mostUnread = 512 * 1024
@@ -38,10 +40,19 @@ export class OutputFlow {
 
   add(output: string): void {
     this.#waiting += output
-    if (this.#waiting.length < longestPiece) return this.#passSoon()
+    if (this.#waiting.length < longestPiece) {
+      // The answer to a key should not wait for anything.
+      const isFirst = this.#next === null && this.#heldSince === null && Date.now() - this.#passedAt >= this.#frame
+      return isFirst && this.#findSlow().length === 0 ? this.#passPiece() : this.#passSoon()
+    }
     if (this.#findSlow().length === 0) return this.#passPiece()
     this.#pause()
     this.#passSoon()
+  }
+
+  /** Called for a reader that is about to come, who gets all that there is. */
+  catchUp(): void {
+    if (this.#waiting) this.#passPiece()
   }
 
   /** Called when readers have read, or have gone. */
@@ -59,6 +70,10 @@ export class OutputFlow {
     while (this.#waiting) this.#take(cutPiece(this.#waiting))
   }
 
+  get #frame(): number {
+    return this.readers.size > 0 ? frame : unseenFrame
+  }
+
   #findSlow(): Reader[] {
     return [...this.readers].filter(({ unread }) => unread > mostUnread)
   }
@@ -72,7 +87,7 @@ export class OutputFlow {
       }, patience)
       return
     }
-    const delay = this.#heldSince === null ? this.#passedAt + frame - Date.now() : longestHold
+    const delay = this.#heldSince === null ? this.#passedAt + this.#frame - Date.now() : longestHold
     this.#next = setTimeout(() => this.#passPiece(), Math.max(0, delay))
   }
 

@@ -1,8 +1,10 @@
+import { mkdir } from 'node:fs/promises'
 import type { z } from 'zod'
 import {
   createTerminalSchema, type terminalCommandsSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
 } from '../../src/contract/terminal'
 import { answerJson } from '../files/calls'
+import { writePath } from '../files/paths'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { listShells } from './shells'
@@ -16,7 +18,10 @@ export const terminalRoom: Room = ({ http, socket }, services) => {
   socket(terminalSocketPath, (window) => serveTerminals(window, terminals))
 
   http.post('/api/terminal', async ({ req }) => {
-    return answerJson((await terminals.create(await readBody(req.raw, createTerminalSchema))).info satisfies TerminalInfo)
+    const request = await readBody(req.raw, createTerminalSchema)
+    // The folder of chats without a project comes with the first of them, and a terminal may be wanted before.
+    if (request.cwd === writePath(services.workspace.chatsRoot)) await mkdir(request.cwd, { recursive: true })
+    return answerJson((await terminals.create(request)).info satisfies TerminalInfo)
   })
   http.get('/api/terminal', ({ req }) => {
     const listed: TerminalInfo[] = terminals.list(req.query('cwd') || undefined).map(({ info }) => info)

@@ -31,9 +31,9 @@ export class TerminalHistory {
 }
 
 // oxlint-disable-next-line no-control-regex
-const modeChange = /\x1bc|\x1b[=>]|\x1b\[!p|\x1b\[\?([\d;]+)([hl])|\x1b\[([\d;]*)m|\x1b\[(\d*;\d*)r|\x1b([()][0-9A-B])/g
+const modeChange = /\x1bc|\x1b[=>]|\x1b\[!p|\x1b\[\?([\d;]+)([hl])|\x1b\[([\d;]*)m|\x1b\[(\d*;\d*)r|\x1b([()][0-9A-B])|\x1b\[([<>=][\d;]*[mu])/g
 
-/** The state that output leaves behind beside the text: full screen, mouse, hidden cursor, pasting, colours, scrolled region. */
+/** The state that output leaves behind beside the text: full screen, mouse, hidden cursor, pasting, colours, scrolled region, keys. */
 class TerminalModes {
   #isFollowing = false
   #modes = new Map<string, string>()
@@ -41,6 +41,8 @@ class TerminalModes {
   #region = ''
   #colors: string[] = []
   #charsets = new Map<string, string>()
+  /** How keys are to be told: programs put their own way on a stack. */
+  #keys: string[] = []
 
   get isChanged(): boolean {
     return this.#isFollowing
@@ -48,11 +50,12 @@ class TerminalModes {
 
   follow(output: string): void {
     this.#isFollowing = true
-    for (const [sequence, modes, state, colors, region, charset] of output.matchAll(modeChange)) {
+    for (const [sequence, modes, state, colors, region, charset, keys] of output.matchAll(modeChange)) {
       if (modes !== undefined) for (const mode of modes.split(';')) this.#modes.set(mode, state!)
       else if (colors !== undefined) this.#colors = /^0*(?:;|$)/.test(colors) ? [sequence] : [...this.#colors, sequence].slice(-16)
       else if (region !== undefined) this.#region = sequence
       else if (charset !== undefined) this.#charsets.set(charset[0]!, sequence)
+      else if (keys !== undefined) this.#keys = [...this.#keys, sequence].slice(-16)
       else if (sequence === '\x1b=' || sequence === '\x1b>') this.#keypad = sequence
       else this.#reset()
     }
@@ -61,7 +64,7 @@ class TerminalModes {
   #reset(): void {
     this.#modes.clear()
     this.#charsets.clear()
-    this.#colors = []
+    this.#colors = this.#keys = []
     this.#keypad = this.#region = ''
   }
 
@@ -69,7 +72,7 @@ class TerminalModes {
     // The change to the other screen comes first, since it clears that.
     const modes = [...this.#modes].sort(([one], [other]) => Number(isScreen(other)) - Number(isScreen(one)))
     return modes.map(([mode, state]) => `\x1b[?${mode}${state}`).join('') +
-      this.#region + this.#keypad + [...this.#charsets.values(), ...this.#colors].join('')
+      this.#region + this.#keypad + [...this.#charsets.values(), ...this.#keys, ...this.#colors].join('')
   }
 }
 

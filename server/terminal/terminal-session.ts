@@ -10,6 +10,11 @@ import { isAnswer, withoutQuestions } from './terminal-questions'
 /** A program that asked longer ago no longer listens: the answer would land in the shell. */
 const longestQuestion = 2_000
 const timeToDraw = 60
+/**
+ * Programs that scroll a part of the screen count on it that another size ends that. Windows that show the terminal in a size of
+ * their own hear of the change only by this. The cursor stays.
+ */
+const wholeScreenScrolls = '\x1b7\x1b[r\x1b8'
 const timeToEnd = 2_000
 const timeToInterrupt = 1_000
 const timeToFinish = 10_000
@@ -19,7 +24,7 @@ export type Follower = Reader & { tell(message: TerminalMessage): void }
 type Start = {
   id: string
   cwd: string
-  action: { id: string; name: string; command: string } | null
+  action: { id: string; name: string; icon?: string; command: string } | null
   file: string
   arguments: string[]
   variables: Record<string, string | undefined>
@@ -62,8 +67,8 @@ export class TerminalSession {
   }
 
   get info(): TerminalInfo {
-    const { cwd } = this.start
-    const action = this.start.action && { id: this.start.action.id, name: this.start.action.name }
+    const { cwd, action: started } = this.start
+    const action = started && { id: started.id, name: started.name, icon: started.icon }
     const status = this.#exit ? 'exited' : 'running'
     return { id: this.id, cwd, status, exitCode: this.#exit?.exitCode ?? null, createdAt: this.createdAt, action }
   }
@@ -90,6 +95,7 @@ export class TerminalSession {
 
   follow(follower: Follower): void {
     this.wantedAt = Date.now()
+    this.#flow.catchUp()
     const history = this.#history.toString()
     const { cols, rows } = this.#pty
     const exit = this.#exit ?? { exitCode: null, signal: null }
@@ -141,6 +147,8 @@ export class TerminalSession {
 
   resize(cols: number, rows: number): void {
     if (this.#exit || (cols === this.#pty.cols && rows === this.#pty.rows)) return
+    this.#flow.catchUp()
+    this.#publishOutput(wholeScreenScrolls)
     try {
       this.#pty.resize(cols, rows)
     } catch {

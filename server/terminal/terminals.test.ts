@@ -66,6 +66,15 @@ it('shows each window everything once, whenever it comes', async () => {
   expect(numbers.slice(1)).toEqual(numbers.slice(1).map((_q, index) => numbers[0]! + index + 1))
 })
 
+it('lets the whole screen scroll again when another window changes its size', async () => {
+  const session = await terminals.create(request())
+  const window = look(session)
+  window.type(String.raw`printf '\e[1;5r'; echo $((6*7))-part` + '\r')
+  await window.see('42-part')
+  session.resize(100, 30)
+  await vi.waitFor(() => expect(window.read().split('\x1b[1;5r').at(-1)).toContain('\x1b[r'), patient)
+})
+
 it('passes on one answer when two windows give one', async () => {
   const session = await terminals.create(request())
   const [first, second] = [look(session), look(session)]

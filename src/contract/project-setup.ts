@@ -8,6 +8,12 @@ const projectActionSchema = z.looseObject({
   name: z.string(),
   command: z.string(),
   platforms: z.array(z.enum(['darwin', 'linux', 'win32'])).optional(),
+  /** One of those that the application draws; any other name means the usual one. */
+  icon: z.string().optional(),
+  /** "parent": in the project's own folder, also when it is started from a worktree. */
+  runIn: z.string().optional(),
+  /** Where to find what it starts, for a command that doesn't print its address. */
+  openUrl: z.string().optional(),
 })
 
 const starterSchema = z.object({ type: z.enum(['command', 'skill']), name: z.string() })

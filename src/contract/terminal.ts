@@ -11,7 +11,7 @@ export const terminalSchema = z.object({
   exitCode: z.number().nullable(),
   createdAt: z.number(),
   /** The project action whose command runs in it; null: a shell. */
-  action: z.object({ id: z.string(), name: z.string() }).nullable(),
+  action: z.object({ id: z.string(), name: z.string(), icon: z.string().optional() }).nullable(),
 })
 export type TerminalInfo = z.output<typeof terminalSchema>
 
@@ -30,7 +30,7 @@ export const createTerminalSchema = z.object({
   background: z.enum(['light', 'dark']).default('dark'),
   ...size,
   /** Runs this command in place of an interactive shell. An action that runs in this folder already is answered as it is. */
-  action: z.object({ id: z.string().min(1), name: z.string(), command: z.string().min(1) }).optional(),
+  action: z.object({ id: z.string().min(1), name: z.string(), icon: z.string().optional(), command: z.string().min(1) }).optional(),
 })
 export type CreateTerminal = z.input<typeof createTerminalSchema>
 

@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
-import type { ActionPlace } from '../../terminal/actions/action-place'
+import { actionIcon } from '../../terminal/actions/action-icons'
+import { type ActionPlace, folderOfRuns } from '../../terminal/actions/action-place'
 import { runAction, stopAction } from '../../terminal/actions/run-action'
 import { RunStateIcon } from '../../terminal/actions/run-state-icon'
 import { showRun } from '../../terminal/actions/show-run'
@@ -24,15 +25,15 @@ export function ProjectActionRows() {
 /** A click on the name never ends anything: it starts the command, or shows what it prints. */
 function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; action: ProjectAction; leadsToOthers: boolean }) {
   const { t } = useI18n()
-  const { id, name } = action
-  const run = useActionRun(place.directory, id)
+  const { name } = action
+  const run = useActionRun(place, action)
   const liveRun = isActionLive(run?.status) ? run : undefined
   return (
     <WorkStatusRow
-      icon="play"
+      icon={actionIcon(action)}
       leading={liveRun && <span className="grid size-3.5 place-items-center"><RunStateIcon run={liveRun} /></span>}
       label={name}
-      onClick={() => (liveRun ? showRun(place.directory, liveRun.id) : void runAction(place, action, t))}
+      onClick={() => (liveRun ? showRun(folderOfRuns(place, action), liveRun.id) : void runAction(place, action, t))}
       actionLabel={t(liveRun ? 'chat.workStatus.action.showTerminal' : 'projectActions.dialog.runAria', { name })}
       value={
         <>
@@ -44,7 +45,7 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
               onClick={() => void openExternalLink(liveRun.address!)}
             />
           )}
-          {liveRun && <RowButton icon="stop" label={t('projectActions.dialog.stopAria', { name })} onClick={() => void stopAction(place, id, t)} />}
+          {liveRun && <RowButton icon="stop" label={t('projectActions.dialog.stopAria', { name })} onClick={() => void stopAction(place, action, t)} />}
           {leadsToOthers && (
             <RowButton
               icon="arrow-down-s"

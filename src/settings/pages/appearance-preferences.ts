@@ -1,5 +1,5 @@
 import { isVSCodeWebView } from '../../runtime/platform'
-import { notOnPhone, type PreferenceSection } from '../preferences/preference'
+import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../preferences/preference'
 
 export const themeSection: PreferenceSection = {
   title: 'settings.appearance.section.theme',
@@ -52,6 +52,14 @@ export const layoutSection: PreferenceSection = {
       id: 'appearance.activity-indicators', control: 'switch', setting: 'animatedActivityIndicators',
       label: 'settings.appearance.activityIndicators.label', description: 'settings.appearance.activityIndicators.description',
       keywords: 'animation spinner motion working sidebar',
+    },
+    {
+      id: 'appearance.mobile-keyboard', control: 'choice', setting: 'mobileKeyboardMode',
+      label: 'settings.appearance.mobileKeyboard.label', keywords: 'on-screen keyboard phone resize viewport', isOffered: onlyOnPhone,
+      options: [
+        { value: 'resize-content', label: 'settings.appearance.mobileKeyboard.resize' },
+        { value: 'native', label: 'settings.appearance.mobileKeyboard.native' },
+      ],
     },
     {
       id: 'appearance.time-format', control: 'choice', setting: 'timeFormatPreference',

@@ -1,7 +1,7 @@
 import { isDesktopShell } from '../../runtime/platform'
 import type { SettingsItem } from '../../shell/settings-pages'
 import { useUIStore } from '../../shell/ui-store'
-import { itemsOf, notOnPhone, type PreferenceSection } from '../preferences/preference'
+import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../preferences/preference'
 
 const hasVimKeys = () => useUIStore.getState().fileEditorKeymap === 'vim'
 
@@ -71,6 +71,11 @@ export const generalSections: readonly PreferenceSection[] = [
         id: 'appearance.terminal-login-shell', control: 'own',
         label: 'settings.morvalen.visual.field.terminalLoginShell', description: 'settings.morvalen.visual.field.terminalLoginShellInfo',
         keywords: 'profile path environment',
+      },
+      {
+        id: 'appearance.terminal-quick-keys', control: 'switch', setting: 'terminalQuickKeys',
+        label: 'settings.morvalen.visual.field.terminalQuickKeys', description: 'settings.morvalen.visual.field.terminalQuickKeysInfo',
+        keywords: 'escape tab control alt arrows phone tablet keyboard', isOffered: onlyWithoutMouse,
       },
       {
         id: 'appearance.terminal-font-size', control: 'number', setting: 'terminalFontSize', min: 8, max: 32,

@@ -1,5 +1,6 @@
 import type { SettingKey, SettingValue } from '../../contract/settings'
 import type { TranslationKey } from '../../i18n/translate'
+import { detectDevice } from '../../runtime/platform'
 import type { SettingsItem } from '../../shell/settings-pages'
 import { useUIStore } from '../../shell/ui-store'
 
@@ -45,6 +46,8 @@ export type PreferenceSection = {
 
 /** For what phones don't have: file trees, tabs and wide columns, or an Enter key that sends. */
 export const notOnPhone = () => !useUIStore.getState().isMobile
+export const onlyOnPhone = () => useUIStore.getState().isMobile
+export const onlyWithoutMouse = () => detectDevice().hasTouchOnlyPointer
 
 export function itemsOf(sections: readonly PreferenceSection[], prepare?: () => void): SettingsItem[] {
   return sections.flatMap(({ rows }) =>

@@ -33,7 +33,7 @@ export const addAction = (name: string, command: string) => ({ personal }: Proje
   return [write('personal', [...personal.projectActions, { id, name, command }])]
 }
 
-export const editAction = (entry: ActionEntry, change: Partial<Pick<ProjectAction, 'name' | 'command' | 'platforms'>>) => (setup: ProjectSetup) => {
+export const editAction = (entry: ActionEntry, change: Partial<ProjectAction>) => (setup: ProjectSetup) => {
   const list = setup[entry.scope].projectActions
   const at = place(setup, entry)
   return [write(entry.scope, list.with(at, { ...list[at]!, ...change }))]

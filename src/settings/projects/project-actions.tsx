@@ -1,12 +1,15 @@
 import { useState, type FormEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { parseUrl } from '../../lib/parse-url'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
-import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
+import { DropdownMenuCheckboxItem, DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { toast } from '../../ui/toast'
 import { SettingsCard } from '../preferences/preference-section'
 import { addAction, editAction, hideAction, listActions, moveAction, removeAction, type ActionEntry } from './action-entries'
+import { ActionIconButton } from './action-icon-button'
 import { ActionPlatforms, describePlatforms } from './action-platforms'
 import { CommandField } from './command-field'
 import { projectCards } from './project-tabs'
@@ -44,8 +47,19 @@ type ActionRowProps = Pick<ProjectSetupState, 'change'> & { entry: ActionEntry; 
 function ActionRow({ entry, canShare, change }: ActionRowProps) {
   const { t } = useI18n()
   const { scope, action, isHidden } = entry
-  const { name, command } = action
+  const { name, command, openUrl = '' } = action
+  const canChange = canShare || scope === 'personal'
+  const [isAddressAsked, setAddressAsked] = useState(false)
   const systems = describePlatforms(action)
+  const changeAddress = async (text: string) => {
+    const address = text && readAddress(text)
+    if (address === null) {
+      toast.error(t('settings.projects.actions.addressInvalid'))
+      return false
+    }
+    setAddressAsked(false)
+    return address === openUrl || change(editAction(entry, { openUrl: address || undefined }))
+  }
   return (
     <SetupEntryRow
       scope={scope}
@@ -54,7 +68,24 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
       menuLabel={t('settings.projects.actions.menuAria', { name })}
       menuItems={(
         <>
-          {(canShare || scope === 'personal') && <ActionPlatforms entry={entry} change={change} />}
+          {canChange && (
+            <>
+              <ActionPlatforms entry={entry} change={change} />
+              <DropdownMenuCheckboxItem
+                checked={action.runIn === 'parent'}
+                onCheckedChange={(isOn) => void change(editAction(entry, { runIn: isOn ? 'parent' : undefined }))}
+              >
+                {t('settings.projects.actions.runInProject')}
+              </DropdownMenuCheckboxItem>
+              <DropdownMenuSeparator />
+              {!openUrl && (
+                <DropdownMenuItem onSelect={() => setAddressAsked(true)}>
+                  <Icon name="global" />
+                  {t('settings.projects.actions.nameAddress')}
+                </DropdownMenuItem>
+              )}
+            </>
+          )}
           {scope === 'shared' && (
             <DropdownMenuItem onSelect={() => void change(hideAction(entry, !isHidden))}>
               <Icon name={isHidden ? 'eye' : 'eye-off'} />
@@ -68,7 +99,8 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
       onRemove={() => change(removeAction(entry))}
       ownQuestion={t('settings.projects.actions.removeQuestion')}
     >
-      <span className="flex min-w-0 flex-[1_1_16rem] flex-col">
+      <ActionIconButton action={action} disabled={!canChange} onChoose={(icon) => void change(editAction(entry, { icon }))} />
+      <span className="flex min-w-0 flex-[1_1_14rem] flex-col">
         <CommandField
           value={name}
           aria-label={t('settings.projects.actions.nameAria', { name })}
@@ -81,9 +113,26 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
           className="flex-none"
           onCommit={(text) => change(editAction(entry, { command: text }))}
         />
+        {(openUrl || isAddressAsked) && (
+          <CommandField
+            value={openUrl}
+            canBeEmpty
+            autoFocus={isAddressAsked}
+            placeholder="http://localhost:3000"
+            aria-label={t('settings.projects.actions.addressAria', { name })}
+            className="flex-none text-muted-foreground"
+            onCommit={changeAddress}
+          />
+        )}
       </span>
     </SetupEntryRow>
   )
+}
+
+/** People leave out how it begins. */
+function readAddress(text: string): string | null {
+  const address = text.includes('://') ? text : `http://${text}`
+  return /^https?:$/.test(parseUrl(address)?.protocol ?? '') ? address : null
 }
 
 function NewAction({ change }: Pick<ProjectSetupState, 'change'>) {

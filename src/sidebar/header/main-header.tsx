@@ -107,7 +107,7 @@ export function MainHeader() {
       )}
       <span className="grow" />
       {session && isArchived(session) && <StatusBadge className="shrink-0">{t('sessions.sidebar.grouping.archived')}</StatusBadge>}
-      {!isPhone && <ProjectActionButton />}
+      <ProjectActionButton />
       {session && <Branch directory={resolveSessionDirectory(session)} />}
       {hasTabs && (
         <SessionSwitcher align="end">

@@ -9,6 +9,11 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 /** Where actions run: a folder of the project, or one of its worktrees. */
 export type ActionPlace = { project: SetupProject; directory: string }
 
+/** Some actions belong to the project's own folder, from whichever worktree they are started. */
+export function folderOfRuns({ project, directory }: ActionPlace, { runIn }: { runIn?: string }): string {
+  return runIn === 'parent' ? normalizePath(project.path) : directory
+}
+
 /** The folder of the chat. Null outside of all projects. */
 export function useActionPlace(): ActionPlace | null {
   return useActionPlaceOf(useChatDirectory())

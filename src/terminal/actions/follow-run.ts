@@ -1,18 +1,25 @@
 import type { TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { askForTerminalFocus } from '../../shell/terminal-focus'
-import { useUIStore } from '../../shell/ui-store'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
-import { changeTab, findTerminalTab, getFolderTerminals } from '../sessions/terminal-store'
+import { changeTab, findTerminalTab } from '../sessions/terminal-store'
 import { probeUrlReachable } from '../viewport/probe-url'
 import { areNamedAddressesReachable, findPreviewUrlInOutput } from '../viewport/server-addresses'
-import { showRun } from './show-run'
+import { isRunSeen, showRun } from './show-run'
 
-type Run = { directory: string; tabId: string; terminalId: string; name: string }
+type Run = {
+  directory: string
+  tabId: string
+  terminalId: string
+  name: string
+  /** Of its server, where the project names it. Else it is looked for in the output. */
+  address?: string
+  /** Started before this page, or in another window: whoever started it has been told how it goes. */
+  isFound?: boolean
+}
 
 /** Addresses may come in two pieces. */
 const lookedAt = 4096
@@ -28,12 +35,21 @@ export function noteStoppedRun(terminalId: string): void {
   stoppedRuns.add(terminalId)
 }
 
-/** Reads along with a run that this window has started: for the address it serves, and for a failure that nobody sees. */
+/** By terminal: how to stop. */
+const followed = new Map<string, () => void>()
+registerRuntimeReset('terminals', () => followed.clear())
+
+/** Reads along with a run: for the address it serves, and for a failure that nobody sees. */
 export function followRun(run: Run, t: Translate): void {
-  const { directory, tabId, terminalId, name } = run
+  const { directory, tabId, terminalId, name, isFound = false } = run
+  if (isFound && followed.has(terminalId)) return
+  followed.get(terminalId)?.()
   const isCurrent = () => findTerminalTab(directory, tabId)?.terminalId === terminalId
   let tail = ''
-  let isSearching = areNamedAddressesReachable()
+  let isSearching = !run.address && areNamedAddressesReachable()
+  if (run.address) void offerOnceReachable(run, run.address, isCurrent, t)
+  // The list of terminals tells its end, too.
+  if (isFound && !isSearching) return
 
   const search = (output: string) => {
     if (!isSearching) return
@@ -42,12 +58,14 @@ export function followRun(run: Run, t: Translate): void {
     const address = findPreviewUrlInOutput(text, { requireAnnounced: true })
     if (!address) return
     isSearching = false
+    if (isFound) stop()
     void offerOnceReachable(run, address, isCurrent, t)
   }
   const end = (exitCode: number | null) => {
     stop()
     changeTab(directory, tabId, { status: 'exited', exitCode })
-    if (!exitCode || exitCode === interrupted || stoppedRuns.has(terminalId) || isSeen(directory, tabId)) return
+    const isExpected = !exitCode || exitCode === interrupted || stoppedRuns.has(terminalId)
+    if (isExpected || isFound || isRunSeen(directory, tabId)) return
     const show = () => {
       showRun(directory, tabId)
       askForTerminalFocus()
@@ -56,17 +74,22 @@ export function followRun(run: Run, t: Translate): void {
   }
   const take = (message: TerminalMessage) => {
     if (!isCurrent()) return stop()
-    if (message.t === 'snapshot') search(message.history.slice(-4 * lookedAt))
+    if (message.t === 'snapshot') search(message.history)
     if (message.t === 'output') search(message.d)
     if (message.t === 'unknown') stop()
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) end(message.exitCode)
   }
-  const stop = terminalSocket().follow(terminalId, take)
+  const leave = terminalSocket().follow(terminalId, take)
+  const stop = () => {
+    followed.delete(terminalId)
+    leave()
+  }
+  followed.set(terminalId, stop)
 }
 
 /** Servers name their address before they answer there. */
 async function offerOnceReachable(run: Run, address: string, isCurrent: () => boolean, t: Translate): Promise<void> {
-  const { directory, tabId, name } = run
+  const { directory, tabId, name, isFound } = run
   const isLive = () => isCurrent() && findTerminalTab(directory, tabId)?.status === 'running'
   const end = Date.now() + longestStart
   while (!(await probeUrlReachable(address))) {
@@ -75,14 +98,8 @@ async function offerOnceReachable(run: Run, address: string, isCurrent: () => bo
   }
   if (!isLive()) return
   changeTab(directory, tabId, { address })
-  if (isSeen(directory, tabId)) return
+  if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
   const open = { label: t('projectActions.open'), onClick: () => void openExternalLink(address) }
   toast.success(t('projectActions.toast.serves', { name, address }), { action: open })
-}
-
-function isSeen(directory: string, tabId: string): boolean {
-  const { contextPanelByDirectory, contextSurfaceZones } = useUIStore.getState()
-  const isShown = isSurfaceShown(contextPanelByDirectory[contextPanelDirectoryKey(directory)], contextSurfaceZones, 'terminal')
-  return isShown && getFolderTerminals(directory).activeTabId === tabId && getChatDirectory() === directory
 }

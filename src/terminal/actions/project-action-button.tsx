@@ -3,6 +3,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { actionIcon } from './action-icons'
 import type { ActionPlace } from './action-place'
 import { runAction, stopAction } from './run-action'
 import { RunStateIcon } from './run-state-icon'
@@ -19,25 +20,27 @@ export function ProjectActionButton() {
 
 function ActionButton({ place, action, hasOthers }: { place: ActionPlace; action: ProjectAction; hasOthers: boolean }) {
   const { t } = useI18n()
-  const { id, name, command } = action
-  const run = useActionRun(place.directory, id)
+  const { name, command } = action
+  const isPhone = useUIStore((state) => state.isMobile)
+  const run = useActionRun(place, action)
   const isLive = isActionLive(run?.status)
   return (
-    <div className="flex shrink-0 items-center @max-sm:hidden">
+    <div className="flex shrink-0 items-center">
       <Button
         variant="ghost"
         size="sm"
-        className="max-w-40 px-2"
+        className="max-w-40 px-2 pointer-coarse:h-9 pointer-coarse:min-w-9"
         title={`${name}: ${command}`}
         aria-label={t(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name })}
         disabled={run?.status === 'stopping'}
-        onClick={() => void (isLive ? stopAction(place, id, t) : runAction(place, action, t))}
+        onClick={() => void (isLive ? stopAction(place, action, t) : runAction(place, action, t))}
       >
-        <Icon name={isLive ? 'stop' : 'play'} />
+        <Icon name={isLive ? 'stop' : actionIcon(action)} />
         <span className="truncate @max-lg:hidden">{name}</span>
         <RunStateIcon run={run} />
       </Button>
-      {hasOthers && (
+      {/* On phones the others stand in the panel of the session's status. */}
+      {hasOthers && !isPhone && (
         <IconButton
           icon="arrow-down-s"
           label={t('projectActions.button.all')}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -6,7 +6,9 @@ import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/
 import { Icon } from '../../ui/icons/icon'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList, CommandSeparator } from '../../ui/popups/command'
 import { Spinner } from '../../ui/spinner'
+import { actionIcon } from './action-icons'
 import { type ActionPlace, useActionPlace } from './action-place'
+import { useLastActions } from './last-action'
 import { openActionSettings } from './open-action-settings'
 import { RunStateIcon } from './run-state-icon'
 import { runAction, stopAction } from './run-action'
@@ -39,6 +41,8 @@ export function ProjectActionsDialog() {
 function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }) {
   const { t } = useI18n()
   const { actions, reload } = useProjectActions(place)
+  const lastId = useLastActions(({ ids }) => ids[place.project.id])
+  const [chosen, setChosen] = useState<string | null>(null)
   if (actions === 'failed') {
     return (
       <Hint>
@@ -47,8 +51,16 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
       </Hint>
     )
   }
+  // Enter does once more what was done last.
+  const last = actions?.find(({ id }) => id === lastId)
   return (
-    <Command label={t('projectActions.dialog.title')} loop className="h-auto min-h-0">
+    <Command
+      label={t('projectActions.dialog.title')}
+      loop
+      className="h-auto min-h-0"
+      value={chosen ?? (last && valueOf(last))}
+      onValueChange={setChosen}
+    >
       <CommandInput autoFocus placeholder={t('projectActions.dialog.placeholder')} />
       <CommandList>
         {actions === null && <Spinner className="mx-auto my-6" />}
@@ -57,7 +69,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
           <>
             <CommandEmpty>{t('projectActions.dialog.empty')}</CommandEmpty>
             <CommandGroup>
-              {actions.map((action) => <ActionItem key={`${action.source} ${action.id}`} place={place} action={action} onClose={onClose} />)}
+              {actions.map((action) => <ActionItem key={valueOf(action)} place={place} action={action} onClose={onClose} />)}
             </CommandGroup>
             <CommandSeparator />
           </>
@@ -82,25 +94,27 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
   )
 }
 
+const valueOf = ({ source, id }: ProjectAction) => `${source} ${id}`
+
 function ActionItem({ place, action, onClose }: { place: ActionPlace; action: ProjectAction; onClose: () => void }) {
   const { t } = useI18n()
-  const { id, name, command, source } = action
-  const run = useActionRun(place.directory, id)
+  const { name, command, source } = action
+  const run = useActionRun(place, action)
   const isLive = isActionLive(run?.status)
   // What the row says is what happens, also when the run has ended since.
   const choose = () => {
     onClose()
-    void (isLive ? stopAction(place, id, t) : runAction(place, action, t))
+    void (isLive ? stopAction(place, action, t) : runAction(place, action, t))
   }
   return (
     <CommandItem
-      value={`${source} ${id}`}
+      value={valueOf(action)}
       keywords={[name]}
       disabled={run?.status === 'stopping'}
       aria-label={t(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name })}
       onSelect={choose}
     >
-      <Icon name={isLive ? 'stop' : 'play'} className="text-muted-foreground" />
+      <Icon name={isLive ? 'stop' : actionIcon(action)} className="text-muted-foreground" />
       <span className="shrink-0">{name}</span>
       <span className="min-w-0 grow truncate font-mono text-meta text-muted-foreground">{command}</span>
       {source === 'shared' && <span className="shrink-0 text-meta text-muted-foreground">{t('projectActions.dialog.shared')}</span>}

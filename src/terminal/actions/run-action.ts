@@ -1,15 +1,20 @@
+import type { SharedConfig } from '../../contract/project-setup'
 import type { Translate } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
 import { useUIStore } from '../../shell/ui-store'
+import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
 import { toast } from '../../ui/toast'
-import { createTerminal, endTerminal, newTerminalId, stopTerminal } from '../sessions/terminal-calls'
+import { createTerminal, endTerminal, newTerminalId, stopTerminal, usualSize } from '../sessions/terminal-calls'
 import { changeTab, createTab, getFolderTerminals } from '../sessions/terminal-store'
-import type { ActionPlace } from './action-place'
+import { type ActionPlace, folderOfRuns } from './action-place'
 import { followRun, noteStoppedRun } from './follow-run'
 import { noteLastAction } from './last-action'
 import { showRun } from './show-run'
-import type { ProjectAction } from './use-project-actions'
+import { findRun, type ProjectAction } from './use-project-actions'
+
+type StoredAction = SharedConfig['projectActions'][number]
 
 /** Actions whose start waits for an answer. A second click means the same start. */
 const starting = new Set<string>()
@@ -17,15 +22,16 @@ const starting = new Set<string>()
 /** Runs the action in its own terminal, which is then shown. The place is that of the click, wherever the user goes meanwhile. */
 export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAction, 'id' | 'name'>, t: Translate): Promise<void> {
   const runtime = captureRuntime()
+  const chat = getChatDirectory() ?? place.directory
   const key = `${runtime.runtimeKey}\0${place.directory}\0${id}`
   if (starting.has(key)) return
   starting.add(key)
   noteLastAction(place.project.id, id)
   try {
-    const command = await readCommand(place, id)
-    if (!runtime.isCurrent() || command === null) return
-    if (command === undefined) return void toast.error(t('projectActions.toast.gone'))
-    await start(place.directory, { id, name, command }, t)
+    const action = await readAction(place, id)
+    if (!runtime.isCurrent() || action === null) return
+    if (action === undefined) return void toast.error(t('projectActions.toast.gone'))
+    await start({ directory: folderOfRuns(place, action), chat }, action, t)
   } catch (error) {
     if (runtime.isCurrent()) toast.error(t('projectActions.toast.notStarted', { name }), { description: messageOf(error) })
   } finally {
@@ -37,31 +43,37 @@ export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAc
  * As it stands now: the repository may have changed since the list was read. Undefined: there is no such action any more. Null:
  * the user doesn't trust it.
  */
-async function readCommand({ project }: ActionPlace, id: string): Promise<string | undefined | null> {
+async function readAction({ project }: ActionPlace, id: string): Promise<StoredAction | undefined | null> {
   const setup = await readProjectSetup(project)
   const action = setup.projectActions.find((candidate) => candidate.id === id)
-  if (action?.source !== 'shared') return action?.command
+  if (action?.source !== 'shared') return action
   const trusted = await reviewSharedProjectTrust(project, setup)
-  return trusted && trusted.projectActions.find((candidate) => candidate.id === id)?.command
+  return trusted && trusted.projectActions.find((candidate) => candidate.id === id)
 }
 
-async function start(directory: string, action: { id: string; name: string; command: string }, t: Translate): Promise<void> {
+/** `chat`: the folder of the chat beside which it is shown. */
+async function start(where: { directory: string; chat: string }, wanted: StoredAction, t: Translate): Promise<void> {
+  const { directory, chat } = where
+  const action = { id: wanted.id, name: wanted.name, icon: wanted.icon, command: wanted.command }
   const runtime = captureRuntime()
   const id = newTerminalId()
-  const fields = { label: action.name, actionId: action.id, terminalId: id, status: 'starting', exitCode: null, address: undefined } as const
+  const { name, icon } = action
+  const fields = { label: name, icon, actionId: action.id, terminalId: id, status: 'starting', exitCode: null, address: undefined } as const
   const earlier = getFolderTerminals(directory).tabs.find((tab) => tab.actionId === action.id)
   if (earlier) changeTab(directory, earlier.id, fields)
   const tabId = earlier?.id ?? createTab(directory, fields).id
-  showRun(directory, tabId)
-  const { terminalShell: shell } = useUIStore.getState()
+  showRun(directory, tabId, chat)
+  const { terminalShell: shell, terminalLoginShells } = useUIStore.getState()
+  const { variant: background } = selectCurrentTheme(useThemeStore.getState()).metadata
   try {
     // Where it runs already, the answer is that run.
-    const terminal = await createTerminal({ id, cwd: directory, shell, cols: 80, rows: 24, action })
+    const isLoginShell = terminalLoginShells.includes(shell)
+    const terminal = await createTerminal({ id, cwd: directory, shell, isLoginShell, background, ...usualSize, action })
     if (!runtime.isCurrent()) return
     const isClosed = !getFolderTerminals(directory).tabs.some((tab) => tab.id === tabId)
     if (isClosed) return void (terminal.id === id && (await endTerminal(id)))
     changeTab(directory, tabId, { terminalId: terminal.id, status: terminal.status, exitCode: terminal.exitCode })
-    followRun({ directory, tabId, terminalId: terminal.id, name: action.name }, t)
+    followRun({ directory, tabId, terminalId: terminal.id, name, address: wanted.openUrl }, t)
   } catch (error) {
     if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: messageOf(error) })
     throw error
@@ -69,11 +81,12 @@ async function start(directory: string, action: { id: string; name: string; comm
 }
 
 /** Interrupts it, as Ctrl+C does, and gives it time to finish what it writes. */
-export async function stopAction({ project, directory }: ActionPlace, actionId: string, t: Translate): Promise<void> {
+export async function stopAction(place: ActionPlace, action: Pick<ProjectAction, 'id' | 'runIn'>, t: Translate): Promise<void> {
   const runtime = captureRuntime()
-  const tab = getFolderTerminals(directory).tabs.find((candidate) => candidate.actionId === actionId)
+  const directory = folderOfRuns(place, action)
+  const tab = findRun(place, action)
   if (!tab?.terminalId || tab.status !== 'running') return
-  noteLastAction(project.id, actionId)
+  noteLastAction(place.project.id, action.id)
   changeTab(directory, tab.id, { status: 'stopping' })
   noteStoppedRun(tab.terminalId)
   try {

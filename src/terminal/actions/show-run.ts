@@ -1,7 +1,20 @@
+import { normalizePath } from '../../lib/paths'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { useUIStore } from '../../shell/ui-store'
-import { setActiveTab } from '../sessions/terminal-store'
+import { getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
 
-export function showRun(directory: string, tabId: string): void {
+/** Beside the chat of this folder; that is the current one unless another is named. */
+export function showRun(directory: string, tabId: string, chat = getChatDirectory() ?? directory): void {
   setActiveTab(directory, tabId)
-  useUIStore.getState().openContextPanelTab(directory, { mode: 'terminal' })
+  useUIStore.getState().openContextPanelTab(chat, { mode: 'terminal', targetDirectory: directory })
+}
+
+export function isRunSeen(directory: string, tabId: string): boolean {
+  const chat = getChatDirectory()
+  if (!chat || getFolderTerminals(directory).activeTabId !== tabId) return false
+  const { contextPanelByDirectory, contextSurfaceZones } = useUIStore.getState()
+  const panel = contextPanelByDirectory[contextPanelDirectoryKey(chat)]
+  const shown = panel?.tabs.find(({ mode }) => mode === 'terminal')?.targetDirectory ?? chat
+  return isSurfaceShown(panel, contextSurfaceZones, 'terminal') && normalizePath(shown) === directory
 }

@@ -1,8 +1,11 @@
+import { useEffect } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { useI18n } from '../../i18n/i18n-provider'
 import { useTerminalStore } from '../sessions/terminal-store'
-import { type ActionPlace, useActionPlace } from './action-place'
+import { type ActionPlace, folderOfRuns, useActionPlace } from './action-place'
+import { followRun } from './follow-run'
 import { useLastActions } from './last-action'
-import { isActionLive, type ProjectAction, useProjectActions } from './use-project-actions'
+import { findRun, isActionLive, type ProjectAction, useProjectActions } from './use-project-actions'
 
 export type CurrentActions = {
   place: ActionPlace
@@ -15,13 +18,27 @@ export type CurrentActions = {
 export function useCurrentActions(): CurrentActions | null {
   const place = useActionPlace()
   const { actions } = useProjectActions(place)
-  const liveIds = useTerminalStore(useShallow(({ folders }) => {
-    const tabs = folders[place?.directory ?? '']?.tabs ?? []
-    return tabs.flatMap(({ actionId, status }) => (actionId !== null && isActionLive(status) ? actionId : []))
+  const live = useTerminalStore(useShallow(() => {
+    return place && Array.isArray(actions) ? actions.filter((action) => isActionLive(findRun(place, action)?.status)) : []
   }))
+  useFoundRuns(place, live)
   const lastId = useLastActions(({ ids }) => ids[place?.project.id ?? ''])
   if (!place || !actions || actions === 'failed') return null
-  const [first, ...others] = actions.filter(({ id }) => liveIds.includes(id))
+  const [first, ...others] = live
   const shown = first ?? actions.find(({ id }) => id === lastId) ?? actions[0]
   return shown ? { place, current: [shown, ...others], hasOthers: actions.length > others.length + 1 } : null
+}
+
+/** They go on through a reload, and the way to what they serve has to come back with them. */
+function useFoundRuns(place: ActionPlace | null, live: readonly ProjectAction[]): void {
+  const { t } = useI18n()
+  useEffect(() => {
+    if (!place) return
+    for (const action of live) {
+      const { id: tabId, terminalId, status } = findRun(place, action) ?? {}
+      const directory = folderOfRuns(place, action)
+      const { name, openUrl: address } = action
+      if (tabId && terminalId && status === 'running') followRun({ directory, tabId, terminalId, name, address, isFound: true }, t)
+    }
+  }, [place, live, t])
 }

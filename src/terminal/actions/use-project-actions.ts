@@ -2,8 +2,8 @@ import { useCallback, useEffect, useState } from 'react'
 import type { ProjectSetup } from '../../contract/project-setup'
 import { onProjectSetupWritten, readProjectSetup } from '../../sessions/projects/project-setup'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
-import { useTerminalStore } from '../sessions/terminal-store'
-import type { ActionPlace } from './action-place'
+import { getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { type ActionPlace, folderOfRuns } from './action-place'
 
 export type ProjectAction = ProjectSetup['projectActions'][number]
 
@@ -13,6 +13,9 @@ async function readActions(place: ActionPlace): Promise<Loaded> {
   try {
     // With what runs of them, also in other windows.
     const [{ projectActions }] = await Promise.all([readProjectSetup(place.project), loadFolderTerminals(place.directory)])
+    const elsewhere = new Set(projectActions.map((action) => folderOfRuns(place, action)))
+    elsewhere.delete(place.directory)
+    await Promise.all([...elsewhere].map(loadFolderTerminals))
     return { place, actions: projectActions }
   } catch {
     return { place, actions: 'failed' }
@@ -31,9 +34,13 @@ export function useProjectActions(place: ActionPlace | null): { actions: Project
   return { actions: loaded && loaded.place === place ? loaded.actions : null, reload }
 }
 
-/** The tab with the action's current or last run in this folder. */
-export function useActionRun(directory: string, actionId: string) {
-  return useTerminalStore(({ folders }) => folders[directory]?.tabs.find((tab) => tab.actionId === actionId))
+/** The tab with the action's current or last run. */
+export function useActionRun(place: ActionPlace, action: ProjectAction) {
+  return useTerminalStore(() => findRun(place, action))
+}
+
+export function findRun(place: ActionPlace, action: Pick<ProjectAction, 'id' | 'runIn'>): TerminalTab | undefined {
+  return getFolderTerminals(folderOfRuns(place, action)).tabs.find((tab) => tab.actionId === action.id)
 }
 
 const live = new Set(['starting', 'running', 'stopping'])

@@ -5,6 +5,8 @@ import type { Surface } from './surface'
 const isMac = () => /mac/i.test(navigator.platform)
 const isWindows = () => /win/i.test(navigator.platform)
 
+export type HeldModifiers = { ctrl?: boolean; alt?: boolean }
+
 /** Browsers paste at once. Some windows of our own know no key for it; there the clipboard is read after this time. */
 const nativePasteWait = 150
 
@@ -12,6 +14,7 @@ const nativePasteWait = 150
 export class KeyboardInput {
   /** Keys whose press was no typing; the program must not hear of their release either. */
   private readonly unsentKeys = new Set<string>()
+  private held: HeldModifiers = {}
   private isComposing = false
   private pasteTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -29,17 +32,45 @@ export class KeyboardInput {
     signal.addEventListener('abort', () => clearTimeout(this.pasteTimer))
   }
 
+  /** For keyboards on the screen, which have no such keys: they hold for the next one. */
+  holdModifiers(modifiers: HeldModifiers): void {
+    this.held = modifiers
+  }
+
+  /** A key that the person's keyboard doesn't have. */
+  pressKey(key: string): void {
+    // What such a keyboard still makes a word of comes first.
+    if (this.isComposing) this.compose(false)
+    this.press(new KeyboardEvent('keydown', { key, cancelable: true }))
+  }
+
+  private encode(event: KeyboardEvent): string {
+    const { ctrl, alt } = this.held
+    if (!ctrl && !alt) return this.surface.core.encodeKey(event)
+    const { key, code, shiftKey, metaKey, repeat, isComposing } = event
+    const modifiers = { ctrlKey: event.ctrlKey || ctrl === true, altKey: event.altKey || alt === true }
+    const getModifierState = () => false
+    const text = this.surface.core.encodeKey({ key, code, shiftKey, metaKey, repeat, isComposing, getModifierState, ...modifiers })
+    if (text) this.releaseModifiers()
+    return text
+  }
+
+  private releaseModifiers(): void {
+    this.held = {}
+    this.surface.options.onModifiersUsed?.()
+  }
+
   private press(event: KeyboardEvent): void {
     const { core, options } = this.surface
     if (this.isComposing || isImeComposing(event)) return
     const shortcut = clipboardShortcut(event)
     if (shortcut === 'copy' && this.copySelection(event)) return
     if (shortcut === 'paste') return this.awaitPaste(event)
-    if (event.metaKey || options.beforeKey?.(event) === false) return void this.unsentKeys.add(event.code)
+    if (options.beforeKey?.(event) === false || event.metaKey) return void this.unsentKeys.add(event.code)
     if (this.scroll(event)) return
 
     const wordShortcut = core.encodeMacWordShortcut(event, navigator.platform)
-    const text = wordShortcut ?? core.encodeKey(event)
+    const text = wordShortcut ?? this.encode(event)
     // Dead keys and the like become text in the field.
     if (!text) return
     if (wordShortcut === null) this.unsentKeys.delete(event.code)
@@ -82,10 +113,12 @@ export class KeyboardInput {
   /** Also what was typed before there was a terminal to take it. */
   takeText(): void {
     const { input } = this.surface
-    if (this.isComposing) return this.fitComposition()
     const text = input.value
+    const isForHeldKeys = text !== '' && (this.held.ctrl || this.held.alt)
+    if (this.isComposing && !isForHeldKeys) return this.fitComposition()
     input.value = ''
-    if (text) this.surface.send(text.replace(/\r?\n/g, '\r'))
+    if (isForHeldKeys) for (const key of text) this.pressKey(key)
+    else if (text) this.surface.send(text.replace(/\r?\n/g, '\r'))
   }
 
   private compose(isComposing: boolean): void {

@@ -94,13 +94,12 @@ export class PointerInput {
 
   private release(event: PointerEvent): void {
     if (this.isIgnored(event)) return
-    const { canvas, options, snapshot, core } = this.surface
+    const { canvas, options } = this.surface
     if (canvas.hasPointerCapture(event.pointerId)) canvas.releasePointerCapture(event.pointerId)
     if (event.pointerId === this.linkPointer) {
       this.take(event)
       this.linkPointer = null
-      const point = cellAt(this.surface, event.clientX, event.clientY, surfacePadding)
-      const link = event.type === 'pointerup' && snapshot ? findLink(core, snapshot, point) : null
+      const link = event.type === 'pointerup' ? this.linkAt(event.clientX, event.clientY) : null
       if (link) options.onLinkActivate?.(link.text, event)
     } else if (event.pointerId === this.reported?.pointerId) {
       this.take(event)
@@ -172,6 +171,11 @@ export class PointerInput {
 
   // ---- links
 
+  linkAt(clientX: number, clientY: number): TerminalLink | null {
+    const { core, snapshot } = this.surface
+    return snapshot && findLink(core, snapshot, cellAt(this.surface, clientX, clientY, surfacePadding))
+  }
+
   private followLinkKey(event: KeyboardEvent): void {
     const isLinkKeyHeld = holdsLinkKey(event)
     if (this.hover && this.hover.isLinkKeyHeld !== isLinkKeyHeld) this.followHover({ ...this.hover, isLinkKeyHeld })
@@ -184,11 +188,10 @@ export class PointerInput {
 
   /** Output moves the text under a pointer that stands still, so every frame looks again. Answers the rows to draw anew. */
   refreshLink(): number[] {
-    const { core, snapshot, canvas } = this.surface
+    const { canvas } = this.surface
     const before = this.hoveredLink
     const { hover } = this
-    const point = hover && cellAt(this.surface, hover.x, hover.y, surfacePadding)
-    this.hoveredLink = point && hover?.isLinkKeyHeld && snapshot ? findLink(core, snapshot, point) : null
+    this.hoveredLink = hover?.isLinkKeyHeld ? this.linkAt(hover.x, hover.y) : null
     canvas.style.cursor = this.hoveredLink ? 'pointer' : ''
     if (!before && !this.hoveredLink) return []
     return [before, this.hoveredLink].flatMap((link) =>

@@ -18,6 +18,8 @@ export type SurfaceOptions = {
   onSelectionChange?: () => void
   onContextMenu?: (event: MouseEvent) => void
   onCopyFailed?: () => void
+  /** Those held through `holdModifiers` went with a key, and are released. */
+  onModifiersUsed?: () => void
   /** False leaves the key to the owner. */
   beforeKey?: (event: KeyboardEvent) => boolean
 }

@@ -3,7 +3,7 @@ import { VtTerminal } from '../core/vt-terminal'
 import { type CellMetrics, fontText, type Grid, gridFor, measureCell, normalizeFontSize, surfacePadding } from './cell-metrics'
 import { CursorBlink } from './cursor-blink'
 import { cssColor, renderTerminalFrame } from './draw-frame'
-import { KeyboardInput } from './keyboard-input'
+import { type HeldModifiers, KeyboardInput } from './keyboard-input'
 import { PointerInput } from './pointer-input'
 import { Scrollbar } from './scrollbar'
 import type { Surface, SurfaceOptions } from './surface'
@@ -297,16 +297,26 @@ export class TerminalCanvas implements Surface {
   }
 
   send(text: string): void {
+    this.options.onData(text)
     this.clearSelection()
+    // A frame that shows nothing new would only delay the one with the program's answer.
+    if (this.core.isViewportActive() && this.blink.isOn) return this.blink.restart()
     this.core.scrollToBottom()
     this.blink.restart()
-    this.options.onData(text)
     this.requestRender()
   }
 
   scrollLines(rows: number): void {
     this.core.scroll(rows)
     this.requestRender()
+  }
+
+  holdModifiers(modifiers: HeldModifiers): void {
+    this.keyboard.holdModifiers(modifiers)
+  }
+
+  pressKey(key: string): void {
+    this.keyboard.pressKey(key)
   }
 
   async pasteFromClipboard(read: () => Promise<string>, isCurrent: () => boolean): Promise<void> {
@@ -324,11 +334,22 @@ export class TerminalCanvas implements Surface {
     return this.core.selectionSpan()
   }
 
+  find(text: string, step: -1 | 0 | 1): { index: number; count: number } {
+    const found = this.core.find(text, step)
+    this.options.onSelectionChange?.()
+    this.requestRender()
+    return found
+  }
+
   clearSelection(): void {
     if (!this.core.selectionSpan()) return
     this.core.clearSelection()
     this.options.onSelectionChange?.()
     this.requestRender()
+  }
+
+  linkAt(clientX: number, clientY: number): string | null {
+    return this.pointer.linkAt(clientX, clientY)?.text ?? null
   }
 
   selectWordAt(clientX: number, clientY: number): boolean {

@@ -1,4 +1,4 @@
-import type { IBuffer } from '@xterm/headless'
+import type { IBuffer, IBufferLine } from '@xterm/headless'
 import type { CellPoint, CellSpan } from './terminal-records'
 
 // Reads words, lines and selections out of the rows. Rows are counted from the top of the scrollback.
@@ -72,6 +72,39 @@ export function readText(buffer: IBuffer, { start, end }: CellSpan): string {
     text += continues ? row : row.trimEnd() + (y < end.y ? '\n' : '')
   }
   return text
+}
+
+/** Every place where the text stands, in whatever case, also where a row ends in the middle of it. */
+export function findPlaces(buffer: IBuffer, text: string): CellSpan[] {
+  const wanted = text.toLowerCase()
+  const places: CellSpan[] = []
+  for (let first = 0, next = 1; first < buffer.length; first = next, next += 1) {
+    while (buffer.getLine(next)?.isWrapped) next += 1
+    const rows = Array.from({ length: next - first }, (_, index) => buffer.getLine(first + index)!)
+    const line = rows.map((row) => row.translateToString()).join('').toLowerCase()
+    // Most lines don't have it, and reading cells is slow.
+    if (line.includes(wanted)) places.push(...findInLine(rows, first, wanted))
+  }
+  return places
+}
+
+function findInLine(rows: readonly IBufferLine[], first: number, wanted: string): CellSpan[] {
+  let line = ''
+  const cells: CellPoint[] = []
+  rows.forEach((row, index) => {
+    for (let x = 0; x < row.length; x += 1) {
+      const cell = row.getCell(x)
+      if (!cell || cell.getWidth() === 0) continue
+      const text = (cell.getChars() || ' ').toLowerCase()
+      line += text
+      for (let length = text.length; length > 0; length -= 1) cells.push({ x, y: first + index })
+    }
+  })
+  const places: CellSpan[] = []
+  for (let at = line.indexOf(wanted); at >= 0; at = line.indexOf(wanted, at + wanted.length)) {
+    places.push({ start: cells[at]!, end: cells[at + wanted.length - 1]! })
+  }
+  return places
 }
 
 function previousCell(buffer: IBuffer, { x, y }: CellPoint): CellPoint | null {

@@ -44,7 +44,7 @@ test('keys go out as another terminal sends them', async () => {
   const differences: string[] = []
   for (const kittyFlags of [0, 1, 3, 5, 8, 15, 29, 31]) {
     for (const [action, code, mods] of combine([0, 1, 2], Object.keys(referenceKeys), Array.from({ length: 16 }, (_, bits) => bits))) {
-      const modes = { applicationCursorKeys: mods === 0, kittyFlags }
+      const modes = { applicationCursorKeys: mods === 0, kittyFlags, tellsModifiers: true }
       const [plain, shifted] = charactersOf(code)
       const key = mods & 1 ? shifted : plain
       const isText = key.length === 1
@@ -62,6 +62,7 @@ function combine<One, Two, Three>(ones: One[], twos: Two[], threes: Three[]): [O
   return ones.flatMap((one) => twos.flatMap((two) => threes.map((three): [One, Two, Three] => [one, two, three])))
 }
 
+const oldModes = { applicationCursorKeys: false, kittyFlags: 0, tellsModifiers: false }
 const altGraph = { getModifierState: (name: string) => name === 'AltGraph' }
 
 test.each([
@@ -72,11 +73,16 @@ test.each([
   ['a key that starts an accent', press('Dead', 'BracketLeft'), ''],
   ['an input method', press('a', 'KeyA', 0, { isComposing: true }), ''],
   ['beyond the Latin letters', press('ψ', 'KeyC'), 'ψ'],
+  ['Enter while Shift is still held', press('Enter', 'Enter', 1), '\r'],
+  ['Escape while Shift is still held', press('Escape', 'Escape', 1), '\x1b'],
+  ['Shift+Tab', press('Tab', 'Tab', 1), '\x1b[Z'],
+  ['Ctrl with a capital', press('A', 'KeyA', 3), '\x01'],
+  ['a browser makes its text smaller', press('-', 'Minus', 2), ''],
+  ['and as large as it was', press('0', 'Digit0', 2), ''],
 ] as const)('%s', (_name, event, text) => {
-  expect(encodeKey(event, 'press', { applicationCursorKeys: false, kittyFlags: 0 }, american)).toBe(text)
+  expect(encodeKey(event, 'press', oldModes, american)).toBe(text)
 })
 
 test('Option writes characters on a Mac and is Alt elsewhere', () => {
-  const modes = { applicationCursorKeys: false, kittyFlags: 0 }
-  expect([true, false].map((isMac) => encodeKey(press('[', 'Digit5', 4), 'press', modes, { isMac }))).toEqual(['[', '\x1b['])
+  expect([true, false].map((isMac) => encodeKey(press('[', 'Digit5', 4), 'press', oldModes, { isMac }))).toEqual(['[', '\x1b['])
 })

@@ -12,6 +12,8 @@ export type KeyModes = {
   applicationCursorKeys: boolean
   /** What the program asked for in the newer protocol, as the bits below; 0 for the old way. */
   kittyFlags: number
+  /** The program asked to hear of Shift and Ctrl also where older terminals keep them to themselves. */
+  tellsModifiers: boolean
 }
 
 const tellsKeysApart = 1
@@ -81,12 +83,14 @@ function encodeOld(event: KeyInput, press: Press, modes: KeyModes): string {
   const functionKey = functionKeys[event.key] ?? functionKeys[event.code]
   if (functionKey && !press.text) return encodeFunctionKey(functionKey, modifiers, modes.applicationCursorKeys)
   const control = controlKeys[event.key]
-  if (control !== undefined) return encodeControlKey(event, press, control, modifiers)
+  if (control !== undefined) return encodeControlKey(event, press, control, modifiers, modes)
   if (!press.text) return ''
 
   const prefix = press.alt && !press.isAltUsedUp ? esc : ''
-  const controlCharacter = findControlCharacter(press)
+  const controlCharacter = findControlCharacter(press, modes)
   if (controlCharacter !== undefined) return prefix + String.fromCharCode(controlCharacter)
+  // Shells would print what they don't know. To the browser it may be a shortcut.
+  if (press.ctrl && !modes.tellsModifiers) return ''
   if (press.ctrl) {
     const isLetter = /^[A-Z]$/.test(press.text)
     const character = isLetter && press.shift ? press.plain : press.text
@@ -108,13 +112,15 @@ function encodeFunctionKey({ number, final }: { number: number; final: string },
   return isApplication || 'PQS'.includes(final) ? `${esc}O${final}` : `${esc}[${final}`
 }
 
-function encodeControlKey(event: KeyInput, press: Press, control: number, modifiers: number): string {
+function encodeControlKey(event: KeyInput, press: Press, control: number, modifiers: number, { tellsModifiers }: KeyModes): string {
   const character = String.fromCharCode(control)
   if (event.code === 'NumpadEnter') return character
   if (event.key === 'Backspace') return (press.alt ? esc : '') + (press.ctrl ? '\b' : character)
   if (modifiers === 1) return character
   if (press.alt && modifiers === 3) return esc + character
   if (event.key === 'Tab' && modifiers === 2) return `${esc}[Z`
+  // Somebody who is quick still holds Shift when pressing Enter.
+  if (!tellsModifiers) return (press.alt ? esc : '') + character
   return `${esc}[27;${modifiers};${control}~`
 }
 
@@ -124,11 +130,11 @@ const controlCharacters = new Map<string, number>([
   ['?', 127], ['@', 0], ['[', 27], ['\\', 28], [']', 29], ['^', 30], ['_', 31], ['~', 30],
 ])
 
-function findControlCharacter({ ctrl, shift, meta, text, plain, code }: Press): number | undefined {
+function findControlCharacter({ ctrl, shift, meta, text, plain, code }: Press, { tellsModifiers }: KeyModes): number | undefined {
   if (!ctrl || meta) return undefined
   const character = text.charCodeAt(0) < 128 ? text : (americanCharacter(code) ?? text)
   const isCapital = /^[A-Z]$/.test(character)
-  if (shift && (isCapital || character === '@')) return undefined
+  if (tellsModifiers ? shift && (isCapital || character === '@') : '09'.includes(character)) return undefined
   return controlCharacters.get(isCapital ? plain : character)
 }
 

@@ -2,9 +2,12 @@ import type { Terminal } from '@xterm/headless'
 import { allKittyFlags } from './key-encoder'
 
 const deepestStack = 16
+const otherKeys = 4
 
 /** Follows how programs ask for the newer protocol of keys. Each of the two screens has its own settings. */
 export class KittyFlags {
+  /** Asked for in an older way, which several editors use. */
+  tellsModifiers = false
   private stacks = { normal: [0], alternate: [0] }
 
   constructor(
@@ -30,6 +33,10 @@ export class KittyFlags {
       const next = mode === 2 ? this.current | changed : mode === 3 ? this.current & ~changed : changed
       this.stack.splice(-1, 1, next)
     })
+    emulator.parser.registerCsiHandler({ prefix: '>', final: 'm' }, ([resource, level]) => {
+      if (!resource || resource === otherKeys) this.tellsModifiers = Number(level ?? 0) > 0
+      return true
+    })
   }
 
   get current(): number {
@@ -38,6 +45,7 @@ export class KittyFlags {
 
   reset(): void {
     this.stacks = { normal: [0], alternate: [0] }
+    this.tellsModifiers = false
   }
 
   private get stack(): number[] {

@@ -167,3 +167,16 @@ test.each([
   terminal.write(modes)
   expect(terminal.encodeMouse(input)).toBe(report)
 })
+
+test('text is found from the newest place to the oldest, also across rows and beside wide characters', async () => {
+  const { terminal } = await createTestTerminal(10, 4)
+  terminal.write(`漢字 Needle\r\n${'line\r\n'.repeat(20)}..needle..needle`)
+  const find = (step: -1 | 0 | 1) => {
+    const { index, count } = terminal.find('needle', step)
+    return [index, count, terminal.selectionText()]
+  }
+  expect([find(0), find(0), find(-1), find(-1), find(-1)]).toEqual([
+    [2, 3, 'needle'], [2, 3, 'needle'], [1, 3, 'needle'], [0, 3, 'Needle'], [2, 3, 'needle'],
+  ])
+  expect([terminal.isViewportActive(), terminal.find('nowhere', 0).count, terminal.selectionText()]).toEqual([true, 0, ''])
+})

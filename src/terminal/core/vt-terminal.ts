@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/headless'
-import { findAll, findLine, findWord, readText } from './buffer-text'
+import { findAll, findLine, findPlaces, findWord, readText } from './buffer-text'
 import { ColorTable } from './color-table'
 import { encodeKey, type KeyInput } from './key-encoder'
 import { KittyFlags } from './kitty-flags'
@@ -189,7 +189,8 @@ export class VtTerminal {
   }
 
   encodeKey(event: KeyInput, action: 'press' | 'release' = 'press'): string {
-    const modes = { applicationCursorKeys: this.isApplicationCursorKeys(), kittyFlags: this.kittyFlags.current }
+    const { current: kittyFlags, tellsModifiers } = this.kittyFlags
+    const modes = { applicationCursorKeys: this.isApplicationCursorKeys(), kittyFlags, tellsModifiers }
     const platform = typeof navigator === 'undefined' ? '' : navigator.platform
     return encodeKey(event, action, modes, { layout: this.keyboardLayout, isMac: isMac(platform) })
   }
@@ -215,6 +216,26 @@ export class VtTerminal {
     this.ensureActive()
     const all = findAll(this.emulator.buffer.active)
     if (all) this.selection.set(all.start, all.end)
+  }
+
+  /**
+   * Selects a place where the text stands and brings it into view: the one that is selected, the one before it (-1) or after it
+   * (1); the newest when none is. `index` counts from 0.
+   */
+  find(text: string, step: -1 | 0 | 1): { index: number; count: number } {
+    this.ensureActive()
+    const buffer = this.emulator.buffer.active
+    const places = text === '' ? [] : findPlaces(buffer, text)
+    const { start } = this.selection.read() ?? {}
+    const selected = places.findIndex((place) => place.start.x === start?.x && place.start.y === start.y)
+    const index = selected < 0 ? places.length - 1 : (selected + step + places.length) % places.length
+    const place = places[index]
+    this.selection.clear()
+    if (!place) return { index: 0, count: 0 }
+    this.selection.set(place.start, place.end)
+    const row = place.start.y - buffer.viewportY
+    if (row < 0 || row >= this.emulator.rows) this.emulator.scrollLines(row - Math.floor(this.emulator.rows / 2))
+    return { index, count: places.length }
   }
 
   clearSelection(): void {

@@ -1,3 +1,4 @@
+import type { TerminalInfo } from '../../contract/terminal'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -25,15 +26,15 @@ export async function loadFolderTerminals(directory: string): Promise<void> {
   const answer = await listTerminals(folder)
   if (!runtime.isCurrent()) return
   const listed = answer.filter(({ id }) => !closedHere.has(id))
-  const known = useTerminalStore.getState().folders[folder] ?? restoreTabs(folder)
-  setFolderTerminals(folder, matchTerminals(known, listed))
+  const known = useTerminalStore.getState().folders[folder]
+  setFolderTerminals(folder, known ? matchTerminals(known, listed) : restoreTabs(folder, listed))
 }
 
 /** A shell that is gone meanwhile is replaced when somebody looks at its tab. */
-function restoreTabs(folder: string): FolderTerminals {
-  const { tabs, active } = readStoredTerminals(folder)
-  const restored = tabs.map((tab) => newTab(tab))
-  return { tabs: restored, activeTabId: restored[active]?.id ?? null }
+function restoreTabs(folder: string, listed: readonly TerminalInfo[]): FolderTerminals {
+  const stored = readStoredTerminals(folder)
+  const { tabs, activeTabId } = matchTerminals({ tabs: stored.tabs.map((tab) => newTab(tab)), activeTabId: null }, listed)
+  return { tabs, activeTabId: tabs.find(({ terminalId }) => terminalId === stored.activeId)?.id ?? activeTabId }
 }
 
 function refresh(folder: string): void {

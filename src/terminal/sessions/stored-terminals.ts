@@ -7,7 +7,8 @@ import type { FolderTerminals } from './terminal-store'
 // windows don't write over each other's. Actions are not in it: the server knows their runs.
 
 const storedSchema = z.object({
-  active: z.number(),
+  /** The terminal in front, which may be that of an action. */
+  activeId: z.string().nullable(),
   tabs: z.array(z.object({ label: z.string(), terminalId: z.string() })),
 })
 export type StoredTerminals = z.output<typeof storedSchema>
@@ -15,12 +16,10 @@ export type StoredTerminals = z.output<typeof storedSchema>
 const keyOf = (folder: string) => `terminals\n${getRuntimeKey()}\n${folder}`
 
 export function saveTerminals(folder: string, { tabs, activeTabId }: FolderTerminals): void {
-  const shells = tabs.flatMap(({ id, label, actionId, terminalId }) => (actionId === null && terminalId ? { id, label, terminalId } : []))
-  const stored: StoredTerminals = {
-    active: shells.findIndex(({ id }) => id === activeTabId),
-    tabs: shells.map(({ label, terminalId }) => ({ label, terminalId })),
-  }
-  if (shells.length === 0) getLocalStorage().removeItem(keyOf(folder))
+  const shells = tabs.flatMap(({ label, actionId, terminalId }) => (actionId === null && terminalId ? { label, terminalId } : []))
+  const activeId = tabs.find(({ id }) => id === activeTabId)?.terminalId ?? null
+  const stored: StoredTerminals = { activeId, tabs: shells }
+  if (shells.length === 0 && activeId === null) getLocalStorage().removeItem(keyOf(folder))
   else getLocalStorage().setItem(keyOf(folder), JSON.stringify(stored))
 }
 
@@ -28,6 +27,6 @@ export function readStoredTerminals(folder: string): StoredTerminals {
   try {
     return storedSchema.parse(JSON.parse(getLocalStorage().getItem(keyOf(folder)) ?? ''))
   } catch {
-    return { active: -1, tabs: [] }
+    return { activeId: null, tabs: [] }
   }
 }

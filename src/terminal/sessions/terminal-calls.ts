@@ -4,6 +4,9 @@ import { callServer } from '../../runtime/call-server'
 
 // Each call rejects with the server's words.
 
+/** That of the terminal seen last: one that begins out of sight will most likely be seen in the same place. */
+export const usualSize = { cols: 80, rows: 24 }
+
 export function createTerminal(body: CreateTerminal): Promise<TerminalInfo> {
   return callServer('/api/terminal', terminalSchema, { method: 'POST', body, failure: 'Failed to start the terminal' })
 }

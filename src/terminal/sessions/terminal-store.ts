@@ -9,6 +9,8 @@ export type TerminalTab = {
   label: string
   /** The project action whose runs it shows; null: a shell. */
   actionId: string | null
+  /** As the action's project names it. */
+  icon?: string
   /** The terminal on the server; null before the first. */
   terminalId: string | null
   /**
@@ -111,7 +113,7 @@ export function matchTerminals(known: FolderTerminals, listed: readonly Terminal
     const { id: terminalId, action } = terminal
     const actionId = action?.id ?? null
     const earlier = actionId === null ? undefined : tabs.find((tab) => tab.actionId === actionId)
-    const found = { terminalId, ...stateOf(terminal) }
+    const found = { terminalId, icon: action?.icon, ...stateOf(terminal) }
     if (!earlier) tabs.push(newTab({ label: action?.name ?? nextTerminalLabel(tabs), actionId, ...found }))
     // A run that is being started here knows its terminal in a moment.
     else if (earlier.status !== 'starting') tabs = tabs.map((tab) => (tab === earlier ? { ...tab, ...found } : tab))

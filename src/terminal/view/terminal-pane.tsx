@@ -27,6 +27,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   const monoFont = useUIStore((state) => state.monoFont)
   const customMonoFont = useUIStore((state) => state.customMonoFont)
   const fontSize = useUIStore((state) => state.terminalFontSize)
+  const hasQuickKeys = useUIStore((state) => state.terminalQuickKeys)
   const { hasTouchOnlyPointer } = useDeviceInfo()
   const { chunks, write, resize, size } = useTerminal(directory, tab, isVisible)
 
@@ -56,7 +57,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     viewport.current?.focus()
   }
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
-  const stop = isStoppable ? () => void stopAction(place, actionId, t) : undefined
+  const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
   return (
     <div className="absolute inset-0 flex flex-col" hidden={!isVisible}>
       <div className="min-h-0 grow py-1 ps-2">
@@ -70,6 +71,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
           fontSize={fontSize}
           isVisible={isVisible}
           enableTouchScroll={hasTouchOnlyPointer}
+          hasQuickKeys={hasTouchOnlyPointer && hasQuickKeys && !hasEnded}
           onInput={(text) => {
             if (!hasEnded) write(text)
             // No stray key may deploy something once more.

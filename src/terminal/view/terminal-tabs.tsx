@@ -4,6 +4,7 @@ import { askForTerminalFocus } from '../../shell/terminal-focus'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { SortableTabsStrip } from '../../ui/tabs/sortable-tab-strip'
+import { actionIcon } from '../actions/action-icons'
 import { changeTab, type FolderTerminals, moveTab, setActiveTab, type TerminalTab } from '../sessions/terminal-store'
 import { TerminalTabRenameDialog } from '../viewport/terminal-tab-rename-dialog'
 
@@ -20,11 +21,10 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
     <>
       <SortableTabsStrip
         className="h-8 shrink-0 border-b"
-        items={tabs.map(({ id, label, status }) => ({
-          id,
-          label,
-          icon: <Icon name="terminal-box" className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'} />,
-        }))}
+        items={tabs.map(({ id, label, actionId, icon, status }) => {
+          const name = actionId === null ? 'terminal-box' : actionIcon({ icon })
+          return { id, label, icon: <Icon name={name} className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'} /> }
+        })}
         activeId={activeTabId}
         onSelect={(id) => {
           setActiveTab(directory, id)

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from 'react'
 import type { TerminalMessage } from '../../contract/terminal'
+import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
 import { TerminalOutput } from '../sessions/terminal-output'
 import { changeTab, type TerminalTab } from '../sessions/terminal-store'
@@ -53,6 +54,7 @@ export function useTerminal(directory: string, { id: tabId, terminalId, status }
 
   const resize = (cols: number, rows: number) => {
     size.current = { cols, rows }
+    Object.assign(usualSize, size.current)
     announceSize()
   }
   return { chunks, write, resize, size }

@@ -1,23 +1,25 @@
 import { useLayoutEffect, useMemo, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { copyTextToClipboard } from '../../runtime/clipboard'
+import { openExternalLink } from '../../ui/external-link'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
 
-/** Where the menu was asked for, and what was selected then. */
-export type MenuRequest = { x: number; y: number; selection: string }
+/** Where the menu was asked for, and what stood there and was selected then. */
+export type MenuRequest = { x: number; y: number; link: string | null; selection: string }
 
 type TerminalMenuProps = {
   request: MenuRequest | null
   onClose: () => void
   onPaste: () => void
+  onFind: () => void
   /** Takes the selected text and the focus to the chat. */
   onAddToChat?: () => void
   findFocus: () => HTMLElement | null
 }
 
-export function TerminalMenu({ request, onClose, onPaste, onAddToChat, findFocus }: TerminalMenuProps) {
+export function TerminalMenu({ request, onClose, onPaste, onFind, onAddToChat, findFocus }: TerminalMenuProps) {
   const { t } = useI18n()
   const shown = useLastShown(request)
   const anchor = useMemo(() => shown && { getBoundingClientRect: () => DOMRect.fromRect({ x: shown.x, y: shown.y }) }, [shown])
@@ -38,10 +40,23 @@ export function TerminalMenu({ request, onClose, onPaste, onAddToChat, findFocus
   return (
     <DropdownMenu open={request !== null} onOpenChange={(isOpen, { reason }) => !isOpen && close(reason)}>
       <DropdownMenuContent anchor={anchor ?? undefined} finalFocus={() => (isLeaving.current ? false : findFocus())} className="min-w-40">
+        {shown?.link && (
+          <DropdownMenuItem title={shown.link} onSelect={() => void openExternalLink(shown.link!)}>
+            {t('terminalView.actions.openLink')}
+          </DropdownMenuItem>
+        )}
         <DropdownMenuItem disabled={!shown?.selection} onSelect={() => void copy(shown?.selection ?? '')}>
           {t('terminalView.actions.copy')}
         </DropdownMenuItem>
         <DropdownMenuItem onSelect={onPaste}>{t('terminalView.actions.paste')}</DropdownMenuItem>
+        <DropdownMenuItem
+          onSelect={() => {
+            isLeaving.current = true
+            onFind()
+          }}
+        >
+          {t('terminalView.actions.find')}
+        </DropdownMenuItem>
         {onAddToChat && (
           <DropdownMenuItem
             disabled={!shown?.selection.trim()}

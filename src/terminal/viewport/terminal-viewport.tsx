@@ -5,7 +5,10 @@ import { mergeClassNames } from '../../ui/class-names'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
+import type { HeldModifiers } from '../canvas/keyboard-input'
 import { TerminalCanvas } from '../canvas/terminal-canvas'
+import { QuickKeys } from './quick-keys'
+import { isFindKey, TerminalFindBar } from './terminal-find-bar'
 import { type MenuRequest, TerminalMenu } from './terminal-menu'
 import { surfaceThemeOf } from './terminal-palette'
 import { followTouches } from './touch-scrolling'
@@ -15,12 +18,15 @@ import { writeChunks } from './write-chunks'
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
   const { ref, sessionKey, chunks, onInput, onResize, onProvisionalSize, theme, monoFont, fontFamily, fontSize, className, onAddToChat } = props
-  const { enableTouchScroll = false, autoFocus = false, isVisible = true, createSurface = TerminalCanvas.create } = props
+  const { enableTouchScroll = false, hasQuickKeys = false, autoFocus = false, isVisible = true, createSurface = TerminalCanvas.create } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
   const written = useRef<number | null>(null)
   const [surface, setSurface] = useState<TerminalCanvas | null>(null)
   const [hasFailed, setFailed] = useState(false)
+  const [held, setHeld] = useState<HeldModifiers>({})
+  /** How often finding was asked for; 0 while its field is closed. */
+  const [findRequest, setFindRequest] = useState(0)
   const [menu, setMenu] = useState<(MenuRequest & { sessionKey: string }) | null>(null)
 
   // The field is there before the rest of the surface, and keeps what is typed into it.
@@ -51,7 +57,15 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     event.preventDefault()
     // A finger that rests may still select more: its menu comes when it leaves.
     if (enableTouchScroll && event.type === 'contextmenu' && (event as PointerEvent).pointerType === 'touch') return
-    setMenu({ x: event.clientX, y: event.clientY, selection: surface?.getSelection() ?? '', sessionKey })
+    const { clientX: x, clientY: y } = event
+    setMenu({ x, y, link: surface?.linkAt(x, y) ?? null, selection: surface?.getSelection() ?? '', sessionKey })
+  })
+  const startFinding = useEffectEvent((event: KeyboardEvent) => {
+    if (!isFindKey(event)) return true
+    event.preventDefault()
+    event.stopPropagation()
+    setFindRequest((count) => count + 1)
+    return false
   })
   const create = useEffectEvent((mount: HTMLElement) =>
     createSurface(mount, {
@@ -65,6 +79,8 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       onResize: sendSize,
       onLinkActivate: (link) => void openExternalLink(link),
       onContextMenu: openMenu,
+      beforeKey: startFinding,
+      onModifiersUsed: () => setHeld({}),
       onCopyFailed: () => toast.error(t('terminalView.toast.copyFailed')),
     }),
   )
@@ -120,13 +136,36 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   }
 
   return (
-    <div className={mergeClassNames('relative size-full overflow-hidden', className)}>
-      <div ref={container} data-terminal-owner="main" className="absolute inset-0" />
+    <div className={mergeClassNames('flex size-full flex-col', className)}>
+      <div className="relative min-h-0 grow overflow-hidden">
+        <div ref={container} data-terminal-owner="main" className="absolute inset-0" />
+        {surface && findRequest > 0 && (
+          <TerminalFindBar
+            surface={surface}
+            focusRequest={findRequest}
+            onClose={() => {
+              setFindRequest(0)
+              surface.focus()
+            }}
+          />
+        )}
+      </div>
+      {hasQuickKeys && (
+        <QuickKeys
+          held={held}
+          onHold={(modifiers) => {
+            setHeld(modifiers)
+            surface?.holdModifiers(modifiers)
+          }}
+          onPress={(key) => surface?.pressKey(key)}
+        />
+      )}
       {hasFailed && <p className="p-3 text-muted-foreground">{t('terminalView.viewport.failed')}</p>}
       <TerminalMenu
         request={isVisible && menu?.sessionKey === sessionKey ? menu : null}
         onClose={() => setMenu(null)}
         onPaste={() => void paste()}
+        onFind={() => setFindRequest((count) => count + 1)}
         onAddToChat={onAddToChat}
         findFocus={findInput}
       />

@@ -30,6 +30,8 @@ export type TerminalViewportProps = {
   onAddToChat?: () => void
   /** A finger scrolls, and selects after a long press. */
   enableTouchScroll?: boolean
+  /** Shows the keys that a keyboard on the screen lacks. */
+  hasQuickKeys?: boolean
   /**
    * Takes the focus whenever this turns true. Only for a click or key that asks for the terminal: whatever is being typed
    * elsewhere would run as a command.

@@ -21,6 +21,8 @@ export const general = {
   'settings.morvalen.visual.option.terminalShell.auto': 'Your own',
   'settings.morvalen.visual.field.terminalLoginShell': 'Start it as a login shell',
   'settings.morvalen.visual.field.terminalLoginShellInfo': 'It then reads your profile, too.',
+  'settings.morvalen.visual.field.terminalQuickKeys': 'More keys for touch screens',
+  'settings.morvalen.visual.field.terminalQuickKeysInfo': 'Esc, Tab, Ctrl and the arrows, below the terminal.',
   'settings.morvalen.visual.field.terminalFontSize': 'Text size in terminals',
   'settings.layout.general.panels.title': 'Window',
   'settings.morvalen.visual.field.sessionTabs': 'Session tabs',
