@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openSpeechService } from '../server/voice/test-speech-service'
-import { chatOf, openChat } from './composer'
+import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
 import { hearNumbers, recordNumbers } from './spoken-numbers'
 import { expect, test } from './workspace'
 
@@ -102,7 +102,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
   expectAllNumbers(await chat.field.innerText(), 48)
 })
 
-test('who turns to another chat finds the words in the first one', async ({ page, workspace }) => {
+test('who turns to another chat, or loads the page anew, finds the words where they were said', async ({ page, workspace }) => {
   await workspace.saveSettings({ sttServerUrl: service.address })
   const session = await workspace.agent.createSession({ title: 'First' })
   await workspace.agent.createSession({ title: 'Second' })
@@ -116,6 +116,39 @@ test('who turns to another chat finds the words in the first one', async ({ page
   await chat.expectEmpty()
   await openFromSidebar('First')
   await expect(chat.field).toContainText('1 2 3 4')
+
+  await chat.field.fill('Count:')
+  await start()
+  await heard(2)
+  page.once('dialog', (question) => question.accept())
+  await page.reload()
+  await expect(chat.field).toContainText('Count: 1 2')
+})
+
+test('what was to be sent is sent, also when its new session has been left meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings({ sttServerUrl: service.address })
+  const other = await agent.createSession({ title: 'Second' })
+  const chat = await openChat(page)
+  const { start, heard, press, panel } = dictationOf(page)
+  await chat.field.fill('Count:')
+  await start()
+  await heard(3)
+  const { answer } = service
+  let goOn = () => {}
+  const isLeft = new Promise<void>((resolve) => (goOn = resolve))
+  service.answer = (...speech) => isLeft.then(() => answer(...speech))
+  await press('Insert and send')
+  await page.locator('[data-session-row]').getByRole('button', { name: 'Second', exact: true }).click()
+  await expect(panel).toBeHidden()
+  goOn()
+  service.answer = answer
+  const readNew = async () => {
+    const { data } = await agent.client.session.list()
+    const made = data.find(({ id }) => id !== other)
+    return made ? readPromptTexts(agent, made.id) : []
+  }
+  await expect.poll(readNew).toEqual([expect.stringMatching(/^Count:\s+1 2 3/)])
+  expect(await shownSession(page)).toBe(other)
 })
 
 test('whoever has no speech service yet is led to it, and told why there is no microphone', async ({ page, workspace }) => {

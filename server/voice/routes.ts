@@ -63,6 +63,8 @@ export const voiceRoom: Room = ({ http, socket }, { environment, settings, log }
     const kind = voiceKeyKinds.find((one): one is VoiceKeyKind => one === req.param('kind'))
     if (!kind) throw new HttpFailure(404, 'There is no such key.')
     const { key, address } = await readBody(req.raw, voiceKeyChange)
+    // No request could carry it.
+    if (key && !/^[!-~]+$/.test(key)) throw new HttpFailure(400, 'This is not a key: there are blanks or unusual letters in it. Copy it once more.')
     const origin = key && readOrigin(address)
     await (await openKeys()).change(({ [kind]: _replaced, ...others }) => (key && origin ? { ...others, [kind]: { key, origin } } : others))
     return listKeys()

@@ -44,7 +44,7 @@ export const voiceKeyKinds = ['dictation', 'openai', 'openai-compatible'] as con
 export type VoiceKeyKind = (typeof voiceKeyKinds)[number]
 
 /** PUT /{kind}. The key goes to the origin of this address only. Null removes it. */
-export const voiceKeyChange = z.object({ key: z.string().trim().regex(/^[!-~]+$/).nullable(), address: z.string() })
+export const voiceKeyChange = z.object({ key: z.string().trim().min(1).nullable(), address: z.string() })
 
 /** For each kind the origin that its key is for. No key is ever answered. */
 export const voiceKeys = z.object({ keys: z.partialRecord(z.enum(voiceKeyKinds), z.string()) })

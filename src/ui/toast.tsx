@@ -15,6 +15,8 @@ export type ToastOptions = {
   duration?: number
   action?: ToastAction
   cancel?: ToastAction
+  /** Otherwise it is where all others are. */
+  position?: 'top-center'
   /** When it goes, also because the user closed it. */
   onDismiss?: () => void
 }

@@ -3,8 +3,12 @@ import { giveBackContent, noContent } from '../chat/composer/content/composer-co
 import { getComposerText } from '../chat/composer/content/composer-texts'
 import { submitComposer } from '../chat/composer/submit/submit-composer'
 import { fitInsertion } from '../chat/editor/paste-text'
+import { setCurrentSession } from '../sessions/current-session'
 import { draftKey } from '../sessions/drafts/composer-drafts'
+import { openNewSessionDraft } from '../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../sessions/session-ui-store'
+import { useUIStore } from '../shell/ui-store'
+import { isForgottenSession } from '../sync/forget-session'
 import type { DictationPlace } from './dictation'
 
 /** The composers on screen that can be dictated into, by their place. */
@@ -18,22 +22,23 @@ export function placeKey({ draftId, identity }: ComposerTarget): string {
 /** What is dictated goes to the chat in which it was begun, whatever the window shows by then. */
 export function placeOf(composer: Composer): DictationPlace {
   const { target } = composer
+  const { sessionId, draftId, identity } = target
   const key = placeKey(target)
-  const choice = composer.readChoice()
-  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  const readChosen = () => ({ choice: composer.readChoice(), draft: useSessionUiStore.getState().newSessionDraft })
+  let chosen = readChosen()
 
   /** A draft can move to another project, and become a session. */
   function findShown(): Composer | undefined {
     return [...shownComposers.values()].find(({ target: shown }) => {
-      if (draftKey(shown.identity) === draftKey(target.identity)) return true
-      return target.draftId !== null && (shown.draftId === target.draftId || shown.sessionId === draft.sessionId)
+      if (draftKey(shown.identity) === draftKey(identity)) return true
+      return draftId !== null && (shown.draftId === draftId || shown.sessionId === chosen.draft.sessionId)
     })
   }
 
   function insert(text: string): void {
     const shown = findShown()
     const editor = shown?.editor.current
-    if (!editor) return giveBackContent(target, { ...noContent, text, inputMode: getComposerText(target.identity).inputMode })
+    if (!editor) return giveBackContent(target, { ...noContent, text, inputMode: getComposerText(identity).inputMode })
     const { start, end } = editor.getSelection()
     editor.insertText(fitInsertion(text, editor.getText(Math.max(0, start - 1), start), editor.getText(end, end + 1)))
   }
@@ -41,15 +46,22 @@ export function placeOf(composer: Composer): DictationPlace {
   return {
     key,
     isShown: () => shownComposers.has(key),
+    isGone: () => sessionId !== null && isForgottenSession(sessionId),
+    show() {
+      useUIStore.getState().closeMainSurfaces()
+      if (sessionId) setCurrentSession(sessionId, identity.directory)
+      else openNewSessionDraft()
+    },
+    keepChosen: () => void (chosen = readChosen()),
     insert,
     insertAndSend(text) {
       insert(text)
       const shown = findShown()
-      // A command is looked at before it runs.
-      if (getComposerText((shown ?? composer).target.identity).inputMode === 'shell') return
+      // A command is looked at before it runs: the service may have heard, or made up, anything.
+      if (text.startsWith('/') || getComposerText((shown ?? composer).target.identity).inputMode === 'shell') return
       if (shown) return void submitComposer(shown)
-      // A draft that was left has nobody to go to. It keeps the words.
-      if (target.sessionId) void submitComposer({ ...composer, readChoice: () => choice, onSent() {}, offerToReadback: () => false })
+      const { choice, draft: leftDraft } = chosen
+      void submitComposer({ ...composer, readChoice: () => choice, onSent() {}, offerToReadback: () => false }, { leftDraft })
     },
   }
 }

@@ -3,6 +3,9 @@ import { createPortal } from 'react-dom'
 import type { Composer } from '../chat/composer/composer-types'
 import { FooterButton } from '../chat/composer/footer/footer-button'
 import { useI18n } from '../i18n/i18n-provider'
+import { getShortcutBinding } from '../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../shell/shortcuts/labels'
+import { useUIStore } from '../shell/ui-store'
 import { Icon } from '../ui/icons/icon'
 import { LateView } from '../ui/late-view'
 import { toast } from '../ui/toast'
@@ -18,6 +21,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const [button, setButton] = useState<HTMLElement | null>(null)
   const key = placeKey(composer.target)
   const state = useDictationStore((dictations) => dictations[key])
+  const shortcut = useUIStore(({ shortcutOverrides }) => formatShortcutBinding(getShortcutBinding('toggle_dictation', shortcutOverrides)))
   const card = button?.closest('section')
 
   useEffect(() => {
@@ -39,7 +43,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   if (!isDictationSupported()) return null
   return (
     <>
-      <FooterButton ref={setButton} label={t('chat.dictation.start')} disabled={state !== undefined} onClick={start}>
+      <FooterButton ref={setButton} label={t('chat.dictation.start')} hint={shortcut} disabled={state !== undefined} onClick={start}>
         <Icon name="mic" />
       </FooterButton>
       {state && card && createPortal(<LateView load={loadPanel} props={{ state, composer }} />, card)}

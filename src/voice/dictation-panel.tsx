@@ -3,6 +3,7 @@ import type { Composer } from '../chat/composer/composer-types'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { isShortcutGuardActive } from '../shell/shortcuts/shortcut-guard'
+import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { IconButton } from '../ui/icon-button'
@@ -49,7 +50,12 @@ export function DictationPanel({ state, composer }: PanelProps) {
           <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
           {(trouble || status === 'failed') && (
             <p role="alert" className={mergeClassNames('text-ui', status === 'failed' ? 'text-error' : 'text-warning')}>
-              {trouble} {consequence}
+              {trouble} {consequence}{' '}
+              {trouble && trouble !== t('chat.dictation.trouble.connection') && (
+                <button type="button" className="underline" onClick={() => useUIStore.getState().requestSettingsJump('voice', 'voice.address')}>
+                  {t('chat.messageBody.tts.setUp')}
+                </button>
+              )}
             </p>
           )}
         </div>
@@ -77,32 +83,35 @@ function Recording({ state: { seconds, dictation } }: { state: DictationState })
 /** They are pressed while walking, too. */
 const touchSize = 'pointer-coarse:size-touch'
 
-function Actions({ state: { status, text, dictation } }: { state: DictationState }) {
+function Actions({ state: { status, text, seconds, isSlow, dictation } }: { state: DictationState }) {
   const { t } = useI18n()
+  const insertPart = text && (
+    <Button variant="ghost" size="sm" className="pointer-coarse:h-touch" onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</Button>
+  )
   if (status === 'failed') {
     return (
       <>
         <IconButton icon="delete-bin" label={t('chat.dictation.discard')} className={touchSize} onClick={() => dictation.discard()} />
-        {text && <Button variant="ghost" size="sm" className="pointer-coarse:h-touch" onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</Button>}
+        {insertPart}
         <Button size="sm" className="pointer-coarse:h-touch" onClick={() => void dictation.retry()}>{t('chat.dictation.retry')}</Button>
       </>
     )
   }
+  // None takes the place of another: a second click would press it. The first one was perhaps on the microphone that lies below.
+  const isOff = status !== 'recording' || seconds < 1
   return (
     <>
+      {status === 'uploading' && isSlow && insertPart}
       <IconButton icon="close" label={t('chat.dictation.cancel')} className={touchSize} onClick={() => dictation.discard()} />
-      {status === 'recording' && (
-        <>
-          <IconButton icon="check" label={t('chat.dictation.insert')} className={touchSize} onClick={() => void dictation.finish('insert')} />
-          <IconButton
-            variant="default"
-            icon="arrow-up"
-            label={t('chat.dictation.insertAndSend')}
-            className={`size-7.5 rounded-lg ${touchSize}`}
-            onClick={() => void dictation.finish('insertAndSend')}
-          />
-        </>
-      )}
+      <IconButton icon="check" label={t('chat.dictation.insert')} disabled={isOff} className={touchSize} onClick={() => void dictation.finish('insert')} />
+      <IconButton
+        variant="default"
+        icon="arrow-up"
+        label={t('chat.dictation.insertAndSend')}
+        disabled={isOff}
+        className={`size-7.5 rounded-lg ${touchSize}`}
+        onClick={() => void dictation.finish('insertAndSend')}
+      />
     </>
   )
 }

@@ -6,6 +6,8 @@ export type DictationState = {
   /** As far as it is known. */
   text: string
   seconds: number
+  /** The whole text takes long: the user need not wait for it. */
+  isSlow: boolean
   /** What is wrong, in a sentence. */
   trouble: string | null
   dictation: Dictation

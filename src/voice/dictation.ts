@@ -1,3 +1,4 @@
+import { saveComposerTexts } from '../chat/composer/content/composer-texts'
 import { longestSpeech } from '../contract/speech-format'
 import type { TranslationKey } from '../i18n/translate'
 import { translateNow } from '../i18n/translate-now'
@@ -16,6 +17,11 @@ export type DictationPlace = {
   /** Tells it from all others. */
   key: string
   isShown(): boolean
+  /** Its session was deleted. */
+  isGone(): boolean
+  show(): void
+  /** A message goes out with the model, the folder and whatever else is chosen now. */
+  keepChosen(): void
   insert(text: string): void
   insertAndSend(text: string): void
 }
@@ -38,10 +44,12 @@ function listDictations(): Dictation[] {
 const segmentsASecond = 5
 /** Whoever discards less by mistake says it once more. */
 const worthBringingBack = 3
+/** Who has waited so long for the whole text may be content with what there is. */
+const patience = 5_000
 
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
-  #state: DictationState = { status: 'preparing', text: '', seconds: 0, trouble: null, dictation: this }
+  #state: DictationState = { status: 'preparing', text: '', seconds: 0, isSlow: false, trouble: null, dictation: this }
   #segments = 0
   #microphone: Microphone | null = null
   #handOff: HandOff = 'insert'
@@ -75,6 +83,7 @@ export class Dictation {
   async finish(handOff: HandOff): Promise<void> {
     if (this.#state.status !== 'recording') return
     this.#handOff = handOff
+    if (this.place.isShown()) this.place.keepChosen()
     this.#show({ status: 'uploading' })
     await this.#microphone?.stop()
     this.#microphone = null
@@ -106,16 +115,20 @@ export class Dictation {
     toast.info(translateNow('chat.dictation.discarded'), { action: { label: translateNow('chat.dictation.bringBack'), onClick: bringBack } })
   }
 
+  /** The chat that it is for was not deleted. */
+  get isWanted(): boolean {
+    return !this.place.isGone()
+  }
+
   /** The user turns to something else: nobody goes on listening. */
   leave(): void {
     if (this.#state.status === 'preparing') this.#end()
     else void this.finish('insert')
   }
 
-  /** What was said to one server never goes to another. */
-  leaveServer(): void {
+  /** The recording is lost. The words known so far are not. */
+  breakOff(): void {
     this.#end()
-    toast.warning(translateNow('chat.dictation.serverChanged'))
     if (this.#state.text) this.place.insert(this.#state.text)
   }
 
@@ -134,16 +147,18 @@ export class Dictation {
   }
 
   async #writeDown(): Promise<void> {
-    this.#show({ status: 'uploading', trouble: null })
+    this.#show({ status: 'uploading', trouble: null, isSlow: false })
+    const timer = setTimeout(() => this.#show({ isSlow: true }), patience)
     try {
-      const text = await this.#upload.finish()
+      const text = await this.#upload.finish().finally(() => clearTimeout(timer))
       this.#deliver(text.trim() || this.#state.text.trim())
     } catch (error) {
       const { message } = error as Error
       this.#show({ status: 'failed', trouble: message })
       if (this.place.isShown()) return
       const description = translateNow('chat.dictation.failedElsewhereHint', { problem: message })
-      toast.error(translateNow('chat.dictation.failedElsewhere'), { description })
+      const action = { label: translateNow('common.open'), onClick: () => this.place.show() }
+      toast.error(translateNow('chat.dictation.failedElsewhere'), { description, action })
     }
   }
 
@@ -189,9 +204,19 @@ function describeMicrophoneError(error: unknown): TranslationKey {
 }
 
 registerRuntimeReset('last-caches', ({ runtimeKey, previousRuntimeKey }) => {
-  if (runtimeKey !== previousRuntimeKey) for (const dictation of listDictations()) dictation.leaveServer()
+  if (runtimeKey === previousRuntimeKey) return
+  // What was said to one server never goes to another.
+  for (const dictation of listDictations()) {
+    dictation.breakOff()
+    toast.warning(translateNow('chat.dictation.serverChanged'))
+  }
 })
 
 window.addEventListener('beforeunload', (event) => {
-  if (listDictations().length > 0) event.preventDefault()
+  if (listDictations().some((dictation) => dictation.isWanted)) event.preventDefault()
+})
+// Phones close a page without that question.
+window.addEventListener('pagehide', () => {
+  for (const dictation of listDictations()) dictation.breakOff()
+  saveComposerTexts()
 })

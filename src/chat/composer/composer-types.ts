@@ -1,5 +1,6 @@
 import type { RefObject } from 'react'
 import type { QueueTarget } from '../../sessions/queue/message-queue-store'
+import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import type { ComposerEditorHandle } from '../editor/editor-types'
 import type { SendChoice } from '../sending/send-types'
 import type { ContentPlace } from './content/composer-content'
@@ -45,4 +46,6 @@ export type ComposerSendRequest = {
   presetText?: string
   /** "force": even while it is switched off. */
   readback?: 'force' | 'skip'
+  /** The draft that the composer was for, when the window shows something else by now. */
+  leftDraft?: NewSessionDraft
 }

@@ -66,7 +66,7 @@ export function VoiceApiKeyRow({ kind, address, label, settingsItem, stored, onS
         <SecretField
           aria-labelledby={labelId}
           placeholder={t(isStored ? 'settings.voice.page.field.apiKeySavedPlaceholder' : 'settings.voice.page.field.apiKeyPlaceholder')}
-          disabled={isSaving || !address}
+          disabled={isSaving}
           value={typed}
           onChange={(event) => setTyped(event.target.value)}
         />

@@ -11,8 +11,10 @@ export function VoiceTextField({ setting, ...field }: { setting: VoiceTextSettin
   const [value = '', change] = useSetting(setting)
   const [typed, setTyped] = useState<string | null>(null)
   const save = () => {
-    if (typed !== null && typed.trim() !== value) change(typed.trim())
     setTyped(null)
+    if (typed === null) return
+    const next = field.type === 'url' ? completeAddress(typed.trim()) : typed.trim()
+    if (next !== value) change(next)
   }
   return (
     <Input
@@ -25,4 +27,10 @@ export function VoiceTextField({ setting, ...field }: { setting: VoiceTextSettin
       {...field}
     />
   )
+}
+
+/** People leave out the beginning. Engines of one's own have a port, and seldom a certificate. */
+function completeAddress(address: string): string {
+  if (!address || address.includes('://')) return address
+  return `${/^(localhost\b|[^/]+:\d)/.test(address) ? 'http' : 'https'}://${address}`
 }

@@ -80,7 +80,7 @@ function Ranking({ title, rows, metric }: { title: string; rows: readonly Ranked
             <span className="ms-auto shrink-0 tabular-nums">
               <FigureText metric={metric} value={value} text={formats.metric(value, metric)} />
             </span>
-            <span className="w-16 shrink-0 text-end text-muted-foreground tabular-nums">
+            <span className="min-w-16 shrink-0 text-end text-muted-foreground tabular-nums">
               <FigureText metric={beside} value={valueOf(sum, beside)} text={formats.metric(valueOf(sum, beside), beside)} />
             </span>
           </li>

@@ -37,7 +37,8 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
     // By then another text may be read.
     if (!signal.aborted) stopReading()
   }
-  const control = { action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop }, onDismiss: stop }
+  // It stays for minutes: at the side it would lie over buttons.
+  const control = { action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop }, onDismiss: stop, position: 'top-center' as const }
   const notice = toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
   const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, duration: Infinity, ...control })
   try {

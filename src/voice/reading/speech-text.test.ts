@@ -14,9 +14,17 @@ it.each([
   ['Done:\n- 2 files\n  - [x] tests\n\nAll in all 5 - 3.', 'Done:\n2 files\ntests\nAll in all 5 - 3.'],
   ['```\nonly code\n```', ''],
   ['Changed ./src/chat/main.test.ts:12, node.js and and/or.', 'Changed main.test.ts:12, node.js and and slash or.'],
+  ['Done. <!-- Say: run the script. -->\n<details><summary>More</summary>\n\nA `<div>` in `<!--`.</details>', 'Done.\nMore\nA div in !--.'],
   [undefined, ''],
 ])('reads %j as %j', (text, spoken) => {
   expect(cleanTextForSpeech(text)).toBe(spoken)
+})
+
+it('is quick with lines that nobody would write', () => {
+  const beginnings = ['-', '|', '[', ']', '[a](', '\n', '\n ', '\u2028', 'a-', 'a/', '../', '<!--', '<a ', '> ']
+  const start = performance.now()
+  for (const beginning of beginnings) cleanTextForSpeech(`${beginning.repeat(50_000)}x`)
+  expect(performance.now() - start).toBeLessThan(4_000)
 })
 
 it('speaks all of a text in pieces that no browser cuts, at the ends of sentences where there are some', () => {

@@ -1,27 +1,35 @@
 // What of an answer is spoken, and in which pieces.
 
-/** Markdown as a person would read it aloud: without code blocks, addresses, paths and marks. */
+/**
+ * Markdown as a person would read it aloud: without code blocks, addresses, paths and marks, and without what a reader doesn't see.
+ * Each expression looks at a character a few times at most: a line of a hundred thousand dashes must not stop the window.
+ */
 export function cleanTextForSpeech(text: string | null | undefined): string {
   return (text ?? '')
+    .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
     // An answer that was stopped may end within its code.
     .replace(/```[\s\S]*?(?:```|$)/g, '')
-    .replace(/`([^`\n]*)`/g, '$1')
-    .replace(/(\[[^\]\n]*\])\([^)\n]*\)/g, '$1')
+    // In code they are words, elsewhere nobody sees them.
+    .replace(
+      /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
+      (_, code: string | undefined) => code ?? ' ',
+    )
+    .replace(/(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
     // Lines that only draw: rules, and what is below the head of a table.
-    .replace(/^[ \t|:=-]*[-=]{3}[ \t|:=-]*$/gm, '')
+    .replace(/^[ \t|:=-]+$/gm, (line) => (/[-=]{3}/.test(line) ? '' : line))
     // Some voices would say "minus".
     .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
     .replace(/[*_~#]/g, '')
     .replace(/https?:\/\/\S*/g, '')
     .replace(/(^|\s)(?:\/[\w.-]+)+\/?/g, '$1')
     // Of a file its name says enough.
-    .replace(/(?<![\w./])(?:\.{1,2}\/)*(?:[\w@-]+\/)+([\w-]+(?:\.[\w-]+)*\.[a-z]\w{0,5}\b)/gi, '$1')
+    .replace(/(?<![\w./@-])(?:\.{1,2}\/)*(?:[\w@-]+\/)+([\w-]+(?:\.[\w-]+)*\.[a-z]\w{0,5}\b)/gi, '$1')
     .replace(/([\w.])\/([\w.])/g, '$1 slash $2')
     .replace(/^\s*[$#>]\s*/gm, '')
-    .replace(/\(\)|[\])}]+(?=[.,:!?])/g, '')
-    .replace(/[[\]{}()<>|&;]/g, ' ')
+    .replaceAll('()', '')
+    .replace(/[\])}]+([.,:!?]?)/g, (_, mark: string) => mark || ' ')
+    .replace(/[[{(<>|&;]/g, ' ')
     .replaceAll('\\', '')
-    .replace(/\r\n?/g, '\n')
     .replace(/[^\S\n]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
     .replace(/\n+/g, '\n')

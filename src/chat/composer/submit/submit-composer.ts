@@ -83,10 +83,10 @@ export function isSessionWorking(sessionId: string | null): boolean {
 /** What the message means, and for whom it is, is what shows now: nothing is awaited before it is taken. */
 function post(
   { target, onSent }: Composer,
-  { queuedOnly, presetText }: ComposerSendRequest,
+  { queuedOnly, presetText, leftDraft }: ComposerSendRequest,
   plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
 ): Promise<void> {
-  const draft = target.draftId === null ? null : useSessionUiStore.getState().newSessionDraft
+  const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
   const posting = postMessage({ ...plan, target, draft, content: queuedOnly ? noContent : takeContent(target, presetText) })
   onSent()
   return posting
