@@ -34,7 +34,7 @@ export async function figures(): Promise<Figure[]> {
     const toggle = page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Changes' })
     const panel = page.getByRole('region', { name: 'Right panel' })
     await toggle.click()
-    await panel.getByRole('button', { name: 'Open all files' }).waitFor()
+    await panel.getByRole('button', { name: 'Expand all' }).waitFor()
     await page.waitForTimeout(2_000)
     const firstPaint = await openAll(page)
     await page.waitForTimeout(3_000)
@@ -43,7 +43,7 @@ export async function figures(): Promise<Figure[]> {
     const heaps: number[] = []
     for (let round = 0; round < rounds; round += 1) {
       await scroll(page, 40)
-      await panel.getByRole('button', { name: 'Close all files' }).click()
+      await panel.getByRole('button', { name: 'Collapse all' }).click()
       heaps.push(await measureHeap(devTools))
       await openAll(page)
     }

@@ -14,7 +14,7 @@ test('the search for updates can be tried again, and what is copied for a report
   await check.click()
   await expect(page.getByText('no feed of releases')).toBeVisible()
 
-  await expect(page.getByText('Only this computer reaches this server.')).toBeVisible()
+  await expect(page.getByText('Only this machine reaches this server.')).toBeVisible()
   await page.getByRole('button', { name: 'Copy', exact: true }).click()
   const copied = await page.evaluate(() => navigator.clipboard.readText())
   expect(copied).toContain('OpenCode ready: yes')

@@ -35,7 +35,6 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   const { keyboard } = page
   await expect(view.getByRole('searchbox')).toBeFocused()
   await keyboard.type('far aw')
-  await keyboard.press('Enter')
   await expect(rows).toHaveText([/Far away/])
   for (const key of ['ArrowDown', 'Tab', 'Enter']) await keyboard.press(key)
   // Its project was not open: without that it would be in no list.
@@ -47,7 +46,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(rows).toHaveCount(3)
   await view.getByRole('button', { name: 'Delete the archived sessions of ~/harbor' }).click()
   const dialog = page.getByRole('dialog', { name: 'Delete these sessions?' })
-  await expect(dialog).toContainText('3 sub-sessions go with them')
+  await expect(dialog).toContainText('3 subagent sessions go with them')
   await expect(dialog.getByRole('button', { name: 'Cancel' })).toBeFocused()
 
   expectedErrors.push(/500|deleteSession failed/)

@@ -23,7 +23,7 @@ async function commitFile(project: string, name: string, text: string, subject: 
   await git(project, 'commit', `--message=${subject}`)
 }
 
-test('files are looked at, staged, committed and reverted, and git says the same', async ({ page, workspace, expectedErrors }) => {
+test('files are looked at, staged, committed and discarded, and git says the same', async ({ page, workspace, expectedErrors }) => {
   // Git was never told who commits here.
   expectedErrors.push(/\/api\/git\/commit/)
   const { project } = workspace
@@ -49,15 +49,15 @@ test('files are looked at, staged, committed and reverted, and git says the same
   await page.keyboard.press('Control+Enter')
 
   await page.getByRole('textbox', { name: 'Name' }).fill('Mira')
-  await page.getByRole('textbox', { name: 'E-mail address' }).fill('mira@example.org')
+  await page.getByRole('textbox', { name: 'Email' }).fill('mira@example.org')
   await page.getByRole('button', { name: 'Save and commit' }).click()
   await expect(message(page)).toHaveValue('')
   expect(await git(project, 'show', '--name-only', '--format=%an: %s')).toBe('Mira: Say it in numbers\n\na.txt\nnew file.txt')
   await expect(page.getByRole('list', { name: /commits/i }).getByText('Say it in numbers')).toBeVisible()
 
   await changes(page).getByRole('button', { name: 'README.md', exact: true }).hover()
-  await changes(page).getByRole('button', { name: 'Revert README.md' }).click()
-  await page.getByRole('button', { name: 'Revert', exact: true }).click()
+  await changes(page).getByRole('button', { name: 'Discard changes to README.md' }).click()
+  await page.getByRole('button', { name: 'Discard', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await expect.poll(() => gitStatus(project)).toBe('')
 })

@@ -65,7 +65,7 @@ test('every shortcut that the help lists does something, and the help lists no o
   await attempt('Enlarge terminal', 'Ctrl+Shift+J', 'Control+Shift+j', ...onAndOff(page.getByRole('button', { name: 'Restore panel' })))
   await attempt('Show or hide terminal', 'Ctrl+J', 'Control+j', ...onAndOff(panel(page).getByRole('tab', { name: 'Terminal' })).reverse())
   await press(page, 'Control+j')
-  await attempt('Find a session', 'Ctrl+K L', 'Control+k l', () => expect(page.getByLabel('Search sessions')).toBeFocused())
+  await attempt('Search sessions', 'Ctrl+K L', 'Control+k l', () => expect(page.getByLabel('Search sessions')).toBeFocused())
   await attempt('Go to message field', 'Ctrl+I', 'Control+i', () => expect(field).toBeFocused())
 
   // The session.

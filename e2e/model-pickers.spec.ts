@@ -76,7 +76,7 @@ test.describe('on a phone', () => {
     // The keyboard would cover the chat that was just opened.
     await expect(page.getByRole('region', { name: 'Composer' }).getByRole('textbox')).not.toBeFocused()
     await page.getByRole('button', { name: 'Model: Instant' }).tap()
-    const sheet = page.getByRole('dialog', { name: 'Select model' })
+    const sheet = page.getByRole('dialog', { name: 'Choose a model' })
     await sheet.getByRole('textbox').fill('steady')
     await sheet.getByRole('button', { name: 'Show thinking modes' }).tap()
     await sheet.getByRole('button', { name: 'High' }).tap()

@@ -232,8 +232,8 @@ test('whoever jumps far into unread files stays there', async ({ page, workspace
   const first = fileOf(page, 'part-10.txt')
   await first.getByRole('button', { name: 'part-10.txt' }).click()
   await expect(first.getByText('five', { exact: true })).toBeInViewport()
-  await panelOf(page).getByRole('button', { name: 'Close all files' }).click()
-  await panelOf(page).getByRole('button', { name: 'Open all files' }).click()
+  await panelOf(page).getByRole('button', { name: 'Collapse all' }).click()
+  await panelOf(page).getByRole('button', { name: 'Expand all' }).click()
   const area = panelOf(page).locator('.overlay-scrollbar-target').last()
   await area.evaluate((element) => element.scrollTo({ top: 10_000 }))
   const name = await area.evaluate((element) => {

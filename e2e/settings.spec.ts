@@ -14,7 +14,7 @@ async function openSettings(page: Page) {
 
 test('a setting is found by the words people use, changed, and the same in the next window', async ({ page, context }) => {
   const settings = await openSettings(page)
-  const search = settings.getByRole('combobox', { name: 'Find a setting' })
+  const search = settings.getByRole('combobox', { name: 'Search settings' })
   await expect(search).toBeFocused()
 
   await search.fill('word wrap')
@@ -116,7 +116,7 @@ test('readback takes only a model that the server can ask, or none', async ({ pa
   await options.first().click()
   await expect(model).toHaveText('Swift')
   await settings.getByRole('button', { name: 'Choose none' }).click()
-  await expect(model).toHaveText('Select model')
+  await expect(model).toHaveText('Choose a model')
 
   const ofConversation = settings.getByRole('textbox', { name: 'From the conversation' })
   await expect(ofConversation).toBeEnabled()
@@ -133,7 +133,7 @@ test('a shortcut gets other keys, takes them from another action and gives them 
   const keysOf = (name: string) => row(name).getByRole('button', { name: /Choose other keys/ })
   const recorder = page.getByRole('dialog', { name: /^Keys for/ })
 
-  await settings.getByRole('searchbox', { name: 'Find by name or keys' }).fill('sidebar')
+  await settings.getByRole('searchbox', { name: 'Search shortcuts' }).fill('sidebar')
   await keysOf('Show or hide sidebar').press('Enter')
   await expect(recorder.getByRole('application')).toBeFocused()
   await page.keyboard.press('ControlOrMeta+k')
@@ -154,7 +154,7 @@ test('a shortcut gets other keys, takes them from another action and gives them 
     await expect(sidebar).toBeHidden({ timeout: 500 })
   }).toPass()
 
-  await settings.getByRole('searchbox', { name: 'Find by name or keys' }).fill('message field')
+  await settings.getByRole('searchbox', { name: 'Search shortcuts' }).fill('message field')
   await expect(keysOf('Go to message field')).toHaveText('Not set')
   // Its old keys belong to another action by now.
   await row('Go to message field').getByRole('button', { name: /^Back to/ }).click()

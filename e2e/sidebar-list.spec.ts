@@ -65,8 +65,6 @@ test('the keyboard walks through the list, opens and closes, sorts projects and 
   await page.keyboard.press('Control+k')
   await page.keyboard.press('l')
   await page.keyboard.type('calendar project-1 1.4')
-  await expect(page.getByRole('search')).toContainText('Press Enter to search')
-  await page.keyboard.press('Enter')
   await expect(page.getByRole('search')).toContainText('2 matches')
   await press('ArrowDown', 'Dark mode for the calendar 1.4')
   await page.keyboard.press('Enter')
@@ -174,7 +172,7 @@ test('groups and sessions are dragged, a worktree that was found goes whole, one
   await row(page, 'Remove the worktree beta').click()
   await expect(page.getByRole('dialog')).toContainText('Haystack')
   await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
-  await page.getByRole('button', { name: 'Clear the search' }).click()
+  await page.getByRole('button', { name: 'Clear search' }).click()
   await page.keyboard.press('Escape')
 
   await chooseView(page, 'Show', 'One project')
@@ -216,7 +214,7 @@ test('among 2,000 sessions few rows are mounted, and a row is drawn again only w
   })
 
   await page.getByRole('button', { name: 'Search sessions' }).click()
-  await page.keyboard.type('project\n')
+  await page.keyboard.type('project')
   await expect(page.getByRole('search')).toContainText('2001 matches')
   await row(page, 'Fresh').hover()
   await page.mouse.wheel(0, 50_000)

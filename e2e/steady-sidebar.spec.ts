@@ -13,7 +13,6 @@ test('only selected sessions that are in sight are deleted, and the question nam
   for (const title of ['Pier', 'Quay', 'Lighthouse']) await row(page, title).press('Space')
   await page.getByRole('button', { name: 'Search sessions' }).click()
   await page.keyboard.type('Quay')
-  await page.keyboard.press('Enter')
   await expect(page.getByText('1 selected')).toBeVisible()
   await page.getByRole('group', { name: 'Selected sessions' }).getByRole('button', { name: 'Delete' }).click()
   const dialog = page.getByRole('dialog')

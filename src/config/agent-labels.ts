@@ -17,7 +17,7 @@ export function formatAgentLabel(agents: readonly Agent[], currentAgentName: str
   if (currentAgentName) return capitalize(currentAgentName)
   const primary = selectPrimaryAgents(agents)
   const first = primary.find((agent) => agent.name === 'build') ?? primary[0] ?? agents[0]
-  return first ? capitalize(first.name) : 'Select agent'
+  return first ? capitalize(first.name) : 'Choose an agent'
 }
 
 export function formatVariantLabel(variant: string | null | undefined): string {

@@ -1,15 +1,17 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
 import { flattenChangesTree } from '../git/changes/changes-tree'
+import { StatusLetter } from '../git/changes/status-letter'
 import { useI18n } from '../i18n/i18n-provider'
 import { toggleSetMember } from '../lib/collections'
 import { changedFileBasename } from '../lib/paths'
 import { useDeviceInfo } from '../runtime/platform'
+import { FileIcon } from '../ui/icons/file-icon'
 import { Icon } from '../ui/icons/icon'
+import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import type { ReviewFile } from './files/review-files'
-import { StatusLetter } from './files/status-letter'
 
 type ChangedFilesTreeProps = {
   files: readonly ReviewFile[]
@@ -20,7 +22,7 @@ type ChangedFilesTreeProps = {
 /** All changed files beside the one that is read. */
 export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFilesTreeProps) {
   const { t } = useI18n()
-  const rowHeight = useDeviceInfo().hasTouchInput ? 40 : 26
+  const rowHeight = useDeviceInfo().hasTouchInput ? 44 : 28
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
   const rows = useMemo(() => {
     return flattenChangesTree(files.map((file) => ({ path: file.label, file })), closed)
@@ -43,7 +45,7 @@ export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFiles
 
   return (
     <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="h-full" className="p-1.5">
-      <div role="list" aria-label={t('diffView.section.files')} className="relative" style={{ height: list.getTotalSize() }} onKeyDown={moveFocus}>
+      <div role="list" aria-label={t('diffView.section.files')} className="relative" style={{ height: list.getTotalSize() }} onKeyDown={moveThroughRows}>
         {list.getVirtualItems().map(({ index, start }) => {
           const row = rows[index]!
           const style = { paddingInlineStart: 6 + row.depth * 14 }
@@ -54,6 +56,8 @@ export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFiles
                 ? (
                   <button
                     type="button"
+                    data-row-main
+                    data-depth={row.depth}
                     aria-expanded={row.isOpen}
                     title={row.path}
                     className={`${shared} text-muted-foreground hover:bg-hover`}
@@ -64,7 +68,7 @@ export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFiles
                     <bdi className="truncate">{row.label}</bdi>
                   </button>
                 )
-                : <FileRow file={row.file.file} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
+                : <FileRow file={row.file.file} depth={row.depth} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
             </div>
           )
         })}
@@ -73,21 +77,24 @@ export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFiles
   )
 }
 
-type FileRowProps = { file: ReviewFile; isSelected: boolean; className: string; style: object; onSelect: (path: string) => void }
+type FileRowProps = { file: ReviewFile; depth: number; isSelected: boolean; className: string; style: object; onSelect: (path: string) => void }
 
-function FileRow({ file: { path, label, status, lines, isDeleted }, isSelected, className, style, onSelect }: FileRowProps) {
+function FileRow({ file: { path, label, status, lines, isDeleted }, depth, isSelected, className, style, onSelect }: FileRowProps) {
   return (
     <button
       type="button"
+      data-row-main
+      data-depth={depth}
       aria-current={isSelected || undefined}
       title={label}
       className={`${className} ${isSelected ? 'bg-selection text-selection-foreground' : 'hover:bg-hover'}`}
       style={style}
       onClick={() => onSelect(path)}
     >
-      <StatusLetter status={status} />
+      <FileIcon filePath={label} className="size-4 shrink-0" />
       <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{changedFileBasename(label)}</bdi>
       {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
+      <StatusLetter status={status} />
     </button>
   )
 }
@@ -96,13 +103,4 @@ function FileRow({ file: { path, label, status, lines, isDeleted }, isSelected, 
 export function inTreeOrder(files: readonly ReviewFile[]): ReviewFile[] {
   const rows = flattenChangesTree(files.map((file) => ({ path: file.label, file })), new Set())
   return rows.flatMap((row) => (row.kind === 'file' ? row.file.file : []))
-}
-
-/** The arrow keys go from row to row. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = event.key === 'ArrowDown' ? 'nextElementSibling' : event.key === 'ArrowUp' ? 'previousElementSibling' : null
-  const target = step && (event.target as HTMLElement).closest('[role="listitem"]')?.[step]?.querySelector('button')
-  if (!target) return
-  event.preventDefault()
-  target.focus()
 }

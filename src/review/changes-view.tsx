@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useState } from 'react'
-import { Notice } from '../git/view/notice'
 import { UnreadableRepository } from '../git/view/unreadable-repository'
 import { useRepository } from '../git/view/use-repository'
 import { useI18n } from '../i18n/i18n-provider'
@@ -10,6 +9,7 @@ import { readRepository } from '../sessions/worktrees/read-repository'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
+import { Placeholder } from '../ui/placeholder'
 import { ChangedFiles } from './changed-files'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useComparison } from './comparisons/use-comparison'
@@ -78,19 +78,19 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   useEffect(() => void getDiffWorkers(), [])
 
   const draw = () => {
-    if (!folder) return <Notice>{t('diffView.state.selectSessionDirectory')}</Notice>
+    if (!folder) return <Placeholder>{t('diffView.state.selectSessionDirectory')}</Placeholder>
     if (scope === 'turn') {
-      if (!files) return <Notice isBusy>{t('diffView.state.loadingDiff')}</Notice>
+      if (!files) return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
       if (files.length === 0 && turn.failure) {
-        return <Notice title={t('diffView.state.failedToLoadDiff')} action={<Button size="sm" variant="outline" onClick={turn.reload}>{t('diffView.actions.retry')}</Button>}>{turn.failure}</Notice>
+        return <Placeholder isFailure title={t('diffView.state.failedToLoadDiff')} action={<Button size="sm" variant="outline" onClick={turn.reload}>{t('diffView.actions.retry')}</Button>}>{turn.failure}</Placeholder>
       }
     } else {
       if (!status && statusError) return <UnreadableRepository directory={folder} failure={statusError} />
       if (comparison?.notice) return comparison.notice
-      if (!files) return <Notice isBusy>{t('diffView.state.loadingRepositoryStatus')}</Notice>
+      if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
     if (files.length === 0) {
-      if (scope === 'branch' || scope === 'commit') return <Notice>{comparison?.emptyText}</Notice>
+      if (scope === 'branch' || scope === 'commit') return <Placeholder>{comparison?.emptyText}</Placeholder>
       return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
     }
     return (
@@ -140,7 +140,7 @@ function NothingChanged({ scope, counts, onScopeChange }: NothingChangedProps) {
   const { t } = useI18n()
   const elsewhere = (['working', 'staged', 'turn'] as const).find((other) => other !== scope && counts[other])
   const action = elsewhere && <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>{t(leads[elsewhere])}</Button>
-  return <Notice action={action}>{t(emptyTexts[scope])}</Notice>
+  return <Placeholder action={action}>{t(emptyTexts[scope])}</Placeholder>
 }
 
 /** Git names files from there. */

@@ -3,6 +3,7 @@ import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
 import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
 import { IconButton } from '../ui/icon-button'
+import { PanelToolbar } from '../ui/panel-toolbar'
 import type { ReviewFile } from './files/review-files'
 import { useReviewChoicesStore } from './review-choices-store'
 import type { ReviewCounts, ReviewScope } from './review-scopes'
@@ -30,7 +31,7 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pla
     added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
   }), { added: 0, removed: 0 }), [files])
   return (
-    <div role="toolbar" aria-label={t('diffView.toolbar')} className="flex min-h-9 shrink-0 flex-wrap items-center gap-x-1 border-b px-1.5">
+    <PanelToolbar role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1.5">
       {/* In a narrow panel the buttons stand below. */}
       <span className={`flex h-9 min-w-0 grow items-center gap-1 ${picker ? 'basis-64' : ''}`}>
         <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
@@ -55,6 +56,6 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pla
         />
         {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} />)}
       </span>
-    </div>
+    </PanelToolbar>
   )
 }

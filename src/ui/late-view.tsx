@@ -3,6 +3,7 @@ import { useI18n } from '../i18n/i18n-provider'
 import { Button } from './button'
 import { useKeysAhead } from './keys-ahead'
 import { lateModule, useLateModule, type LateModule } from './late-module'
+import { Placeholder } from './placeholder'
 import { Spinner } from './spinner'
 import { toast } from './toast'
 
@@ -86,7 +87,7 @@ export function LateDialog<Props extends object>({ load, props, onFailure, isOpe
 function Opening() {
   const { t } = useI18n()
   return (
-    <div role="status" className="mv-opening fixed inset-x-0 top-[min(12vh,7rem)] z-50 mx-auto flex w-fit items-center gap-2 rounded-lg">
+    <div role="status" className="mv-opening mv-after-a-while fixed inset-x-0 top-[min(12vh,7rem)] z-50 mx-auto flex w-fit items-center gap-2 rounded-lg">
       <Spinner />
       {t('layout.view.opening')}
     </div>
@@ -106,11 +107,10 @@ export function lateView<Props extends object>(load: LoadView<Props>) {
 function LoadFailure({ onTryAgain }: { onTryAgain: () => void }) {
   const { t } = useI18n()
   return (
-    <div role="alert" className="m-auto flex flex-col items-center gap-3 p-6 text-center text-muted-foreground">
-      {t('layout.view.loadFailed')}
-      <Button variant="outline" size="sm" onClick={onTryAgain}>
-        {t('layout.view.tryAgain')}
-      </Button>
-    </div>
+    <Placeholder
+      isFailure
+      title={t('layout.view.loadFailed')}
+      action={<Button variant="outline" size="sm" onClick={onTryAgain}>{t('layout.view.tryAgain')}</Button>}
+    />
   )
 }

@@ -1,30 +1,20 @@
 import type { ReactNode } from 'react'
 import { useIsUnsaved } from '../../files/view/use-is-unsaved'
+import { contextRailSurfaces } from '../../shell/context-panel/context-rail'
 import { isFileTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { mergeClassNames } from '../../ui/class-names'
 import { FileIcon } from '../../ui/icons/file-icon'
-import { Icon, type IconName } from '../../ui/icons/icon'
+import { Icon } from '../../ui/icons/icon'
 
-const icons: { readonly [Mode in ContextSurfaceMode]?: IconName } = {
-  walkthrough: 'route',
-  git: 'git-branch',
-  pr: 'git-pull-request',
-  notes: 'sticky-note',
-  terminal: 'terminal-box',
-  context: 'donut-chart-fill',
-  chat: 'chat-4',
-  browser: 'global',
-}
-
-/** The small icon before a tab's title; none for the file tree. */
+/** The small icon before a tab's title: that of its surface in the rail, or of its file. */
 export function contextTabIcon(tab: ContextPanelTab): ReactNode {
   const { mode } = tab
   if (mode === 'diff') return <DiffIcon className="size-3.5" />
   if (isPluginSurfaceMode(mode)) return <PluginSurfaceIcon mode={mode} />
   if (isFileTab(tab)) return <FileTabIcon path={tab.targetPath} />
-  const icon = icons[mode]
+  const icon = contextRailSurfaces.find((surface) => surface.mode === mode)?.icon
   return icon && <Icon name={icon} className="size-3.5" />
 }
 

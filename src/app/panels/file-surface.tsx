@@ -9,8 +9,8 @@ import {
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
-import { Icon } from '../../ui/icons/icon'
 import { LateView } from '../../ui/late-view'
+import { Placeholder } from '../../ui/placeholder'
 import { EditorTreeColumn } from './editor-tree-column'
 
 /** In pixels. Where there is less, the tree and the editor take turns. */
@@ -71,10 +71,6 @@ function useIsNarrow(least: number): [isNarrow: boolean, measure: (element: HTML
 function NoFile() {
   const { t } = useI18n()
   return (
-    <div className="m-auto flex flex-col items-center gap-1 p-6 text-center">
-      <Icon name="file-code" className="size-5 text-muted-foreground" />
-      <h2 className="font-medium">{t('contextPanel.editorEmpty.title')}</h2>
-      <p className="text-muted-foreground">{t('contextPanel.editorEmpty.description')}</p>
-    </div>
+    <Placeholder icon="file-code" title={t('contextPanel.editorEmpty.title')}>{t('contextPanel.editorEmpty.description')}</Placeholder>
   )
 }

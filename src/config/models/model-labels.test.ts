@@ -40,6 +40,6 @@ it('names agents and variants', () => {
   const agents = [{ name: 'general', mode: 'subagent' as const }, { name: 'plan', mode: 'primary' as const }, { name: 'build' }]
   expect(formatAgentLabel(agents, 'gone')).toBe('Gone')
   expect(formatAgentLabel(agents, null)).toBe('Build')
-  expect(formatAgentLabel([], null)).toBe('Select agent')
+  expect(formatAgentLabel([], null)).toBe('Choose an agent')
   expect(['high', '1.5', '', undefined].map(formatVariantLabel)).toEqual(['High', '1.5', 'Default', 'Default'])
 })

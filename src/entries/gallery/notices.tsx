@@ -6,6 +6,8 @@ import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../ui/co
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
+import { PanelNotice } from '../../ui/panel-notice'
+import { Placeholder } from '../../ui/placeholder'
 import { Skeleton } from '../../ui/skeleton'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
@@ -17,6 +19,8 @@ export const page: GalleryPage = {
     { title: 'Toasts', render: Toasts },
     { title: 'Badges', render: Badges },
     { title: 'Loading', render: Loading },
+    { title: 'In place of what isn’t there', render: Placeholders },
+    { title: 'At the edge of a panel', render: PanelNotices },
     { title: 'Card and collapsible', render: Cards },
     { title: 'A view that fails', render: FailingView },
   ],
@@ -52,6 +56,28 @@ function Badges() {
       <StatusBadge tone="info">Update ready</StatusBadge>
       <StatusBadge>From the environment</StatusBadge>
       <ScopeChip>Project</ScopeChip>
+    </div>
+  )
+}
+
+function Placeholders() {
+  const retry = <Button variant="outline" size="sm">Refresh</Button>
+  return (
+    <div className="grid grid-cols-3 divide-x rounded-lg border">
+      <Placeholder icon="git-commit" title="No changes">Everything is committed.</Placeholder>
+      <Placeholder isBusy>Loading files…</Placeholder>
+      <Placeholder isFailure title="The history could not be loaded" action={retry}>The server does not answer.</Placeholder>
+    </div>
+  )
+}
+
+function PanelNotices() {
+  const stop = <Button variant="outline" size="xs">Stop</Button>
+  return (
+    <div className="rounded-lg border">
+      <PanelNotice actions={stop}>Running</PanelNotice>
+      <PanelNotice tone="warning" title="Merge: 1 file in conflict">Resolve it, or let the agent do it.</PanelNotice>
+      <PanelNotice tone="failure" title="“main” was not pushed">The remote has commits that you don’t have.</PanelNotice>
     </div>
   )
 }

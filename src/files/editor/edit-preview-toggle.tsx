@@ -9,11 +9,9 @@ export function EditPreviewToggle({ currentMode, onToggle }: EditPreviewTogglePr
   const isPreview = currentMode === 'preview'
   return (
     <IconButton
-      icon={isPreview ? 'eye' : 'eye-off'}
+      icon={isPreview ? 'edit' : 'eye'}
       label={t(isPreview ? 'codeEditor.mode.switchToEdit' : 'codeEditor.mode.switchToPreview')}
       tooltip={t(isPreview ? 'codeEditor.mode.edit' : 'codeEditor.mode.preview')}
-      className="size-5"
-      iconClassName="size-3.5"
       onClick={onToggle}
     />
   )

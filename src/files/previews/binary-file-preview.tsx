@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { fileExtension } from '../../lib/file-kinds'
 import { formatFileSize } from '../../lib/file-size'
-import { FileIcon } from '../../ui/icons/file-icon'
+import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 
 type BinaryFilePreviewProps = { name: string; path: string; sizeBytes: number | undefined; download: ReactNode }
@@ -14,14 +14,9 @@ export function BinaryFilePreview({ name, path, sizeBytes, download }: BinaryFil
   return (
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar items={[extension, formatFileSize(sizeBytes)]} />
-      <div className="m-auto flex max-w-full flex-col items-center gap-3 p-6 text-center">
-        <FileIcon filePath={path} className="size-10" />
-        <p className="max-w-full truncate font-medium" dir="auto">{name}</p>
-        <p className="text-muted-foreground">
-          {extension ? t('filesView.artifact.binary.descriptionWithType', { extension }) : t('filesView.artifact.binary.description')}
-        </p>
-        {download}
-      </div>
+      <Placeholder icon="file" title={<bdi className="wrap-anywhere">{name}</bdi>} action={download}>
+        {extension ? t('filesView.artifact.binary.descriptionWithType', { extension }) : t('filesView.artifact.binary.description')}
+      </Placeholder>
     </div>
   )
 }

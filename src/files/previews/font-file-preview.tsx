@@ -1,7 +1,7 @@
 import { useEffect, useId, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../lib/file-size'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 
 const sampleSizes = [12, 16, 20, 28, 36, 48, 64]
@@ -34,12 +34,9 @@ export function FontFilePreview({ src, name, sizeBytes }: FontFilePreviewProps) 
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar items={[name, formatFileSize(sizeBytes)]} />
       {outcome.src !== src ? (
-        <p role="status" className="m-auto flex items-center gap-2 text-muted-foreground">
-          <Spinner />
-          {t('common.loading')}
-        </p>
+        <Placeholder isBusy>{t('common.loading')}…</Placeholder>
       ) : !outcome.isReady ? (
-        <p className="m-auto p-6 text-center text-muted-foreground">{t('filesView.artifact.font.loadFailed')}</p>
+        <Placeholder isFailure>{t('filesView.artifact.font.loadFailed')}</Placeholder>
       ) : (
         // A region that scrolls needs the focus to be scrolled without a mouse.
         <div tabIndex={0} role="region" aria-label={name} className="min-h-0 flex-1 overflow-auto p-4" style={{ fontFamily: `"${family}"` }}>

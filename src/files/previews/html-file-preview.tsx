@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 import { usePreviewGrant } from './preview-grant'
 
@@ -42,18 +42,8 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
   return (
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar items={[t(isStill ? 'filesView.artifact.page.still' : 'filesView.artifact.page.running')]} actions={actions} />
-      {grant.status === 'loading' && (
-        <p role="status" className="m-auto flex items-center gap-2 text-muted-foreground">
-          <Spinner />
-          {t('common.loading')}
-        </p>
-      )}
-      {grant.status === 'error' && (
-        <div role="alert" className="m-auto flex flex-col items-center gap-1 p-6 text-center">
-          {t('filesView.artifact.page.failed')}
-          <p className="text-meta text-muted-foreground">{grant.message}</p>
-        </div>
-      )}
+      {grant.status === 'loading' && <Placeholder isBusy>{t('common.loading')}…</Placeholder>}
+      {grant.status === 'error' && <Placeholder isFailure title={t('filesView.artifact.page.failed')}>{grant.message}</Placeholder>}
       {grant.status === 'ready' && (
         <iframe
           key={grant.url}

@@ -5,6 +5,7 @@ import { formatFileSize } from '../../lib/file-size'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
+import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 import { clampZoom, imagePadding, scaleToFit, type Size, stepZoom } from './image-zoom'
 import { formatDimensions } from './media-file-preview'
@@ -134,7 +135,7 @@ function Viewer({ src, name, sizeBytes }: ImageFileViewerProps) {
         {...handlers}
       >
         {hasFailed ? (
-          <p className="flex h-full items-center justify-center p-6 text-muted-foreground">{t('filesView.artifact.image.failed')}</p>
+          <Placeholder isFailure>{t('filesView.artifact.image.failed')}</Placeholder>
         ) : (
           <div className="flex size-max min-h-full min-w-full items-center justify-center" style={{ padding: imagePadding }}>
             <img

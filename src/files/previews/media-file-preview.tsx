@@ -1,6 +1,7 @@
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../lib/file-size'
+import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
 
 type MediaFilePreviewProps = {
@@ -39,10 +40,7 @@ export function MediaFilePreview({ kind, src, name, sizeBytes, download }: Media
     <div className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar items={[formatPlayTime(facts.duration), facts.dimensions, formatFileSize(sizeBytes)]} />
       {facts.hasFailed ? (
-        <div className="m-auto flex flex-col items-center gap-3 p-6 text-center text-muted-foreground">
-          {t('filesView.artifact.media.unplayable')}
-          {download}
-        </div>
+        <Placeholder isFailure action={download}>{t('filesView.artifact.media.unplayable')}</Placeholder>
       ) : kind === 'video' ? (
         <div className="flex min-h-0 flex-1 items-center justify-center p-3">
           <video key={src} {...player} playsInline className="max-h-full max-w-full" />

@@ -8,15 +8,14 @@ import { readRepository } from '../../sessions/worktrees/read-repository'
 // What git says of the files and folders of a tree.
 
 export type FileMark = 'git-added' | 'git-deleted' | 'git-modified'
-export type ChangeCounts = { modified: number; added: number }
 export type GitMarks = {
   /** By absolute path. */
   statusByPath: ReadonlyMap<string, FileMark>
-  /** What has changed below a folder. */
-  badgeByDir: ReadonlyMap<string, ChangeCounts>
+  /** How many files have changed below a folder. */
+  countByDir: ReadonlyMap<string, number>
 }
 
-const noMarks: GitMarks = { statusByPath: new Map(), badgeByDir: new Map() }
+const noMarks: GitMarks = { statusByPath: new Map(), countByDir: new Map() }
 
 type StatusEntry = GitStatus['files'][number]
 
@@ -29,23 +28,18 @@ function markOf({ index, working_dir: working }: StatusEntry): FileMark | null {
 /** `top`: the folder that the paths of the entries begin at. */
 export function gitStatusDecorations(top: string, entries: readonly StatusEntry[]): GitMarks {
   const statusByPath = new Map<string, FileMark>()
-  const badgeByDir = new Map<string, ChangeCounts>()
+  const countByDir = new Map<string, number>()
   for (const entry of entries) {
     const path = `${top}/${entry.path}`
     const mark = markOf(entry)
-    if (mark && !statusByPath.has(path)) statusByPath.set(path, mark)
-    const modified = Number(entry.index === 'M' || entry.working_dir === 'M')
-    const added = Number(entry.index === 'A' || entry.working_dir === '?')
-    if (modified + added === 0) continue
+    if (!mark || statusByPath.has(path)) continue
+    statusByPath.set(path, mark)
     for (let end = path.lastIndexOf('/'); end >= top.length; end = path.lastIndexOf('/', end - 1)) {
       const folder = path.slice(0, end)
-      const counts = badgeByDir.get(folder) ?? { modified: 0, added: 0 }
-      counts.modified += modified
-      counts.added += added
-      badgeByDir.set(folder, counts)
+      countByDir.set(folder, (countByDir.get(folder) ?? 0) + 1)
     }
   }
-  return { statusByPath, badgeByDir }
+  return { statusByPath, countByDir }
 }
 
 /** The marks of a workspace, and how to read them. Without a repository there are none. */

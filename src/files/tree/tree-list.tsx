@@ -6,6 +6,7 @@ import { placeOfContextMenu } from '../../sidebar/rows/action-menu'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
+import { Placeholder } from '../../ui/placeholder'
 import { useSharedRef } from '../../ui/shared-ref'
 import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
 import type { TreeScope } from './folder-listings'
@@ -33,7 +34,7 @@ type TreeListProps = {
 }
 
 /** Until a row has been measured. */
-const rowHeight = 24
+const rowHeight = 28
 
 export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, hidden }: TreeListProps) {
   const { t } = useI18n()
@@ -112,7 +113,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
       {...drag.handlers}
     >
       {rootFolder?.error !== undefined && <RootFailure message={rootFolder.error} onRetry={() => void actions.refresh(scope.root)} />}
-      {!rootFolder && <p className="mv-tree-loading p-3 text-muted-foreground">{t('sidebarFilesTree.state.loading')}</p>}
+      {!rootFolder && <Placeholder isBusy className="h-auto">{t('sidebarFilesTree.state.loading')}</Placeholder>}
       {isTreeEmpty && <EmptyTree isFiltered={scope.respectGitignore} isMissing={rootFolder.isMissing} />}
       <div role="none" className="relative" style={{ height: list.getTotalSize() }}>
         {list.getVirtualItems().map(({ key, index, start }) => {
@@ -140,7 +141,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
                   isDropTarget={drag.target === row.key}
                   isDragSource={drag.source === row.key}
                   status={marks.statusByPath.get(row.key)}
-                  badge={marks.badgeByDir.get(row.key)}
+                  changeCount={marks.countByDir.get(row.key)}
                   menuPlace={menu?.path === row.key ? menu.place : null}
                 />
               )}
@@ -155,24 +156,24 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
 function RootFailure({ message, onRetry }: { message: string; onRetry(): void }) {
   const { t } = useI18n()
   return (
-    <div role="alert" className="flex flex-col items-start gap-2 p-3">
-      <p className="font-medium text-error">{t('sidebarFilesTree.state.listingFailed')}</p>
-      <p className="wrap-anywhere text-muted-foreground">{message}</p>
-      <Button variant="outline" size="sm" onClick={onRetry}>
-        {t('sidebarFilesTree.actions.refreshTitle')}
-      </Button>
-    </div>
+    <Placeholder
+      isFailure
+      className="h-auto"
+      title={t('sidebarFilesTree.state.listingFailed')}
+      action={<Button variant="outline" size="sm" onClick={onRetry}>{t('filesView.error.tryAgain')}</Button>}
+    >
+      {message}
+    </Placeholder>
   )
 }
 
 function EmptyTree({ isFiltered, isMissing }: { isFiltered: boolean; isMissing: boolean | undefined }) {
   const { t } = useI18n()
-  if (isMissing) return <p className="p-3 text-muted-foreground">{t('sidebarFilesTree.empty.missing')}</p>
+  if (isMissing) return <Placeholder icon="folder" className="h-auto">{t('sidebarFilesTree.empty.missing')}</Placeholder>
   return (
-    <div className="flex flex-col gap-1 p-3 text-muted-foreground">
-      <p className="font-medium text-foreground">{t('sidebarFilesTree.empty.title')}</p>
-      <p>{t('sidebarFilesTree.empty.description')}</p>
+    <Placeholder icon="folder" className="h-auto" title={t('sidebarFilesTree.empty.title')}>
+      {t('sidebarFilesTree.empty.description')}
       {isFiltered && <p>{t('sidebarFilesTree.empty.allIgnored')}</p>}
-    </div>
+    </Placeholder>
   )
 }

@@ -6,9 +6,9 @@ import { IconButton } from '../../ui/icon-button'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
-import type { ChangeCounts, FileMark } from './git-marks'
+import type { FileMark } from './git-marks'
 import { RowMenuItems } from './row-menu-items'
-import { ChangeCountBadge, FileStatusMarks } from './status-marks'
+import { ChangeCount, FileStatusMarks } from './status-marks'
 import type { TreeActions } from './tree-actions'
 import type { TreeErrorRow, TreeNodeRow } from './tree-rows'
 
@@ -25,13 +25,14 @@ type SidebarFileTreeRowProps = {
   isDropTarget: boolean
   isDragSource: boolean
   status: FileMark | undefined
-  badge: ChangeCounts | undefined
+  /** Of a folder. */
+  changeCount: number | undefined
   menuPlace: MenuPlace | null
 }
 
 /** Presses and drags are followed by the tree as a whole. */
 export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: SidebarFileTreeRowProps) {
-  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, status, badge, menuPlace } = props
+  const { id, row, actions, isActive, isOpen, isFocused, isBusy, isDropTarget, isDragSource, status, changeCount, menuPlace } = props
   const { node, depth, isExpanded, isLoading, position, siblingCount } = row
   const { t } = useI18n()
   const isFolder = node.type === 'directory'
@@ -64,8 +65,8 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
       <bdi title={node.path} className="min-w-0 grow truncate">
         {node.name}
       </bdi>
-      {(isLoading || isBusy) && <span className="mv-tree-loading flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
-      {isFolder ? badge && <ChangeCountBadge badge={badge} /> : <FileStatusMarks isOpen={isOpen} status={status} />}
+      {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
+      {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks isOpen={isOpen} status={status} />}
       {(wasVisited || menuPlace) && (
         <span className="-my-0.5 hidden group-hover:flex data-open:flex pointer-coarse:flex" data-open={menuPlace ? '' : undefined} {...ownEvents}>
           <ActionMenu

@@ -5,6 +5,7 @@ import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
+import { PanelToolbar } from '../../ui/panel-toolbar'
 import { SearchInput } from '../../ui/search-input'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import type { TreeActions } from './tree-actions'
@@ -28,8 +29,8 @@ export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searc
   const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
   const toggle = (option: keyof Options) => onSearchOptionsChange({ ...searchOptions, [option]: !searchOptions[option] })
   return (
-    <div className="flex flex-col gap-1 px-2 py-2">
-      <div className="flex items-center gap-0.5">
+    <>
+      <PanelToolbar className="gap-0.5">
         <SearchInput
           inputSize="compact"
           value={query}
@@ -51,9 +52,9 @@ export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searc
           />
         )}
         <TreeMenu actions={actions} rootNode={rootNode} />
-      </div>
+      </PanelToolbar>
       {query.trim() !== '' && (
-        <div className="flex gap-1">
+        <div className="flex gap-1 p-2">
           <Button variant="chip" size="xs" aria-pressed={searchOptions.regex} title={t('sidebarFilesTree.search.regex')} aria-label={t('sidebarFilesTree.search.regex')} onClick={() => toggle('regex')}>
             .*
           </Button>
@@ -62,7 +63,7 @@ export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searc
           </Button>
         </div>
       )}
-    </div>
+    </>
   )
 }
 

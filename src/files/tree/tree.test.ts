@@ -40,11 +40,9 @@ test('marks files, and counts their changes for every folder above', () => {
     { path: 'src/a', index: 'A', working_dir: 'M' }, { path: 'src/b/c', index: ' ', working_dir: '?' },
     { path: 'd', index: 'D', working_dir: ' ' }, { path: 'e', index: ' ', working_dir: 'M' },
   ]
-  const { statusByPath, badgeByDir } = gitStatusDecorations('/p', entries)
+  const { statusByPath, countByDir } = gitStatusDecorations('/p', entries)
   expect([...statusByPath]).toEqual([
     ['/p/src/a', 'git-added'], ['/p/src/b/c', 'git-added'], ['/p/d', 'git-deleted'], ['/p/e', 'git-modified'],
   ])
-  expect([...badgeByDir]).toEqual([
-    ['/p/src', { modified: 1, added: 2 }], ['/p', { modified: 2, added: 2 }], ['/p/src/b', { modified: 0, added: 1 }],
-  ])
+  expect([...countByDir]).toEqual([['/p/src', 2], ['/p', 4], ['/p/src/b', 1]])
 })

@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { useThemeSystem } from '../../theme/theme-system'
 import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icons/icon'
+import { Placeholder } from '../../ui/placeholder'
 
 type DiagramPreviewProps = { path: string; text: string; readOnly: boolean; onChange: (text: string) => void }
 
@@ -21,13 +21,8 @@ export function DiagramPreview(props: DiagramPreviewProps) {
   // The page takes its colours only from its address.
   if (allowedPath === props.path) return <DiagramEditorFrame key={`${props.path}-${isDark}`} isDark={isDark} {...props} />
   const host = new URL(editorOrigin).host
-  return (
-    <div className="m-auto flex max-w-md flex-col items-center gap-3 p-6 text-center">
-      <Icon name="node-tree" className="size-6 text-muted-foreground" />
-      <p className="text-muted-foreground">{t('filesView.diagram.description')}</p>
-      <Button variant="outline" size="sm" onClick={() => setAllowedPath(props.path)}>{t('filesView.diagram.open', { host })}</Button>
-    </div>
-  )
+  const open = <Button variant="outline" size="sm" onClick={() => setAllowedPath(props.path)}>{t('filesView.diagram.open', { host })}</Button>
+  return <Placeholder icon="node-tree" action={open}>{t('filesView.diagram.description')}</Placeholder>
 }
 
 /** Speaks with the page in messages. */

@@ -1,7 +1,6 @@
-import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icons/icon'
+import { PanelNotice } from '../../ui/panel-notice'
 import { toast } from '../../ui/toast'
 import type { OpenFile, SaveObstacle } from './open-file'
 
@@ -15,8 +14,8 @@ export function SaveObstacleNotice({ file, obstacle }: { file: OpenFile; obstacl
   const { status } = obstacle
   const isFailure = status === 'failed'
   const saveLabel = isFailure ? 'tryAgain' : status === 'changed' ? 'keepMine' : 'createAgain'
-  return (
-    <Notice text={t(`filesView.notice.${status}`)} detail={status === 'failed' ? obstacle.message : undefined}>
+  const actions = (
+    <>
       {!isFailure && (
         <Button variant="outline" size="xs" onClick={discard}>
           {t(status === 'changed' ? 'filesView.notice.loadFromDisk' : 'filesView.notice.discard')}
@@ -25,19 +24,12 @@ export function SaveObstacleNotice({ file, obstacle }: { file: OpenFile; obstacl
       <Button variant="outline" size="xs" onClick={() => void file.save({ overwrite: !isFailure })}>
         {t(`filesView.notice.${saveLabel}`)}
       </Button>
-    </Notice>
+    </>
   )
-}
-
-export function Notice({ text, detail, children }: { text: string; detail?: string; children?: ReactNode }) {
   return (
-    <div role="alert" className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1.5 border-b bg-muted px-3 py-1.5">
-      <Icon name="alert" className="size-3.5 text-warning" />
-      <p className="min-w-48 flex-1">
-        {text}
-        {detail && <span className="text-muted-foreground"> {detail}</span>}
-      </p>
-      {children && <div className="flex gap-1.5">{children}</div>}
-    </div>
+    <PanelNotice role="alert" tone="warning" actions={actions}>
+      {t(`filesView.notice.${status}`)}
+      {status === 'failed' && <span className="text-muted-foreground"> {obstacle.message}</span>}
+    </PanelNotice>
   )
 }

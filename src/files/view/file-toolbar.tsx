@@ -7,6 +7,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import type { IconName } from '../../ui/icons/icon-sprite'
 import { IconButton } from '../../ui/icon-button'
+import { PanelToolbar } from '../../ui/panel-toolbar'
 import { EditPreviewToggle } from '../editor/edit-preview-toggle'
 import { overlayOpener } from './editor-overlay'
 import type { FileAid } from './text-editor'
@@ -46,14 +47,14 @@ export function FileToolbar(props: FileToolbarProps) {
   const { t } = useI18n()
   const commentKeys = useUIStore((state) => formatShortcutBinding(getShortcutBinding('comment_on_lines', state.shortcutOverrides)))
   return (
-    <div className="flex min-h-9 shrink-0 items-center gap-1 border-b ps-3 pe-2">
+    <PanelToolbar className="ps-3">
       <PathTitle path={path} title={title} />
       {isUnsaved && <span className="me-1 text-meta whitespace-nowrap text-muted-foreground">{t('filesView.state.unsaved')}</span>}
       {isUnsaved && onSave && (
         <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>{t('filesView.actions.save')}</Button>
       )}
       {onQuote && (
-        <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} className="size-6" iconClassName="size-3.5" onClick={onQuote} />
+        <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} onClick={onQuote} />
       )}
       {onComment && (
         <IconButton
@@ -70,14 +71,13 @@ export function FileToolbar(props: FileToolbarProps) {
           key={name}
           icon={aidButtons[name].icon}
           label={t(aidButtons[name].label)}
-          className="size-6"
-          iconClassName="size-3.5"
+          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
           aria-pressed={aid === name}
           onClick={() => onAidChange(aid === name ? null : name)}
           {...overlayOpener}
         />
       ))}
       {mode && <EditPreviewToggle currentMode={mode} onToggle={() => onModeChange(mode === 'edit' ? 'preview' : 'edit')} />}
-    </div>
+    </PanelToolbar>
   )
 }

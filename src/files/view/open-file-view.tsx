@@ -8,14 +8,15 @@ import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
-import { Spinner } from '../../ui/spinner'
+import { PanelNotice } from '../../ui/panel-notice'
+import { Placeholder } from '../../ui/placeholder'
 import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from './bytes-preview'
 import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
 import { previewFormOf } from './file-forms'
 import { type FileMode, FileToolbar } from './file-toolbar'
-import { Notice, SaveObstacleNotice } from './file-notice'
+import { SaveObstacleNotice } from './file-notice'
 import { createOpenFile, type OpenFile } from './open-file'
 import { PreviewFindBar } from './preview-find-bar'
 import { type FileAid, TextEditor } from './text-editor'
@@ -120,13 +121,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         {...{ aids, aid, isUnsaved, isSaving }}
       />
       {isText && obstacle && isUnsaved && <SaveObstacleNotice file={file} obstacle={obstacle} />}
-      {isText && !isUtf8 && <Notice text={t('filesView.notice.notUtf8')} />}
-      {status === 'loading' && (
-        <p role="status" className="mv-file-loading m-auto flex items-center gap-2 text-muted-foreground">
-          <Spinner />
-          {t('filesView.state.loading')}
-        </p>
-      )}
+      {isText && !isUtf8 && <PanelNotice role="status" tone="warning">{t('filesView.notice.notUtf8')}</PanelNotice>}
+      {status === 'loading' && <Placeholder isBusy>{t('filesView.state.loading')}</Placeholder>}
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}
       {status === 'bytes' && <BytesPreview {...{ path, directory, version }} />}
       {isEditing && (

@@ -5,11 +5,13 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { changedFileBasename } from '../../lib/paths'
 import { Checkbox } from '../../ui/checkbox'
 import { IconButton } from '../../ui/icon-button'
+import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { markResolved, revertFiles } from './change-files'
 import type { ChangesGroupId, ViewedFile } from './changes-rows'
 import { describeFileStatus } from './file-status'
 import { moveIndexPaths } from './index-queue'
+import { StatusLetter } from './status-letter'
 
 type ChangedFileRowProps = {
   directory: string
@@ -55,12 +57,14 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
       <button
         type="button"
         data-row-main
+        data-depth={depth}
         tabIndex={tabIndex}
         title={described}
         className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-sm text-start"
         onClick={() => onView({ path, group })}
         onKeyDown={onKeyDown}
       >
+        <FileIcon filePath={path} className="size-4 shrink-0" />
         <bdi className={`max-w-full shrink-0 truncate ${status.letter === 'D' ? 'text-muted-foreground line-through' : ''}`}>{name}</bdi>
         {!isTree && path !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{path.slice(0, -name.length - 1)}</bdi>}
       </button>
@@ -76,9 +80,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         />
       )}
       {added !== undefined && removed !== undefined && <span className="group-has-focus-visible/row:hidden group-hover/row:hidden pointer-coarse:hidden"><DiffCountsText added={added} removed={removed} /></span>}
-      <span role="img" aria-label={t(status.label)} title={t(status.label)} className={`w-3 shrink-0 text-center font-mono text-meta ${status.color}`}>
-        {status.letter}
-      </span>
+      <StatusLetter status={status} />
     </div>
   )
 })

@@ -1,11 +1,13 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { type KeyboardEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { ChangedFile, ChangedLines } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
+import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { ChangedFileMenu, type FileMenuTarget } from './changed-file-menu'
 import { ChangedFileRow } from './changed-file-row'
 import { buildChangesRows, findNeighbour, groupChanges, type ViewedFile } from './changes-rows'
 import { DirectoryRow, GroupHeaderRow } from './folder-rows'
@@ -24,7 +26,7 @@ const mostPlainRows = 150
 export function ChangesList({ directory, files, changedLines, onView }: ChangesListProps) {
   const { t } = useI18n()
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
-  const rowHeight = useDeviceInfo().hasTouchInput ? 40 : 28
+  const rowHeight = useDeviceInfo().hasTouchInput ? 44 : 28
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
   const [chosenKey, setChosenKey] = useState<string | null>(null)
   const groups = useMemo(() => groupChanges(files), [files])
@@ -32,6 +34,7 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
   const activeKey = rows.some(({ key }) => key === chosenKey) ? chosenKey : rows[0]?.key
   const toggle = useCallback((key: string) => setClosed((keys) => toggleSetMember(keys, key)), [])
 
+  const [menu, setMenu] = useState<FileMenuTarget | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const focusedKey = useRef<string | null>(null)
   const formerRows = useRef(rows)
@@ -53,6 +56,15 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
     overscan: 12,
   })
 
+  const openMenu = (event: MouseEvent) => {
+    const element = (event.target as Element).closest<HTMLElement>('[data-row]')
+    const row = rows.find(({ key }) => key === element?.dataset.row)
+    if (!element || row?.kind !== 'file') return
+    event.preventDefault()
+    // The keyboard's menu key has no place of its own.
+    const place = new DOMRect(event.clientX, event.clientY)
+    setMenu({ file: row.file, group: row.group.id, row: element, anchor: event.button < 0 ? element : { getBoundingClientRect: () => place } })
+  }
   const drawRow = (index: number) => {
     const row = rows[index]!
     const shared = { directory, isActive: row.key === activeKey, rowKey: row.key }
@@ -70,7 +82,8 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
         aria-label={t('gitView.changes.changedFilesAria')}
         className="relative"
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
-        onKeyDown={moveFocus}
+        onKeyDown={moveThroughRows}
+        onContextMenu={openMenu}
         onFocus={(event) => {
           focusedKey.current = event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null
           setChosenKey(focusedKey.current)
@@ -92,15 +105,7 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
           </div>
         ))}
       </div>
+      <ChangedFileMenu directory={directory} target={menu} onClose={() => setMenu(null)} />
     </ScrollableOverlay>
   )
-}
-
-/** The arrow keys go from row to row. Rows just outside the picture are drawn too, so there is always a next one. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const step = event.key === 'ArrowDown' ? 'nextElementSibling' : event.key === 'ArrowUp' ? 'previousElementSibling' : null
-  const target = step && (event.target as HTMLElement).closest('[data-row]')?.[step]?.querySelector<HTMLElement>('[data-row-main]')
-  if (!target) return
-  event.preventDefault()
-  target.focus()
 }

@@ -15,6 +15,9 @@ const statuses: Record<string, FileStatus> = {
 
 /** What happened to a file, in the index or beyond it. */
 export function describeFileStatus({ index, working_dir }: ChangedFile, isStaged: boolean): FileStatus {
-  const letter = isStaged ? index : working_dir
+  return fileStatusOf(isStaged ? index : working_dir)
+}
+
+export function fileStatusOf(letter: string): FileStatus {
   return statuses[letter === '?' ? 'A' : letter] ?? statuses.M!
 }

@@ -21,6 +21,7 @@ export const GroupHeaderRow = memo(function GroupHeaderRow(props: SharedProps & 
       <button
         type="button"
         data-row-main
+        data-depth={-1}
         tabIndex={isActive ? 0 : -1}
         aria-expanded={isOpen}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-1 text-start text-muted-foreground hover:text-foreground"
@@ -53,6 +54,7 @@ export const DirectoryRow = memo(function DirectoryRow({ directory, isActive, ro
       <button
         type="button"
         data-row-main
+        data-depth={depth}
         tabIndex={isActive ? 0 : -1}
         aria-expanded={isOpen}
         aria-label={t(isOpen ? 'gitView.changes.collapseDirectoryAria' : 'gitView.changes.expandDirectoryAria', { path })}

@@ -4,12 +4,13 @@ import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { GitDiff } from '../../contract/git-changes'
 import type { CommitDetails, CommitFile } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
-import { mergeClassNames } from '../../ui/class-names'
+import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
+import { fileStatusOf } from '../changes/file-status'
+import { StatusLetter } from '../changes/status-letter'
 import { getCommitDetails, getCommitDiff } from './history-api'
 
-const colors: Record<string, string> = { A: 'text-success', D: 'text-error', R: 'text-info', C: 'text-info' }
 /** A commit can hold a hundred thousand. */
 const shownAtOnce = 200
 const longestDiff = 2_000
@@ -71,11 +72,12 @@ function FileRow({ directory, hash, file }: FileProps) {
         className="flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover pointer-coarse:h-touch"
         onClick={() => setOpen(!isOpen)}
       >
-        <span className={mergeClassNames('w-3 shrink-0 text-center font-mono text-meta', colors[change] ?? 'text-warning')}>{change}</span>
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
+        <FileIcon filePath={path} className="size-4 shrink-0" />
         <bdi className="min-w-0 flex-1 truncate">{path}</bdi>
         {isBinary && <span className="text-meta text-muted-foreground">{t('gitView.history.binary')}</span>}
         {insertions + deletions > 0 && <DiffCountsText added={insertions} removed={deletions} />}
-        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
+        <StatusLetter status={fileStatusOf(change)} />
       </button>
       {isOpen && <div className="mb-2 max-h-100 overflow-y-auto rounded-md border"><FileDiff {...{ directory, hash, file }} /></div>}
     </li>

@@ -5,7 +5,7 @@ import { toggleSetMember } from '../../lib/collections'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { CommitRow } from './commit-row'
 import type { ForkPoint } from './use-fork-point'
 import type { History } from './use-history'
@@ -56,16 +56,11 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
     next.focus()
   }
   if (!rows) {
-    if (failure === null) return <Spinner className="m-auto" />
-    return (
-      <div role="alert" className="m-auto flex flex-col items-center gap-2 p-6 text-center text-muted-foreground">
-        <h3 className="font-medium text-foreground">{t('gitView.history.failed')}</h3>
-        <p className="wrap-anywhere">{failure}</p>
-        <Button size="sm" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>
-      </div>
-    )
+    if (failure === null) return <Placeholder isBusy />
+    const retry = <Button size="sm" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>
+    return <Placeholder isFailure title={t('gitView.history.failed')} action={retry}>{failure}</Placeholder>
   }
-  if (total === 0) return <p className="m-auto p-6 text-center text-muted-foreground">{t('gitView.history.noCommits')}</p>
+  if (total === 0) return <Placeholder icon="git-commit">{t('gitView.history.noCommits')}</Placeholder>
   return (
     <ScrollableOverlay
       ref={scroller}

@@ -5,7 +5,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { useRepositoryBinding } from '../../source-control/repository-bindings'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { CheckoutParts } from './checkout-parts'
 import { loadIdentities } from './identities-state'
 import { RemoteIdentities } from './remote-identities'
@@ -37,7 +37,7 @@ export function RepositoryContextDialog({ directory: path, open, onOpenChange }:
             <Button variant="outline" size="sm" onClick={reload}>{t('gitView.failed.retry')}</Button>
           </p>
         )}
-        {!read && !failure && <Spinner className="mx-auto my-6 size-4 text-muted-foreground" />}
+        {!read && !failure && <Placeholder isBusy className="h-auto" />}
         {read && <RemoteIdentities directory={directory} binding={read} />}
         {read && <CheckoutParts directory={directory} binding={read} onFetch={() => onOpenChange(false)} />}
         <DialogFooter>

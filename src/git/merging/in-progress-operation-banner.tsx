@@ -6,6 +6,7 @@ import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { stopGitChange } from '../api/changes-api'
@@ -49,31 +50,32 @@ function Banner({ directory, status, operation }: BannerProps) {
   const title = count === 0
     ? t('gitView.operation.inProgressTitle', { operation: name })
     : t(count === 1 ? 'gitView.operation.inProgressTitleOneConflict' : 'gitView.operation.inProgressTitleManyConflicts', { operation: name, count })
+  const actions = (
+    <>
+      {running === 'continue' ? (
+        // A hook may hang.
+        <Button size="xs" variant="outline" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
+      ) : (
+        <Button size="xs" variant="outline" disabled={running !== null} onClick={() => void run('abort', () => askAndAbort(directory, operation))}>
+          {running === 'abort' && <Spinner />}
+          {t('gitView.operation.abort')}
+        </Button>
+      )}
+      {operation !== 'bisect' && (count > 0 ? (
+        <Button size="xs" disabled={running !== null} onClick={() => openConflicts(directory)}>{t('gitView.operation.resolveWithAi')}</Button>
+      ) : (
+        <Button size="xs" disabled={running !== null} onClick={() => void run('continue', goOn)}>
+          {running === 'continue' && <Spinner />}
+          {t('gitView.operation.continue')}
+        </Button>
+      ))}
+    </>
+  )
   return (
-    <section aria-label={title} className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-2 border-b bg-warning-background px-3 py-2">
-      <div className="min-w-48 flex-1">
-        <h2 className="flex items-center gap-1.5 font-medium text-warning"><Icon name="git-merge" className="shrink-0" />{title}</h2>
-        <p className="text-meta wrap-anywhere text-muted-foreground">{describe(status)} {t(hintOf(operation, count))}</p>
-      </div>
-      <div className="flex flex-wrap gap-x-3 gap-y-2">
-        {running === 'continue' ? (
-          // A hook may hang.
-          <Button size="sm" variant="outline" onClick={() => void stopGitChange(directory)}>{t('gitView.commit.stop')}</Button>
-        ) : (
-          <Button size="sm" variant="outline" disabled={running !== null} onClick={() => void run('abort', () => askAndAbort(directory, operation))}>
-            {running === 'abort' && <Spinner />}
-            {t('gitView.operation.abort')}
-          </Button>
-        )}
-        {operation !== 'bisect' && (count > 0 ? (
-          <Button size="sm" disabled={running !== null} onClick={() => openConflicts(directory)}>{t('gitView.operation.resolveWithAi')}</Button>
-        ) : (
-          <Button size="sm" disabled={running !== null} onClick={() => void run('continue', goOn)}>
-            {running === 'continue' && <Spinner />}
-            {t('gitView.operation.continue')}
-          </Button>
-        ))}
-      </div>
+    <section aria-label={title} className="shrink-0">
+      <PanelNotice tone="warning" icon={<Icon name="git-merge" className="size-3.5" />} title={title} actions={actions}>
+        {describe(status)} {t(hintOf(operation, count))}
+      </PanelNotice>
     </section>
   )
 }

@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { askToTrustHostsOf } from '../identities/trust-host'
 import { replaceOnRemote, syncBranch } from '../sync/run-sync'
@@ -45,17 +46,20 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
   }, [])
   if (!isLong) return null
   return (
-    <div className="flex min-h-9 items-center gap-2 border-b px-3 py-1">
-      <Spinner className="shrink-0" />
-      <p className="min-w-0 flex-1 truncate">
-        {isCancelling ? t('gitView.transfer.cancelling') : isLost ? t('gitView.transfer.lost') : describeRunning(target)}
-      </p>
-      {/* Read aloud, each percent would be one more interruption. */}
-      {progress && !isLost && <span aria-hidden className="text-meta text-muted-foreground tabular-nums">{progress.percent} %</span>}
-      <Button size="xs" variant="outline" disabled={!transfer || isCancelling} onClick={() => void cancelShownTransfer(directory)}>
-        {t('gitView.common.cancel')}
-      </Button>
-    </div>
+    <PanelNotice
+      icon={<Spinner className="size-3.5" />}
+      actions={(
+        <>
+          {/* Read aloud, each percent would be one more interruption. */}
+          {progress && !isLost && <span aria-hidden className="text-meta text-muted-foreground tabular-nums">{progress.percent} %</span>}
+          <Button size="xs" variant="outline" disabled={!transfer || isCancelling} onClick={() => void cancelShownTransfer(directory)}>
+            {t('gitView.common.cancel')}
+          </Button>
+        </>
+      )}
+    >
+      {isCancelling ? t('gitView.transfer.cancelling') : isLost ? t('gitView.transfer.lost') : describeRunning(target)}
+    </PanelNotice>
   )
 }
 
@@ -70,20 +74,20 @@ function Failure({ directory, transfer }: { directory: string; transfer: Transfe
   const advice = adviceCodes.find((code) => code === error?.code)
   const isUnknown = state === 'outcome-unknown' && 'to' in target && 'branch' in target
   return (
-    <div className="flex flex-wrap items-start gap-x-2 gap-y-1.5 border-b bg-error-background py-2 ps-3 pe-1.5">
-      <div className="min-w-48 flex-1 wrap-anywhere">
-        <p className="font-medium text-error">
-          {isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target)}
-        </p>
-        {/* What ssh says of it is long, and the advice says the same. */}
-        {advice !== 'UNKNOWN_HOST' && <p className="max-h-32 overflow-y-auto text-meta whitespace-pre-line">{error?.message}</p>}
-        {advice && <p className="text-meta text-muted-foreground">{t(`gitView.transfer.advice.${advice}`)}</p>}
-      </div>
-      <div className="flex items-center gap-1">
-        <WayOut directory={directory} transfer={transfer} />
-        <IconButton icon="close" label={t('gitView.transfer.close')} onClick={() => closeShownTransfer(directory)} />
-      </div>
-    </div>
+    <PanelNotice
+      tone="failure"
+      title={isUnknown ? t('gitView.transfer.unknown', { branch: target.branch, to: placeOf(target.to) }) : describeFailure(target)}
+      actions={(
+        <>
+          <WayOut directory={directory} transfer={transfer} />
+          <IconButton icon="close" label={t('gitView.transfer.close')} className="size-6" onClick={() => closeShownTransfer(directory)} />
+        </>
+      )}
+    >
+      {/* What ssh says of it is long, and the advice says the same. */}
+      {advice !== 'UNKNOWN_HOST' && <p className="max-h-32 overflow-y-auto whitespace-pre-line text-foreground">{error?.message}</p>}
+      {advice && <p>{t(`gitView.transfer.advice.${advice}`)}</p>}
+    </PanelNotice>
   )
 }
 
@@ -100,5 +104,5 @@ function WayOut({ directory, transfer }: { directory: string; transfer: Transfer
     : error?.code === 'REJECTED' && 'to' in target
       ? [t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const
       : [t('gitView.transfer.tryAgain'), () => runTransfer(directory, target)] as const
-  return <Button size="sm" variant="outline" onClick={() => void act()}>{label}</Button>
+  return <Button size="xs" variant="outline" onClick={() => void act()}>{label}</Button>
 }

@@ -12,6 +12,7 @@ import type { IconName } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { SearchInput } from '../../ui/search-input'
+import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
@@ -117,7 +118,7 @@ function Stashes({ directory }: { directory: string }) {
         <SearchInput inputSize="compact" value={query} label={t('gitView.stashes.searchPlaceholder')} onValueChange={setQuery} />
       )}
       {failure !== null && <p role="alert" className="text-error wrap-anywhere">{t('gitView.stashes.toast.loadFailed')}: {failure}</p>}
-      {!stashes && failure === null && <Spinner className="m-auto" />}
+      {!stashes && failure === null && <Placeholder isBusy className="h-auto" />}
       {stashes && shown.length === 0 && (
         <p className="m-auto text-muted-foreground">{t(query ? 'gitView.stashes.empty.search' : 'gitView.stashes.empty.list')}</p>
       )}

@@ -13,7 +13,7 @@ import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { getGitDiff } from '../api/changes-api'
 import { markResolved } from '../changes/change-files'
 import { groupChanges, type ViewedFile } from '../changes/changes-rows'
@@ -118,7 +118,7 @@ function FileDiff({ directory, file, isStaged }: FileDiffProps) {
       clearTimeout(timer)
     }
   }, [directory, path, from, isStaged])
-  if (!answer) return <Spinner className="m-auto mt-10" />
+  if (!answer) return <Placeholder isBusy className="h-auto" />
   if ('failure' in answer) return <Note>{t('gitView.diff.failed')}: {answer.failure}</Note>
   if (!/^@@/m.test(answer.diff)) return <Note>{t('gitView.diff.empty')}</Note>
   return (

@@ -7,6 +7,7 @@ import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog, type LoadView } from '../../ui/late-view'
+import { PanelToolbar } from '../../ui/panel-toolbar'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
@@ -34,7 +35,7 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
   const { t } = useI18n()
   const canIntegrate = useCanIntegrate(directory)
   return (
-    <header className="@container flex h-11 shrink-0 items-center gap-1 border-b px-2">
+    <PanelToolbar className="@container">
       <BranchPicker directory={directory} />
       <span className="flex-1" />
       <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
@@ -56,7 +57,7 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
         </DropdownMenuContent>
       </DropdownMenu>
       <SyncControl directory={directory} />
-    </header>
+    </PanelToolbar>
   )
 }
 

@@ -6,6 +6,8 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { lateView } from '../../ui/late-view'
+import { PanelNotice } from '../../ui/panel-notice'
+import { Placeholder } from '../../ui/placeholder'
 import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
@@ -14,7 +16,6 @@ import { InProgressOperationBanner } from '../merging/in-progress-operation-bann
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
-import { Notice } from './notice'
 import { RepositoryDiscovery } from './repository-discovery'
 import { RetryButton, UnreadableRepository } from './unreadable-repository'
 import { useRepository } from './use-repository'
@@ -40,9 +41,9 @@ function Repository({ directory, visible }: GitViewProps) {
   const isAmending = useCommitWork(directory).amended !== null
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
 
-  if (!directory) return <Notice>{t('gitView.empty.selectSessionOrDirectory')}</Notice>
-  if (isOfChat) return <Notice title={t('gitView.empty.notGitRepository')}>{t('gitView.empty.chat')}</Notice>
-  if (isBeingMade) return <Notice title={t('gitView.empty.worktreeSetupInProgress')} isBusy>{t('gitView.empty.worktreeSetupDescription')}</Notice>
+  if (!directory) return <Placeholder icon="git-branch">{t('gitView.empty.selectSessionOrDirectory')}</Placeholder>
+  if (isOfChat) return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('gitView.empty.chat')}</Placeholder>
+  if (isBeingMade) return <Placeholder title={t('gitView.empty.worktreeSetupInProgress')} isBusy>{t('gitView.empty.worktreeSetupDescription')}</Placeholder>
   if (isGitRepo === false) {
     return (
       <RepositoryDiscovery directory={directory} visible={visible}>
@@ -51,7 +52,7 @@ function Repository({ directory, visible }: GitViewProps) {
     )
   }
   if (!status && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
-  if (!status) return <Notice isBusy>{t('gitView.loading.checkingRepository')}</Notice>
+  if (!status) return <Placeholder isBusy>{t('gitView.loading.checkingRepository')}</Placeholder>
   return (
     <div className="flex h-full min-h-0 flex-col">
       <GitHeader directory={directory} onOpen={setDialog} />
@@ -59,10 +60,9 @@ function Repository({ directory, visible }: GitViewProps) {
       <TransferNotice directory={directory} visible={visible} />
       <InProgressOperationBanner directory={directory} />
       {statusError && (
-        <p role="alert" className="flex items-center gap-2 border-b bg-warning-background px-3 py-1.5 text-warning">
-          <span className="min-w-0 flex-1 truncate" title={statusError}>{t('gitView.failed.outdated')} {statusError}</span>
-          <RetryButton directory={directory} />
-        </p>
+        <PanelNotice role="alert" tone="warning" actions={<RetryButton directory={directory} size="xs" />}>
+          {t('gitView.failed.outdated')} {statusError}
+        </PanelNotice>
       )}
       {status.isClean
         ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={() => setDialog('stashes')} /></div>

@@ -8,12 +8,13 @@ import { Icon } from '../../ui/icons/icon'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
+import { PanelToolbar } from '../../ui/panel-toolbar'
+import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { changeRepository } from '../api/change-repository'
 import { fetchStatus } from '../git-state'
 import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../nested-repositories'
-import { Notice } from './notice'
 
 type RepositoryDiscoveryProps = {
   directory: string
@@ -38,9 +39,9 @@ export function RepositoryDiscovery({ directory: path, visible, children }: Repo
 
   if (!repositories && failure !== null) {
     const retry = <Button size="sm" variant="outline" onClick={() => void discover()}>{t('gitView.failed.retry')}</Button>
-    return <Notice title={t('gitView.empty.discoverFailed')} action={retry}>{failure}</Notice>
+    return <Placeholder isFailure title={t('gitView.empty.discoverFailed')} action={retry}>{failure}</Placeholder>
   }
-  if (!repositories) return <Notice isBusy>{t('gitView.empty.discoveringRepositories')}</Notice>
+  if (!repositories) return <Placeholder isBusy>{t('gitView.empty.discoveringRepositories')}</Placeholder>
   if (repositories.length === 0) return <RepositoryDiscoveryEmptyState directory={directory} />
   return (
     <div className="flex h-full min-h-0 flex-col">
@@ -54,7 +55,7 @@ function RepositorySelect({ directory, repositories, shown }: { directory: strin
   const { t } = useI18n()
   const nameOf = (repository: string) => relativePath(repository, directory)
   return (
-    <div className="flex shrink-0 border-b px-2 py-1">
+    <PanelToolbar>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button
@@ -76,7 +77,7 @@ function RepositorySelect({ directory, repositories, shown }: { directory: strin
           </DropdownMenuRadioGroup>
         </DropdownMenuContent>
       </DropdownMenu>
-    </div>
+    </PanelToolbar>
   )
 }
 
@@ -85,9 +86,9 @@ function RepositoryDiscoveryEmptyState({ directory }: { directory: string }) {
   // All that somebody has would become one repository.
   const isTooWide = useDirectoryStore(({ homeDirectory }) => isPathWithin(homeDirectory, directory))
   return (
-    <Notice title={t('gitView.empty.notGitRepository')} action={!isTooWide && <InitializeGitButton directory={directory} />}>
+    <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')} action={!isTooWide && <InitializeGitButton directory={directory} />}>
       {t('gitView.empty.notGitRepositoryDescription')}
-    </Notice>
+    </Placeholder>
   )
 }
 

@@ -1,10 +1,10 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { Button } from '../../ui/button'
+import { Button, type ButtonSize } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { Placeholder } from '../../ui/placeholder'
 import { toast } from '../../ui/toast'
 import { trustGitDirectory } from '../api/changes-api'
 import { fetchStatus } from '../git-state'
-import { Notice } from './notice'
 
 /** Why git can't read it, in git's own words, and the way out. */
 export function UnreadableRepository({ directory, failure }: { directory: string; failure: string }) {
@@ -21,13 +21,13 @@ export function UnreadableRepository({ directory, failure }: { directory: string
     ? <Button size="sm" variant="outline" onClick={() => void trust()}>{t('gitView.foreign.trust')}</Button>
     : <RetryButton directory={directory} />
   return (
-    <Notice title={t('gitView.failed.title')} action={action}>
+    <Placeholder isFailure title={t('gitView.failed.title')} action={action}>
       <span className="block font-mono text-meta wrap-anywhere whitespace-pre-wrap select-text">{failure}</span>
-    </Notice>
+    </Placeholder>
   )
 }
 
-export function RetryButton({ directory }: { directory: string }) {
+export function RetryButton({ directory, size = 'sm' }: { directory: string; size?: ButtonSize }) {
   const { t } = useI18n()
-  return <Button size="sm" variant="outline" onClick={() => void fetchStatus(directory)}>{t('gitView.failed.retry')}</Button>
+  return <Button size={size} variant="outline" onClick={() => void fetchStatus(directory)}>{t('gitView.failed.retry')}</Button>
 }

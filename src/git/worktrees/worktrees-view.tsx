@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay, isPathWithin, normalizePath } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -13,9 +13,10 @@ import { useUIStore } from '../../shell/ui-store'
 import { listDescendants } from '../../sidebar/rows/descendants'
 import { recoverFocus } from '../../sidebar/rows/row-focus'
 import { Button } from '../../ui/button'
+import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
-import { isImeComposing } from '../../ui/ime-composing'
+import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
 import { refreshGitState } from '../read-branch'
 import { useGitStore } from '../git-store'
@@ -42,29 +43,11 @@ export function WorktreesView() {
     useProjectsStore.getState().setActiveProjectIdOnly(project.id)
     useUIStore.getState().setNewWorktreeDialogOpen(true)
   }
-  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || isImeComposing(event)) return
-    event.preventDefault()
-    leave()
-  }
   const title = t('worktree.page.title', { project: project.label ?? projectDisplayName(project.path, home) })
   return (
-    <section aria-label={title} className="flex min-h-0 grow flex-col" onKeyDown={handleKey}>
-      <div className="mx-auto flex min-h-0 w-full max-w-3xl grow flex-col px-2">
-        <div className="flex h-11 shrink-0 items-center gap-2 px-2">
-          <IconButton
-            icon="arrow-left"
-            iconClassName="rtl:-scale-x-100"
-            label={t('worktree.page.close')}
-            className="pointer-coarse:size-10"
-            autoFocus
-            onClick={leave}
-          />
-          <h1 className="min-w-0 truncate text-ui-header font-semibold">{title}</h1>
-        </div>
-        <WorktreeList key={project.id} project={project} onCreate={create} />
-      </div>
-    </section>
+    <FullPage title={title} backLabel={t('worktree.page.close')} isBackFocused onLeave={leave}>
+      <WorktreeList key={project.id} project={project} onCreate={create} />
+    </FullPage>
   )
 }
 
@@ -73,7 +56,7 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
   const { worktrees, failure, retry } = useProjectWorktrees(project.path)
   const isRepository = useGitStore((state) => state.directories.get(normalizePath(project.path))?.isGitRepo !== false)
   useEffect(() => void refreshGitState(project.path), [project.path])
-  if (!isRepository) return <p className="py-12 text-center text-muted-foreground">{t('worktree.page.gitOnly')}</p>
+  if (!isRepository) return <Placeholder icon="git-branch">{t('worktree.page.gitOnly')}</Placeholder>
   return (
     <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
       <Button data-new-worktree variant="outline" className="mt-1 mb-3" onClick={onCreate}>
@@ -81,18 +64,19 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
         {t('session.newWorktree.title')}
       </Button>
       {failure !== null && (
-        <div role="alert" className="mb-3 flex items-center gap-3 rounded-lg border px-3 py-2">
-          <div className="min-w-0 flex-1">
-            <p className="font-medium">{t('worktree.page.failed')}</p>
-            <p className="text-meta wrap-anywhere text-muted-foreground">{failure}</p>
-          </div>
-          <Button variant="outline" size="sm" onClick={retry}>{t('session.newWorktree.actions.retry')}</Button>
-        </div>
+        <Placeholder
+          isFailure
+          className="h-auto"
+          title={t('worktree.page.failed')}
+          action={<Button variant="outline" size="sm" onClick={retry}>{t('session.newWorktree.actions.retry')}</Button>}
+        >
+          {failure}
+        </Placeholder>
       )}
       {worktrees === null && failure === null && (
-        <p role="status" className="flex items-center gap-2 py-3 text-muted-foreground"><Spinner />{t('worktree.page.loading')}</p>
+        <Placeholder isBusy className="h-auto">{t('worktree.page.loading')}</Placeholder>
       )}
-      {worktrees?.length === 0 && failure === null && <p className="max-w-prose py-3 text-muted-foreground">{t('worktree.page.empty')}</p>}
+      {worktrees?.length === 0 && failure === null && <Placeholder icon="node-tree" className="h-auto">{t('worktree.page.empty')}</Placeholder>}
       {worktrees && worktrees.length > 0 && (
         <ul className="divide-y divide-border overflow-clip rounded-lg border">
           {worktrees.map((worktree) => <WorktreeRow key={worktree.path} worktree={worktree} />)}

@@ -3,7 +3,7 @@ export const contextSidebar = {
   'contextSidebar.empty.description': 'Open one to see what the agent has in mind.',
   'contextSidebar.noAnswer.title': 'Nothing to show yet',
   'contextSidebar.noAnswer.description': 'The first answer tells how much of the context is in use.',
-  'contextSidebar.compacted': 'The conversation was compacted. The next answer tells how full the context is.',
+  'contextSidebar.compacted': 'The conversation was summed up. The next answer tells how full the context is.',
 
   'contextSidebar.stat.used': 'In use',
   'contextSidebar.stat.tokens': 'Tokens',
@@ -12,7 +12,7 @@ export const contextSidebar = {
   'contextSidebar.stat.unknown': 'not known',
 
   'contextSidebar.shares.title': 'What fills it',
-  'contextSidebar.shares.hint': 'Estimated from the length of the texts. What pictures take is in the rest.',
+  'contextSidebar.shares.hint': 'Estimated from the length of the texts. What images take is in the rest.',
   'contextSidebar.shares.user': 'You',
   'contextSidebar.shares.assistant': 'Agent',
   'contextSidebar.shares.tool': 'Tools',

@@ -1,4 +1,4 @@
 export const desktopHostSwitcher = {
   'desktopHostSwitcher.startup.title': 'Your usual server could not be reached',
-  'desktopHostSwitcher.startup.fellBackToLocal': 'This window works with the server on this computer instead.',
+  'desktopHostSwitcher.startup.fellBackToLocal': 'This window works with the server on this machine instead.',
 } as const

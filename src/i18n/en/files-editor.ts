@@ -27,7 +27,7 @@ export const filesEditor = {
   'filesView.artifact.image.actualTitle': 'Show at actual size',
   'filesView.artifact.image.fit': 'Fit',
   'filesView.artifact.image.fitTitle': 'Fit to the window',
-  'filesView.artifact.image.failed': 'This picture could not be shown.',
+  'filesView.artifact.image.failed': 'This image could not be shown.',
   'filesView.artifact.table.rowsSingle': '{rows} row, {columns} columns',
   'filesView.artifact.table.rowsPlural': '{rows} rows, {columns} columns',
   'filesView.artifact.table.truncated': 'first {shown} of {total} rows',

@@ -33,7 +33,7 @@ export const filesView = {
 
   'filesView.symbols.placeholder': 'Go to symbol',
   'filesView.symbols.noneInFile': 'This file has no symbols.',
-  'filesView.symbols.noMatches': 'No symbol has this name.',
+  'filesView.symbols.noMatches': 'No symbols found',
   'filesView.preview.find.placeholder': 'Find in the preview',
   'filesView.preview.find.noMatches': 'No matches',
   'filesView.preview.find.previousAria': 'Previous match',

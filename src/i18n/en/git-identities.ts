@@ -10,7 +10,7 @@ export const gitIdentities = {
   'gitView.identity.attention': 'A sign-in of this repository doesn’t fit any more. Choose again.',
   'gitView.identity.commitsAs': 'Commits as',
   'gitView.identity.manage': 'Manage identities…',
-  'gitView.toast.applyIdentityFailed': 'The identity was not changed',
+  'gitView.toast.applyIdentityFailed': 'The identity could not be changed',
   'gitView.toast.notCommittingAs': '{name} was not chosen for {project}',
   'gitView.toast.releasedRemotes': 'These remotes had a sign-in of their own, and have none any more: {remotes}',
 

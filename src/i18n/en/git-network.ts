@@ -56,7 +56,7 @@ export const gitNetwork = {
   'gitView.header.removeRemoteMessage':
     'This repository forgets {address} and its branches, and so do its worktrees. Branches that follow one of them follow nothing afterwards. Nothing changes on the server.',
   'gitView.header.removeRemoteConfirm': 'Remove',
-  'gitView.header.removeRemoteFailed': 'The remote was not removed',
+  'gitView.header.removeRemoteFailed': 'The remote could not be removed',
 
   'gitView.toast.fetchedFromRemote': 'Fetched from {from}',
   'gitView.toast.hydrated': 'Submodules and large files are here',
@@ -77,7 +77,7 @@ export const gitNetwork = {
   'gitView.transfer.failed.hydrate': 'Some submodules or large files are still missing',
   'gitView.transfer.failed.fetch': 'Fetching from {from} failed',
   'gitView.transfer.failed.pull': 'Pulling from {from} stopped',
-  'gitView.transfer.failed.delete': '{to} was not deleted',
+  'gitView.transfer.failed.delete': '{to} could not be deleted',
   'gitView.transfer.failed.push': '“{branch}” was not pushed to {to}',
   'gitView.transfer.failed.sync': 'Syncing “{branch}” with {to} stopped',
   'gitView.transfer.unknown': 'Nobody knows whether “{branch}” has reached {to}',

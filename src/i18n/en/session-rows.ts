@@ -1,7 +1,7 @@
 /** The rows of the sidebar with their menus and dialogs, and the header's list of sessions. */
 export const sessionRows = {
-  'sessions.sidebar.session.subsessions.expand': 'Show sub-sessions',
-  'sessions.sidebar.session.subsessions.collapse': 'Hide sub-sessions',
+  'sessions.sidebar.session.subsessions.expand': 'Show subagent sessions',
+  'sessions.sidebar.session.subsessions.collapse': 'Hide subagent sessions',
   'sessions.sidebar.session.actions.openInEditor': 'Open in the editor',
 
   'sessions.sidebar.session.status.running': 'At work',
@@ -51,16 +51,16 @@ export const sessionRows = {
   'sessions.sidebar.session.restore.projectReopened': '{project} was closed and is open again.',
 
   'sessions.sidebar.session.export.dialog.title': 'Export this session?',
-  'sessions.sidebar.session.export.dialog.descriptionSingle': 'It has {count} sub-session.',
-  'sessions.sidebar.session.export.dialog.descriptionMany': 'It has {count} sub-sessions.',
-  'sessions.sidebar.session.export.dialog.includeSubtasks': 'Include sub-sessions',
+  'sessions.sidebar.session.export.dialog.descriptionSingle': 'It has {count} subagent session.',
+  'sessions.sidebar.session.export.dialog.descriptionMany': 'It has {count} subagent sessions.',
+  'sessions.sidebar.session.export.dialog.includeSubtasks': 'Include subagent sessions',
   'sessions.sidebar.session.export.dialog.confirm': 'Export',
   'sessions.sidebar.session.export.success': 'Session exported',
   'sessions.sidebar.session.export.nothingToExport': 'There is nothing to export yet',
   'sessions.sidebar.session.export.failedLoadHistory': 'The conversation could not be loaded',
-  'sessions.sidebar.session.export.untitledSubagent': 'Untitled sub-session',
-  'sessions.sidebar.session.export.skippedSubtaskSingle': '{count} sub-session could not be loaded and is left out',
-  'sessions.sidebar.session.export.skippedSubtaskMany': '{count} sub-sessions could not be loaded and are left out',
+  'sessions.sidebar.session.export.untitledSubagent': 'Untitled subagent session',
+  'sessions.sidebar.session.export.skippedSubtaskSingle': '{count} subagent session could not be loaded and is left out',
+  'sessions.sidebar.session.export.skippedSubtaskMany': '{count} subagent sessions could not be loaded and are left out',
 
   'sessions.sidebar.session.moveToWorktree.main': 'Main checkout',
   'sessions.sidebar.session.moveToWorktree.current': 'The session works here',
@@ -108,18 +108,18 @@ export const sessionRows = {
   'sessions.sidebar.dialogs.archiveSession.title': 'Archive this session?',
   'sessions.sidebar.dialogs.archiveSession.single': '“{sessionTitle}” goes into the archive. You can restore it from there.',
   'sessions.sidebar.dialogs.archiveSession.withOneSubtask':
-    '“{sessionTitle}” and its {count} sub-session go into the archive. You can restore them from there.',
+    '“{sessionTitle}” and its {count} subagent session go into the archive. You can restore them from there.',
   'sessions.sidebar.dialogs.archiveSession.withManySubtasks':
-    '“{sessionTitle}” and its {count} sub-sessions go into the archive. You can restore them from there.',
+    '“{sessionTitle}” and its {count} subagent sessions go into the archive. You can restore them from there.',
   'sessions.sidebar.dialogs.archiveSessions.title': 'Archive these sessions?',
   'sessions.sidebar.dialogs.archiveSessions.singleDescription': '{count} session goes into the archive. You can restore it from there.',
   'sessions.sidebar.dialogs.archiveSessions.pluralDescription': '{count} sessions go into the archive. You can restore them from there.',
   'sessions.sidebar.dialogs.deleteSession.title': 'Delete this session?',
   'sessions.sidebar.dialogs.deleteSession.single': '“{sessionTitle}” will be deleted for good. Its files and its worktree stay.',
   'sessions.sidebar.dialogs.deleteSession.withOneSubtask':
-    '“{sessionTitle}” and its {count} sub-session will be deleted for good. Their files and their worktree stay.',
+    '“{sessionTitle}” and its {count} subagent session will be deleted for good. Their files and their worktree stay.',
   'sessions.sidebar.dialogs.deleteSession.withManySubtasks':
-    '“{sessionTitle}” and its {count} sub-sessions will be deleted for good. Their files and their worktree stay.',
+    '“{sessionTitle}” and its {count} subagent sessions will be deleted for good. Their files and their worktree stay.',
   'sessions.sidebar.dialogs.deleteSessions.title': 'Delete these sessions?',
   'sessions.sidebar.dialogs.deleteSessions.singleDescription': '{count} session will be deleted for good. Files and worktrees stay.',
   'sessions.sidebar.dialogs.deleteSessions.pluralDescription': '{count} sessions will be deleted for good. Files and worktrees stay.',
@@ -130,8 +130,8 @@ export const sessionRows = {
     '“{folderName}” and its {count} subfolder will be deleted. The sessions in them stay.',
   'sessions.sidebar.dialogs.deleteFolder.withManySubfolders':
     '“{folderName}” and its {count} subfolders will be deleted. The sessions in them stay.',
-  'sessions.sidebar.dialogs.subSessions.one': '{count} sub-session goes with them.',
-  'sessions.sidebar.dialogs.subSessions.many': '{count} sub-sessions go with them.',
+  'sessions.sidebar.dialogs.subSessions.one': '{count} subagent session goes with them.',
+  'sessions.sidebar.dialogs.subSessions.many': '{count} subagent sessions go with them.',
   'sessions.sidebar.dialogs.atWork.one': 'A session is at work. It will be stopped.',
   'sessions.sidebar.dialogs.atWork.many': '{count} sessions are at work. They will be stopped.',
   'sessions.sidebar.dialogs.hasChanged': 'Something has changed meanwhile, so nothing was done yet. Look again.',

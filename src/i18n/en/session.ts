@@ -22,7 +22,7 @@ export const session = {
   'session.newWorktree.remoteBranches': 'Remote branches',
   'session.newWorktree.loadingBranches': 'Loading branches…',
   'session.newWorktree.noBranchesFound': 'This repository has no branches yet',
-  'session.newWorktree.noMatchingBranches': 'No branch matches',
+  'session.newWorktree.noMatchingBranches': 'No branches found',
   'session.newWorktree.actions.create': 'Create worktree',
   'session.newWorktree.actions.cancel': 'Cancel',
   'session.newWorktree.actions.retry': 'Try again',

@@ -72,5 +72,5 @@ export const settings = {
   'settings.morvalen.opencodeCli.restart.external': 'This OpenCode was not started by Morvalen. Restart it yourself to apply the changes.',
   'settings.morvalen.opencodeCli.restart.restartFailed': 'OpenCode could not be restarted',
   'settings.morvalen.opencodeCli.restart.programFailed': 'This OpenCode can’t be used',
-  'settings.commands.agentSelector.notSelected': 'Not selected',
+  'settings.commands.agentSelector.notSelected': 'Choose an agent',
 } as const

@@ -8,7 +8,7 @@ export const terminalView = {
   'terminalView.close.title': 'Close “{name}”?',
   'terminalView.close.message': 'This still runs in it, and ends with it: {commands}',
   'terminalView.close.confirm': 'Close terminal',
-  'terminalView.close.failed': 'The terminal couldn’t be closed',
+  'terminalView.close.failed': 'The terminal could not be closed',
   'terminalView.folder': 'In {folder}',
   'terminalView.connection.lost': 'The connection is lost. What you type now isn’t sent.',
   'terminalView.ended.shell': 'The shell has ended.',
@@ -16,7 +16,7 @@ export const terminalView = {
   'terminalView.ended.lost': 'The server was started anew, and this shell ended with it.',
   'terminalView.ended.restart': 'Start a new one',
   'terminalView.ended.restartHint': 'Enter',
-  'terminalView.failed.start': 'The terminal couldn’t be started.',
-  'terminalView.failed.list': 'The terminals couldn’t be read.',
+  'terminalView.failed.start': 'The terminal could not be started.',
+  'terminalView.failed.list': 'The terminals could not be loaded.',
   'terminalView.failed.tryAgain': 'Try again',
 } as const

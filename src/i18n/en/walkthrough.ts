@@ -16,7 +16,7 @@ export const walkthrough = {
   'walkthrough.action.generate': 'Explain',
   'walkthrough.action.generateAgain': 'Explain again',
   'walkthrough.action.cancel': 'Cancel',
-  'walkthrough.action.refresh': 'Look again',
+  'walkthrough.action.refresh': 'Refresh',
 
   'walkthrough.stage.label': 'Progress',
   'walkthrough.stage.collecting': 'Collect the changes',
@@ -26,7 +26,7 @@ export const walkthrough = {
   'walkthrough.empty.title': 'A tour through this change',
   'walkthrough.empty.description': 'A model reads the changed lines and puts them in an order in which they can be understood: what matters first, with a few words on each part. Secrets such as .env files never go to it.',
   'walkthrough.empty.count': '{count} changed parts in {files} files',
-  'walkthrough.loading': 'Looking for changes…',
+  'walkthrough.loading': 'Loading changes…',
   'walkthrough.failed': 'There is no tour yet',
   'walkthrough.noFolder': 'Open a session or a project to have its changes explained.',
 

@@ -4,10 +4,10 @@ export const worktree = {
   'worktree.bootstrap.toast.timeoutDescription': 'Setting it up took too long.',
 
   'worktree.quick.noProject': 'No active project',
-  'worktree.quick.noProjectDescription': 'Please select a project first.',
-  'worktree.quick.notRepository': 'Not a Git repository',
-  'worktree.quick.notRepositoryDescription': 'Worktrees can only be created in Git repositories.',
-  'worktree.quick.failed': 'Failed to create worktree',
+  'worktree.quick.noProjectDescription': 'Choose a project first.',
+  'worktree.quick.notRepository': 'No git repository',
+  'worktree.quick.notRepositoryDescription': 'Only git repositories have worktrees.',
+  'worktree.quick.failed': 'The worktree could not be created',
 
   'worktree.page.title': 'Worktrees of {project}',
   'worktree.page.close': 'Close the worktrees',

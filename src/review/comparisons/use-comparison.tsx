@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
-import { Notice } from '../../git/view/notice'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import { Placeholder } from '../../ui/placeholder'
 import type { ReviewFile } from '../files/review-files'
 import type { ComparedPoint } from '../files/diff-source'
 import { BaseBranchPicker } from './base-branch-picker'
@@ -48,11 +48,11 @@ export function useComparison({ scope, folder, root, branch, version }: Options)
   if (scope === 'branch') {
     const baseName = base.ref ? formatBranchRefLabel(base.ref) : ''
     const draw = () => {
-      if (!branch) return <Notice title={t('diffView.branch.noBranchTitle')}>{t('diffView.branch.noBranch')}</Notice>
-      if (!wanted && !base.isResolved) return <Notice isBusy>{t('diffView.branch.resolvingBase')}</Notice>
-      if (!wanted) return <Notice title={t('diffView.branch.noBaseTitle')}>{t('gitView.pr.toast.baseBranchRequired')}</Notice>
-      if (failure) return <Notice title={t('diffView.branch.loadError')} action={retry(reload)}>{failure}</Notice>
-      return <Notice isBusy>{t('diffView.branch.loadingFiles')}</Notice>
+      if (!branch) return <Placeholder title={t('diffView.branch.noBranchTitle')}>{t('diffView.branch.noBranch')}</Placeholder>
+      if (!wanted && !base.isResolved) return <Placeholder isBusy>{t('diffView.branch.resolvingBase')}</Placeholder>
+      if (!wanted) return <Placeholder title={t('diffView.branch.noBaseTitle')}>{t('gitView.pr.toast.baseBranchRequired')}</Placeholder>
+      if (failure) return <Placeholder isFailure title={t('diffView.branch.loadError')} action={retry(reload)}>{failure}</Placeholder>
+      return <Placeholder isBusy>{t('diffView.branch.loadingFiles')}</Placeholder>
     }
     return {
       files, point,
@@ -63,10 +63,10 @@ export function useComparison({ scope, folder, root, branch, version }: Options)
     }
   }
   const draw = () => {
-    if (failure) return <Notice title={t('diffView.state.failedToLoadDiff')} action={retry(reload)}>{failure}</Notice>
-    if (!wanted && commit.error) return <Notice title={t('commitComparison.loadError')} action={retry(commit.refresh)}>{commit.error}</Notice>
-    if (!wanted && !commit.isLoading) return <Notice>{t('commitComparison.noCommits')}</Notice>
-    return <Notice isBusy>{t('diffView.state.loadingDiff')}</Notice>
+    if (failure) return <Placeholder isFailure title={t('diffView.state.failedToLoadDiff')} action={retry(reload)}>{failure}</Placeholder>
+    if (!wanted && commit.error) return <Placeholder isFailure title={t('commitComparison.loadError')} action={retry(commit.refresh)}>{commit.error}</Placeholder>
+    if (!wanted && !commit.isLoading) return <Placeholder>{t('commitComparison.noCommits')}</Placeholder>
+    return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
   }
   return {
     files, point,

@@ -1,6 +1,7 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
+import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
 import { changedFileBasename } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
@@ -14,7 +15,6 @@ import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import { type ComparedPoint, readFileDiff } from './diff-source'
 import type { RepositoryScope, ReviewFile } from './review-files'
-import { StatusLetter } from './status-letter'
 
 /** What the files of a list have in common. */
 export type SectionPlace = {
@@ -52,7 +52,6 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const title = (
     <>
       {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
-      <StatusLetter status={status} />
       <FileIcon filePath={label} className="size-4 shrink-0" />
       <span className="flex min-w-0 items-baseline gap-2">
         <bdi className={`max-w-full shrink-0 truncate font-medium ${isDeleted ? 'line-through' : ''}`}>{name}</bdi>
@@ -74,6 +73,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
           ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
         {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
+        <StatusLetter status={status} />
         {!isDeleted && !change?.nested && (
           <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
         )}

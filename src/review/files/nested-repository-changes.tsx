@@ -14,7 +14,7 @@ import { toast } from '../../ui/toast'
 import { CommentedFile } from '../comments/commented-file'
 import { RepositoryFileDiff } from './file-diff'
 import { listRepositoryFiles, type ReviewFile } from './review-files'
-import { StatusLetter } from './status-letter'
+import { StatusLetter } from '../../git/changes/status-letter'
 
 type NestedRepositoryChangesProps = { directory: string; isSplit: boolean; isVisible: boolean }
 

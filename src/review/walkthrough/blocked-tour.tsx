@@ -1,8 +1,8 @@
-import { Notice } from '../../git/view/notice'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { Button } from '../../ui/button'
-import { Icon } from '../../ui/icons/icon'
+import { PanelNotice } from '../../ui/panel-notice'
+import { Placeholder } from '../../ui/placeholder'
 import { TourModelField } from './tour-model-field'
 import type { WalkthroughError } from './walkthrough-api'
 
@@ -40,18 +40,14 @@ export function BlockedTour({ failure, isBeside, onRetry, onRefresh }: BlockedTo
     : <Button size="sm" variant="outline" onClick={onRefresh}>{t('walkthrough.action.refresh')}</Button>
   if (isBeside) {
     return (
-      <div role="alert" className="flex flex-wrap items-center gap-x-2 gap-y-1 border-b px-3 py-1.5">
-        <Icon name="error-warning" className="size-3.5 text-warning" />
-        <span className="min-w-0 grow wrap-anywhere">{texts ? title : error}</span>
-        {action}
-      </div>
+      <PanelNotice role="alert" tone="warning" actions={action}>{texts ? title : error}</PanelNotice>
     )
   }
   const isCalm = code === 'empty-diff' || code === 'only-generated'
   return (
-    <Notice icon={isCalm ? 'information' : 'error-warning'} title={title} action={action}>
-      <span className="mx-auto block max-w-md">{texts ? t(`walkthrough.blocked.${texts}.description`, valuesOf(failure, t)) : error}</span>
-    </Notice>
+    <Placeholder icon={isCalm ? 'information' : undefined} isFailure={!isCalm} title={title} action={action}>
+      {texts ? t(`walkthrough.blocked.${texts}.description`, valuesOf(failure, t)) : error}
+    </Placeholder>
   )
 }
 

@@ -6,6 +6,7 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { PanelToolbar } from '../../ui/panel-toolbar'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { TourModelField } from './tour-model-field'
@@ -31,7 +32,7 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
   // Without one the view itself asks for it.
   const canGenerate = hasTour && result?.readiness.ready === true
   return (
-    <div role="toolbar" aria-label={t('walkthrough.toolbar')} className="flex h-9 shrink-0 items-center gap-1 border-b px-1.5">
+    <PanelToolbar role="toolbar" aria-label={t('walkthrough.toolbar')}>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="ghost" size="sm" aria-label={t('walkthrough.target.label', { target: label })} className="min-w-0 shrink gap-1 px-2 text-foreground">
@@ -60,7 +61,7 @@ export function TourToolbar({ folder, source, entry: { status, result }, hasTour
         <Button variant="outline" size="sm" disabled={status === 'cancelling'} onClick={() => void cancelTour(folder, source)}>{t('walkthrough.action.cancel')}</Button>
       )}
       {!isWriting && canGenerate && <Button variant="outline" size="sm" onClick={onGenerate}>{t('walkthrough.action.generateAgain')}</Button>}
-    </div>
+    </PanelToolbar>
   )
 }
 

@@ -1,6 +1,5 @@
 import { useEffect, useMemo } from 'react'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
-import { Notice } from '../../git/view/notice'
 import { onGitMutation } from '../../git/api/change-repository'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
@@ -8,6 +7,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { Button } from '../../ui/button'
+import { Placeholder } from '../../ui/placeholder'
 import { getDiffWorkers } from '../diff/diff-workers'
 import { useDiffTexts } from '../diff/diff-texts'
 import { BlockedTour } from './blocked-tour'
@@ -23,7 +23,7 @@ import { generateTour, loadTour, useWalkthrough } from './walkthrough-store'
 export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const folder = tab.targetDirectory ?? directory
-  if (!folder) return <Notice>{t('walkthrough.noFolder')}</Notice>
+  if (!folder) return <Placeholder>{t('walkthrough.noFolder')}</Placeholder>
   return <Walkthrough key={`${getRuntimeKey()} ${folder}`} folder={folder} directory={directory} isVisible={visible} />
 }
 
@@ -47,13 +47,13 @@ function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
   const draw = () => {
     if (result && shown) return <TourPages tour={shown} {...{ directory, folder, isVisible }} root={result.root} />
     if (step !== null || obstacle) return null
-    if (!result) return <Notice isBusy>{t('walkthrough.loading')}</Notice>
+    if (!result) return <Placeholder isBusy>{t('walkthrough.loading')}</Placeholder>
     const count = t('walkthrough.empty.count', { count: result.hunks.length, files: new Set(result.hunks.map(({ path }) => path)).size })
     return (
-      <Notice icon="route" title={t('walkthrough.empty.title')} action={<Button onClick={() => generate()}>{t('walkthrough.action.generate')}</Button>}>
-        <span className="mx-auto block max-w-md">{t('walkthrough.empty.description')}</span>
+      <Placeholder icon="route" title={t('walkthrough.empty.title')} action={<Button onClick={() => generate()}>{t('walkthrough.action.generate')}</Button>}>
+        {t('walkthrough.empty.description')}
         <span className="mt-2 block text-meta">{count}</span>
-      </Notice>
+      </Placeholder>
     )
   }
   const pages = draw()

@@ -4,6 +4,7 @@ import { getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { useSettingsPages } from '../../shell/settings-pages'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
+import { Placeholder } from '../../ui/placeholder'
 import type { OfferedPage } from '../use-offered-pages'
 
 // A page and the list beside it. Both are made anew after a change of server: what was loaded or half typed belongs to the one that
@@ -28,10 +29,5 @@ function useRuntimeKey(): string {
 /** For links to what only other devices have. */
 export function MissingPage() {
   const { t } = useI18n()
-  return (
-    <div role="status" className="mx-auto flex h-full max-w-96 flex-col justify-center gap-1 p-6 text-center">
-      <p className="text-ui font-semibold">{t('settings.view.unavailable.title')}</p>
-      <p className="text-ui text-muted-foreground">{t('settings.view.unavailable.description')}</p>
-    </div>
-  )
+  return <Placeholder icon="information" title={t('settings.view.unavailable.title')}>{t('settings.view.unavailable.description')}</Placeholder>
 }

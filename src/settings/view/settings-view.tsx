@@ -98,7 +98,7 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
     <div className="flex h-(--mv-header-height,56px) shrink-0 items-center gap-1 border-b border-border px-2">
       {!isNavigation && (
         <IconButton
-          icon="arrow-left-s"
+          icon="arrow-left"
           label={t(isDetail ? 'settings.view.actions.back' : 'settings.view.actions.backToSettings')}
           className="size-touch"
           onClick={goBack}

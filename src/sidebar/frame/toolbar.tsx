@@ -9,9 +9,10 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { isPlainEscape } from '../../ui/list-keys'
+import { SearchInput } from '../../ui/search-input'
 import { openAddProjectDialog } from '../projects/add-project-request'
 import { findFirstRow } from '../rows/row-focus'
-import { SearchField } from '../search-field'
 import { useSidebarOptions } from '../sidebar-options'
 import { openSessionSearch, resetSessionSearch, setSessionSearchQuery, useSidebarViewStore } from '../sidebar-view-store'
 import { ViewOptionsMenu } from './view-options-menu'
@@ -79,23 +80,28 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
   const { mobileVariant } = useSidebarOptions()
   const query = useSidebarViewStore((state) => state.searchQuery)
   const count = useSidebarViewStore((state) => state.searchMatchCount)
-  const enterList = (event: KeyboardEvent) => {
-    if (event.key !== 'ArrowDown' || isImeComposing(event)) return
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isPlainEscape(event)) onClose()
+    else if (event.key === 'ArrowDown' && !isImeComposing(event)) findFirstRow()?.focus()
+    else return
     event.preventDefault()
-    findFirstRow()?.focus()
+    event.stopPropagation()
   }
   return (
-    <div role="search" className="flex shrink-0 gap-1 px-2 pb-2 *:first:grow" onKeyDown={enterList}>
-      <SearchField
-        value={query}
-        onSearch={setSessionSearchQuery}
-        placeholder={t('sessions.sidebar.header.search.placeholder')}
-        clearLabel={t('sessions.sidebar.header.search.clear')}
-        {...{ inputRef, onClose }}
-        mobile={mobileVariant}
-        leadingHint={query ? t(`sessions.sidebar.header.search.matchCount${count === 1 ? 'Single' : 'Plural'}`, { count }) : undefined}
-        trailingHint={query && t('sessions.sidebar.header.search.escapeHint')}
-      />
+    <div role="search" className="flex shrink-0 gap-1 px-2 pb-2" onKeyDown={onKeyDown}>
+      <div className="min-w-0 grow">
+        <SearchInput
+          ref={inputRef}
+          value={query}
+          label={t('sessions.sidebar.header.search.placeholder')}
+          onValueChange={setSessionSearchQuery}
+        />
+        {query.trim() !== '' && (
+          <p role="status" className="px-2 pt-1 text-micro text-muted-foreground">
+            {t(`sessions.sidebar.header.search.matchCount${count === 1 ? 'Single' : 'Plural'}`, { count })}
+          </p>
+        )}
+      </div>
       {mobileVariant && <Button variant="ghost" size="touch" onClick={onClose}>{t('dialog.common.actions.cancel')}</Button>}
     </div>
   )

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { areProjectsOfEditor, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -7,8 +6,7 @@ import { syncDesktopSettings } from '../../shell/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
-import { LinkButton } from '../../ui/link-button'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import type { EmptyRow } from '../model/sidebar-row'
 import { openAddProjectDialog } from '../projects/add-project-request'
 import { useSidebarOptions } from '../sidebar-options'
@@ -23,16 +21,6 @@ export function EmptyState({ row: { emptyKind, depth } }: { row: EmptyRow }) {
   return <p className="py-1.5 text-meta text-muted-foreground" style={textIndent(depth)}>{text}</p>
 }
 
-function Notice({ title, description, children }: { title: ReactNode; description?: string; children?: ReactNode }) {
-  return (
-    <div className="flex flex-col items-center gap-1 px-4 py-8 text-center text-balance">
-      <p className="flex items-center gap-2 font-medium">{title}</p>
-      {description && <p className="text-meta text-muted-foreground">{description}</p>}
-      {children && <div className="mt-2">{children}</div>}
-    </div>
-  )
-}
-
 function NoProjects() {
   const { t } = useI18n()
   const { hideDirectoryControls } = useSidebarOptions()
@@ -40,21 +28,27 @@ function NoProjects() {
   const hasFailed = useProjectsStore((state) => state.serverSnapshotFailed)
   if (!isKnown && hasFailed) {
     return (
-      <Notice title={t('sessions.sidebar.empty.projectsFailed')}>
-        <LinkButton onClick={() => void syncDesktopSettings()}>{t('sessions.sidebar.group.empty.retry')}</LinkButton>
-      </Notice>
+      <Placeholder
+        isFailure
+        title={t('sessions.sidebar.empty.projectsFailed')}
+        action={<Button variant="outline" size="sm" onClick={() => void syncDesktopSettings()}>{t('sessions.sidebar.group.empty.retry')}</Button>}
+      />
     )
   }
-  if (!isKnown) return <Notice title={<><Spinner />{t('sessions.sidebar.empty.loadingProjects')}</>} />
+  if (!isKnown) return <Placeholder isBusy>{t('sessions.sidebar.empty.loadingProjects')}</Placeholder>
   return (
-    <Notice title={t('sessions.sidebar.empty.noSessions.title')} description={t('sessions.sidebar.empty.noSessions.description')}>
-      {!hideDirectoryControls && (
+    <Placeholder
+      icon="folder"
+      title={t('sessions.sidebar.empty.noSessions.title')}
+      action={!hideDirectoryControls && (
         <Button variant="outline" size="sm" onClick={() => openAddProjectDialog()}>
           <Icon name="folder-add" />
           {t('sessions.sidebar.empty.noSessions.addProject')}
         </Button>
       )}
-    </Notice>
+    >
+      {t('sessions.sidebar.empty.noSessions.description')}
+    </Placeholder>
   )
 }
 
@@ -67,8 +61,12 @@ function SessionSearchEmptyState() {
     resetSessionSearch()
   }
   return (
-    <Notice title={t('sessions.sidebar.empty.noMatches.title')} description={t('sessions.sidebar.empty.noMatches.description')}>
-      {hasArchive && <LinkButton onClick={searchArchive}>{t('sessions.sidebar.empty.noMatches.searchArchive')}</LinkButton>}
-    </Notice>
+    <Placeholder
+      icon="search"
+      title={t('sessions.sidebar.empty.noMatches.title')}
+      action={hasArchive && <Button variant="outline" size="sm" onClick={searchArchive}>{t('sessions.sidebar.empty.noMatches.searchArchive')}</Button>}
+    >
+      {t('sessions.sidebar.empty.noMatches.description')}
+    </Placeholder>
   )
 }

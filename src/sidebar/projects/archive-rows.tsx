@@ -1,4 +1,4 @@
-import { useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react'
+import { useEffectEvent, useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay, isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -8,6 +8,7 @@ import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
+import { moveThroughRows } from '../../ui/row-keys'
 import { requestBulkRemoval } from '../dialogs/session-questions'
 import { recoverFocus, type FindFocus } from '../rows/row-focus'
 import { restoreSession, showSession, titleOf } from '../rows/session-actions'
@@ -18,14 +19,6 @@ import { archiveDirectoryOf, type Archive } from './archive-list'
 export const findFirstArchived: FindFocus = () => document.querySelector<HTMLElement>('[data-archived-session] > button')
 
 const mainButton = 'flex min-w-0 grow items-center gap-2 rounded-md px-2 text-start -outline-offset-2'
-
-function stepByArrow(event: KeyboardEvent<HTMLElement>): void {
-  const { previousElementSibling: above, nextElementSibling: below } = event.currentTarget
-  const neighbour = { ArrowUp: above, ArrowDown: below }[event.key]
-  if (!neighbour) return
-  event.preventDefault()
-  neighbour.querySelector('button')?.focus()
-}
 
 function usePlaceLabel(): (session: SessionRecord) => string {
   const { t } = useI18n()
@@ -73,7 +66,7 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
   return (
-    <ul aria-label={t('sessions.archivePage.directories')} className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden">
+    <ul aria-label={t('sessions.archivePage.directories')} className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden" onKeyDown={moveThroughRows}>
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
         {t('sessions.archivePage.allDirectories')}
       </ArchiveFolder>
@@ -116,10 +109,10 @@ function ArchiveFolder({ directory, count, action, children, selected, onSelect,
         directory === selected ? 'bg-selection text-selection-foreground' : 'text-muted-foreground hover:bg-hover active:bg-active',
         action ? 'pe-0.5' : 'pe-7.5',
       )}
-      onKeyDown={stepByArrow}
     >
       <button
         type="button"
+        data-row-main
         title={directory ?? undefined}
         aria-current={directory === selected}
         className={mergeClassNames(mainButton, 'h-full')}
@@ -144,9 +137,8 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
       ref={useEntry(findFocus)}
       data-archived-session
       className="flex items-center rounded-md pe-1 hover:bg-hover active:bg-active"
-      onKeyDown={stepByArrow}
     >
-      <button type="button" className={mergeClassNames(mainButton, 'py-1.5')} onClick={() => showSession(session)}>
+      <button type="button" data-row-main className={mergeClassNames(mainButton, 'py-1.5')} onClick={() => showSession(session)}>
         <span className="min-w-0 grow">
           <bdi className="block w-fit max-w-full truncate">{title}</bdi>
           <span className="block text-meta text-muted-foreground">

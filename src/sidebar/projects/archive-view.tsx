@@ -1,13 +1,14 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { TranslationKey } from '../../i18n/translate'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useGlobalSessions, type GlobalSessionsStatus } from '../../sessions/lists/global-sessions'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
-import { IconButton } from '../../ui/icon-button'
+import { FullPage } from '../../ui/full-page'
 import { isImeComposing } from '../../ui/ime-composing'
-import { SearchField } from '../search-field'
+import { Placeholder } from '../../ui/placeholder'
+import { moveThroughRows } from '../../ui/row-keys'
+import { SearchInput } from '../../ui/search-input'
 import { buildArchive, filterArchive } from './archive-list'
 import { ArchivedRow, ArchiveFolders, findFirstArchived } from './archive-rows'
 
@@ -20,7 +21,6 @@ export function ArchiveView() {
   const { t } = useI18n()
   const archived = useGlobalSessions((state) => state.archivedSessions)
   const status = useGlobalSessions((state) => state.status)
-  const isMobile = useUIStore((state) => state.isMobile)
   const [view, setView] = useState(() => {
     return { search: useUIStore.getState().archivePageSearch, directory: null as string | null, shown: pageSize }
   })
@@ -37,74 +37,58 @@ export function ArchiveView() {
   }, [hasTouchOnlyPointer])
   const findFocus = () => findFirstArchived() ?? searchRef.current
 
-  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.defaultPrevented || isImeComposing(event)) return
-    if (event.key === 'Escape') leave()
-    else if (event.key === 'ArrowDown' && event.target === searchRef.current) findFirstArchived()?.focus()
-    else return
+  const enterList = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || isImeComposing(event) || event.key !== 'ArrowDown' || event.target !== searchRef.current) return
+    findFirstArchived()?.focus()
     event.preventDefault()
   }
 
   return (
-    <section aria-label={t('sessions.archivePage.title')} className="@container flex min-h-0 grow flex-col" onKeyDown={handleKey}>
-      <div className="mx-auto flex min-h-0 w-full max-w-5xl grow flex-col px-2">
-        <div className="flex h-11 shrink-0 items-center gap-2 px-2">
-          {/* At the other end notices would lie over it, such as the one about what was just archived. */}
-          <IconButton
-            icon="arrow-left"
-            iconClassName="rtl:-scale-x-100"
-            label={t('sessions.archivePage.close')}
-            className="pointer-coarse:size-10"
-            onClick={leave}
+    <FullPage title={t('sessions.archivePage.title')} backLabel={t('sessions.archivePage.close')} onLeave={leave} onKeyDown={enterList}>
+      <div className="flex min-h-0 grow gap-2">
+        {archive.groups.length > 0 && (
+          <ArchiveFolders
+            archive={archive}
+            selected={directory}
+            onSelect={(chosen) => setView({ search: '', directory: chosen, shown: pageSize })}
+            findFocus={findFocus}
           />
-          <h1 className="text-ui-header font-semibold">{t('sessions.archivePage.title')}</h1>
-        </div>
-        <div className="flex min-h-0 grow gap-2">
-          {archive.groups.length > 0 && (
-            <ArchiveFolders
-              archive={archive}
-              selected={directory}
-              onSelect={(chosen) => setView({ search: '', directory: chosen, shown: pageSize })}
-              findFocus={findFocus}
+        )}
+        <div className="flex min-w-0 flex-1 flex-col gap-1">
+          <div className="px-2">
+            <SearchInput
+              ref={searchRef}
+              value={view.search}
+              label={t('sessions.archivePage.searchPlaceholder')}
+              onValueChange={(search) => setView({ ...view, search, shown: pageSize })}
             />
-          )}
-          <div className="flex min-w-0 flex-1 flex-col gap-1">
-            <div className="px-2">
-              <SearchField
-                inputRef={searchRef}
-                value={view.search}
-                onSearch={(search) => setView({ ...view, search, shown: pageSize })}
-                placeholder={t('sessions.archivePage.searchPlaceholder')}
-                clearLabel={t('sessions.sidebar.header.search.clear')}
-                mobile={isMobile}
-                trailingHint={t(`sessions.archivePage.${found.length === 1 ? 'countSingle' : 'countPlural'}`, { count: found.length })}
-                onClose={leave}
-              />
-            </div>
-            <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
-              {found.length === 0 && (
-                <p className="py-12 text-center text-muted-foreground">{t(emptyTextOf(archive.sessions.length, status, view.search))}</p>
-              )}
-              <ul aria-label={t('sessions.archivePage.sessions')}>
-                {found.slice(0, view.shown).map((session) => (
-                  <ArchivedRow key={session.id} session={session} findFocus={findFocus} />
-                ))}
-              </ul>
-              {found.length > view.shown && (
-                <Button variant="ghost" className="mt-1" onClick={() => setView({ ...view, shown: view.shown + pageSize })}>
-                  {t('sessions.sidebar.group.showMore', { count: Math.min(pageSize, found.length - view.shown) })}
-                </Button>
-              )}
-            </div>
+            <p role="status" className="min-h-5 px-2 pt-1 text-micro text-muted-foreground">
+              {found.length > 0 && t(`sessions.archivePage.${found.length === 1 ? 'countSingle' : 'countPlural'}`, { count: found.length })}
+            </p>
+          </div>
+          <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
+            {found.length === 0 && <Nothing isSearch={view.search !== '' && archive.sessions.length > 0} status={archive.sessions.length > 0 ? 'ready' : status} />}
+            <ul aria-label={t('sessions.archivePage.sessions')} onKeyDown={moveThroughRows}>
+              {found.slice(0, view.shown).map((session) => (
+                <ArchivedRow key={session.id} session={session} findFocus={findFocus} />
+              ))}
+            </ul>
+            {found.length > view.shown && (
+              <Button variant="ghost" className="mt-1" onClick={() => setView({ ...view, shown: view.shown + pageSize })}>
+                {t('sessions.sidebar.group.showMore', { count: Math.min(pageSize, found.length - view.shown) })}
+              </Button>
+            )}
           </div>
         </div>
       </div>
-    </section>
+    </FullPage>
   )
 }
 
-function emptyTextOf(archivedCount: number, status: GlobalSessionsStatus, search: string): TranslationKey {
-  if (archivedCount === 0 && status === 'error') return 'sessions.sidebar.group.empty.loadFailed'
-  if (archivedCount === 0 && status !== 'ready') return 'sessions.sidebar.group.empty.loadingSessions'
-  return search ? 'sessions.archivePage.empty.noMatches' : 'sessions.archivePage.empty.noArchived'
+function Nothing({ isSearch, status }: { isSearch: boolean; status: GlobalSessionsStatus }) {
+  const { t } = useI18n()
+  if (status === 'error') return <Placeholder isFailure>{t('sessions.sidebar.group.empty.loadFailed')}</Placeholder>
+  if (status !== 'ready') return <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
+  if (isSearch) return <Placeholder icon="search">{t('sessions.archivePage.empty.noMatches')}</Placeholder>
+  return <Placeholder icon="archive">{t('sessions.archivePage.empty.noArchived')}</Placeholder>
 }

@@ -5,7 +5,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList, CommandSeparator } from '../../ui/popups/command'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { actionIcon } from './action-icons'
 import { type ActionPlace, useActionPlace } from './action-place'
 import { useLastActions } from './last-action'
@@ -63,7 +63,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
     >
       <CommandInput autoFocus placeholder={t('projectActions.dialog.placeholder')} />
       <CommandList>
-        {actions === null && <Spinner className="mx-auto my-6" />}
+        {actions === null && <Placeholder isBusy className="h-auto" />}
         {actions?.length === 0 && <Hint>{t('projectActions.dialog.none')}</Hint>}
         {actions && actions.length > 0 && (
           <>

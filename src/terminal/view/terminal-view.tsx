@@ -6,7 +6,7 @@ import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views
 import { askForTerminalFocus } from '../../shell/terminal-focus'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
-import { Spinner } from '../../ui/spinner'
+import { Placeholder } from '../../ui/placeholder'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { closeTerminalTab } from '../sessions/close-terminal'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
@@ -50,7 +50,7 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
     if (visible && isEmpty) createTab(directory)
   }, [visible, isEmpty, directory])
 
-  if (!folder) return hasFailed ? <ListFailure onTryAgain={load} /> : <Spinner className="m-auto" />
+  if (!folder) return hasFailed ? <ListFailure onTryAgain={load} /> : <Placeholder isBusy />
   return (
     <div className="flex size-full flex-col bg-background">
       {headerSlot && createPortal(<IconButton icon="add" label={t('terminalView.tabs.new')} onClick={add} />, headerSlot)}
@@ -87,11 +87,10 @@ function useLoading(directory: string, isWanted: boolean) {
 function ListFailure({ onTryAgain }: { onTryAgain: () => void }) {
   const { t } = useI18n()
   return (
-    <div role="alert" className="m-auto flex flex-col items-center gap-3 p-6 text-center text-muted-foreground">
-      {t('terminalView.failed.list')}
-      <Button variant="outline" size="sm" onClick={onTryAgain}>
-        {t('terminalView.failed.tryAgain')}
-      </Button>
-    </div>
+    <Placeholder
+      isFailure
+      title={t('terminalView.failed.list')}
+      action={<Button variant="outline" size="sm" onClick={onTryAgain}>{t('terminalView.failed.tryAgain')}</Button>}
+    />
   )
 }

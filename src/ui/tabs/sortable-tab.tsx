@@ -46,7 +46,7 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
       {...(onClose && middleClick(() => onClose(item.id)))}
     >
       {item.icon && (
-        <TabIcon isActive={isActive && !isPillLook(look)} isTouch={isTouch} close={close}>
+        <TabIcon isActive={isActive && !isPillLook(look)} close={!isTouch && close}>
           {item.icon}
         </TabIcon>
       )}
@@ -55,7 +55,7 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
           <TabPathLabel item={item} />
         </span>
       )}
-      {!item.icon && close && (
+      {close && (isTouch || !item.icon) && (
         <span
           className={mergeClassNames('-me-1 flex', !isTouch && 'opacity-0 group-hover/tab:opacity-100 group-aria-selected/tab:opacity-100')}
         >
@@ -66,18 +66,14 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
   )
 })
 
-type TabIconProps = { isActive: boolean; isTouch: boolean; close: ReactNode; children: ReactNode }
+type TabIconProps = { isActive: boolean; close: ReactNode; children: ReactNode }
 
-/** A tab that can be closed shows how in the place of its icon, always where nothing can hover. */
-function TabIcon({ isActive, isTouch, close, children }: TabIconProps) {
+/** A tab that can be closed shows how in the place of its icon, so that it keeps its width. */
+function TabIcon({ isActive, close, children }: TabIconProps) {
   return (
     <span className={mergeClassNames('relative grid size-4 shrink-0 place-items-center', isActive && 'text-primary')}>
-      <span className={mergeClassNames('grid', close && (isTouch ? 'invisible' : 'group-hover/tab:opacity-0'))}>{children}</span>
-      {close && (
-        <span className={mergeClassNames('absolute -inset-0.5 text-foreground', !isTouch && 'opacity-0 group-hover/tab:opacity-100')}>
-          {close}
-        </span>
-      )}
+      <span className={mergeClassNames('grid', close && 'group-hover/tab:opacity-0')}>{children}</span>
+      {close && <span className="absolute -inset-0.5 text-foreground opacity-0 group-hover/tab:opacity-100">{close}</span>}
     </span>
   )
 }

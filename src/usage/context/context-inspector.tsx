@@ -5,6 +5,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionSync } from '../../sync/messages/use-session-sync'
 import { useSessionHistorySnapshot, useSessionMessageList } from '../../sync/sync-hooks'
 import { Button } from '../../ui/button'
+import { Placeholder } from '../../ui/placeholder'
 import { useFormats } from '../statistics/use-formats'
 import { ContextMessageList } from './context-message-list'
 import { contextAuthors, estimateShares, messagesInContext } from './context-shares'
@@ -15,17 +16,8 @@ export function ContextInspector() {
   const { t } = useI18n()
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const directory = useSessionUiStore((state) => state.currentSessionDirectory)
-  if (!sessionId || !directory) return <Notice title={t('contextSidebar.empty.title')} description={t('contextSidebar.empty.description')} />
+  if (!sessionId || !directory) return <Placeholder icon="donut-chart-fill" title={t('contextSidebar.empty.title')}>{t('contextSidebar.empty.description')}</Placeholder>
   return <SessionInspector key={sessionId} sessionId={sessionId} directory={directory} />
-}
-
-function Notice({ title, description }: { title: string; description: string }) {
-  return (
-    <div className="m-auto flex flex-col items-center gap-1 p-6 text-center">
-      <h2 className="font-medium">{title}</h2>
-      <p className="text-muted-foreground">{description}</p>
-    </div>
-  )
 }
 
 function SessionInspector({ sessionId, directory }: { sessionId: string; directory: string }) {
@@ -38,7 +30,7 @@ function SessionInspector({ sessionId, directory }: { sessionId: string; directo
   // What came before a compaction is out of the agent's mind.
   const isWhole = complete || messages.length < all.length || messages[0]?.info.role === 'compaction'
   if (messages.length === 0) {
-    return <Notice title={t('contextSidebar.noAnswer.title')} description={t('contextSidebar.noAnswer.description')} />
+    return <Placeholder icon="donut-chart-fill" title={t('contextSidebar.noAnswer.title')}>{t('contextSidebar.noAnswer.description')}</Placeholder>
   }
   return (
     <div ref={setScroller} className="@container min-h-0 grow overflow-y-auto">

@@ -10,6 +10,7 @@ import { copyText } from '../../ui/copy-text'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { JsonTree } from '../../ui/json-tree/json-tree'
+import { moveThroughRows } from '../../ui/row-keys'
 import { useFormats } from '../statistics/use-formats'
 import { summarizeMessage, withoutData } from './message-summary'
 
@@ -45,7 +46,7 @@ export function ContextMessageList({ messages, scroller }: ContextMessageListPro
     if (await copyText(JSON.stringify(message, null, 2))) setCopied(message.info.id)
   }
   return (
-    <div ref={listRef} role="list" className="relative -mx-2" style={{ height: list.getTotalSize() }}>
+    <div ref={listRef} role="list" className="relative -mx-2" style={{ height: list.getTotalSize() }} onKeyDown={moveThroughRows}>
       {list.getVirtualItems().map(({ key, index, start }) => {
         const message = newestFirst[index]!
         const { id } = message.info
@@ -89,6 +90,7 @@ function ContextMessageRow({ message, isOpen, isCopied, onToggle, onCopy }: Cont
     <>
       <button
         type="button"
+        data-row-main
         aria-expanded={isOpen}
         className="flex min-h-8 w-full items-center gap-2 rounded-md px-2 text-start hover:bg-hover active:bg-active pointer-coarse:min-h-touch"
         onClick={onToggle}

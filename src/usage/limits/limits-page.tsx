@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { SettingsPageFrame } from '../../settings/kit/page-frame'
+import { PageProblem } from '../../settings/kit/page-problem'
 import { useStoredSetting } from '../../settings/pages/use-stored-setting'
 import { SettingsCard } from '../../settings/preferences/preference-section'
-import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { Spinner } from '../../ui/spinner'
@@ -48,12 +48,7 @@ export function LimitsPage() {
           {providers.map((provider) => <ProviderRow key={provider.id} provider={provider} showsRest={display === 'remaining'} />)}
         </SettingsCard>
       )}
-      {!providers && hasFailed && (
-        <div role="alert" className="flex items-center gap-4 text-muted-foreground">
-          {t('settings.usage.loadFailed')}
-          <Button variant="outline" size="sm" onClick={refresh}>{t('settings.usage.retry')}</Button>
-        </div>
-      )}
+      {!providers && hasFailed && <PageProblem text={t('settings.usage.loadFailed')} onRetry={refresh} />}
       {!providers && !hasFailed && <Spinner className="size-4 text-muted-foreground" />}
     </SettingsPageFrame>
   )

@@ -59,7 +59,7 @@ function MoreActionsMenu({ actions }: { actions: readonly MessageAction[] }) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <IconButton icon="more" label={t('chat.messageBody.actions.moreActions')} className="size-6.5" iconClassName="size-3.5" />
+        <IconButton icon="more-2" label={t('chat.messageBody.actions.moreActions')} className="size-6.5" iconClassName="size-3.5" />
       </DropdownMenuTrigger>
       <DropdownMenuContent>
         {actions.map((action) => (
@@ -84,7 +84,7 @@ export function MessageActionSheet({ actions, heading }: { actions: readonly Mes
   }
   return (
     <>
-      <IconButton icon="more" label={title} hasTooltip={false} className="h-8 w-touch" onClick={() => setOpen(true)} />
+      <IconButton icon="more-2" label={title} hasTooltip={false} className="h-8 w-touch" onClick={() => setOpen(true)} />
       <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>
         {heading && <p className="px-3 pb-1 text-meta text-muted-foreground">{heading}</p>}
         {actions.map((action) => (

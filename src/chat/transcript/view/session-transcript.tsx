@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
+import { Placeholder } from '../../../ui/placeholder'
 import { Skeleton } from '../../../ui/skeleton'
 import { useTranscriptModel } from '../turns/transcript-model'
 import { ChatViewBody, type TranscriptProps } from './chat-view-body'
@@ -36,11 +37,14 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
 function LoadFailure({ error, onTryAgain }: { error: Error | null; onTryAgain(): void }) {
   const { t } = useI18n()
   return (
-    <div role="alert" className="m-auto flex max-w-md flex-col items-center gap-1 p-6 pb-(--chat-composer-inset) text-center">
-      <p className="font-medium">{t('chat.transcript.loadFailed')}</p>
-      <p dir="auto" className="text-meta wrap-anywhere text-muted-foreground">{error?.message}</p>
-      <Button variant="outline" size="sm" className="mt-2" onClick={onTryAgain}>{t('chat.transcript.tryAgain')}</Button>
-    </div>
+    <Placeholder
+      isFailure
+      className="pb-(--chat-composer-inset)"
+      title={t('chat.transcript.loadFailed')}
+      action={<Button variant="outline" size="sm" onClick={onTryAgain}>{t('chat.transcript.tryAgain')}</Button>}
+    >
+      {error?.message}
+    </Placeholder>
   )
 }
 

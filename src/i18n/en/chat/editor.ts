@@ -54,7 +54,7 @@ export const editor = {
   'chat.fileAttachment.toast.tooMany': 'Left out {count} of {total} files',
   'chat.fileAttachment.toast.tooManyHint': 'A message holds up to {limit} files. For more, mention their folder with @.',
 
-  'chat.chatInput.toast.clipboardAttachFailed': 'Could not attach the pasted image',
+  'chat.chatInput.toast.clipboardAttachFailed': 'The pasted image could not be attached',
   'chat.chatInput.largeTextPaste.title': 'That is a long text',
   'chat.chatInput.largeTextPaste.attach': 'Attach as file',
   'chat.chatInput.largeTextPaste.inline': 'Paste as text',

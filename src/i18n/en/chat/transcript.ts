@@ -72,7 +72,7 @@ export const transcript = {
   'chat.timeline.description': 'Go to one of your prompts, or go on from there.',
   'chat.timeline.searchPlaceholder': 'Search your prompts',
   'chat.timeline.noTextContent': 'No text',
-  'chat.timeline.empty.search': 'No prompt matches. Try other words.',
+  'chat.timeline.empty.search': 'No prompts found. Try other words.',
   'chat.timeline.empty.searching': 'Looking through older messages…',
   'chat.timeline.empty.session': 'Your prompts will be listed here.',
   'chat.timeline.actions.title': 'Go to',

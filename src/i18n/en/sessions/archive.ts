@@ -8,7 +8,7 @@ export const archive = {
   'sessions.archivePage.searchPlaceholder': 'Search the archive',
   'sessions.archivePage.countSingle': '{count} session',
   'sessions.archivePage.countPlural': '{count} sessions',
-  'sessions.archivePage.empty.noMatches': 'No archived session has such a title',
+  'sessions.archivePage.empty.noMatches': 'No sessions found',
   'sessions.archivePage.empty.noArchived': 'Nothing is archived. Sessions that you archive in the sidebar wait here.',
   'sessions.archivePage.restore': 'Restore',
   'sessions.archivePage.restoreSessionAria': 'Restore {title}',

@@ -5,7 +5,7 @@ export const integrations = {
   'settings.integrations.none': 'No account yet. Git uses the sign-in of the server’s machine.',
   'settings.integrations.unreachable': '{host} can’t be reached. These accounts may be out of date.',
   'settings.integrations.tryAgain': 'Try again',
-  'settings.integrations.failed': 'That didn’t work.',
+  'settings.integrations.failed': 'That did not work.',
 
   'settings.integrations.account.current': 'In use',
   'settings.integrations.account.invalid': 'Sign in again',

@@ -25,7 +25,7 @@ export const itemKit = {
   'settings.item.file': 'This file will be deleted:',
   'settings.item.entry': 'Its entry will be removed from this file:',
   'settings.item.list.search': 'Search',
-  'settings.item.list.noResults': 'Nothing matches “{query}”.',
+  'settings.item.list.noResults': 'Nothing found for “{query}”',
   'settings.item.list.loadFailed': 'The list could not be loaded',
   'settings.item.list.retry': 'Try again',
   'settings.item.changedElsewhere': 'This was changed somewhere else meanwhile, so your change isn’t saved yet.',

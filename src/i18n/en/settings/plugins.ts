@@ -21,7 +21,6 @@ export const plugins = {
   'settings.plugins.page.field.fileName': 'File name',
   'settings.plugins.page.field.content': 'Program',
   'settings.plugins.page.file.failed': 'The file can’t be read',
-  'settings.plugins.page.file.retry': 'Try again',
 
   'settings.plugins.validation.specRequired': 'Enter a package or a path.',
   'settings.plugins.validation.options': 'The options are not a JSON object.',

@@ -3,9 +3,9 @@ export const providers = {
 
   // All of them
   'settings.providers.grid.description': 'Where your models come from.',
-  'settings.providers.grid.searchPlaceholder': 'Find a provider',
+  'settings.providers.grid.searchPlaceholder': 'Search providers',
   'settings.providers.grid.empty': 'No provider is connected yet. Connect one to ask your first question.',
-  'settings.providers.grid.noMatches': 'No provider matches “{query}”',
+  'settings.providers.grid.noMatches': 'No providers found for “{query}”',
   'settings.providers.grid.connect': 'Connect a provider',
   'settings.providers.grid.connectHint': 'With a key, your account or an address',
   'settings.providers.grid.draft': 'Not created yet',
@@ -27,12 +27,12 @@ export const providers = {
 
   // What can be connected
   'settings.providers.connect.description': 'Choose whose models you want to use.',
-  'settings.providers.connect.searchPlaceholder': 'Find a provider',
+  'settings.providers.connect.searchPlaceholder': 'Search providers',
   'settings.providers.connect.popular': 'Popular',
   'settings.providers.connect.recommended': 'Recommended',
   'settings.providers.connect.all': 'All providers',
   'settings.providers.connect.showAll': 'Show {count} more',
-  'settings.providers.connect.customHint': 'Any service with an address, also on this computer',
+  'settings.providers.connect.customHint': 'Any service with an address, also on this machine',
   'settings.providers.connect.note.opencode': 'Chosen models of many makers, with one account',
   'settings.providers.connect.note.anthropic': 'Claude models',
   'settings.providers.connect.note.openai': 'GPT models',
@@ -45,7 +45,7 @@ export const providers = {
   'settings.providers.connect.note.elsewhere': 'Set up where OpenCode runs',
   'settings.providers.page.state.unableToLoadProviderList': 'The list of providers could not be loaded.',
   'settings.providers.page.state.loading': 'Loading',
-  'settings.providers.page.connect.noProvidersFound': 'No provider found',
+  'settings.providers.page.connect.noProvidersFound': 'No providers found',
   'settings.providers.page.custom.title': 'Your own provider',
 
   // One provider
@@ -105,7 +105,7 @@ export const providers = {
   'settings.providers.page.actions.tryAgain': 'Try again',
   'settings.providers.page.actions.open': 'Open',
   'settings.providers.page.actions.copy': 'Copy',
-  'settings.providers.page.actions.copyCode': 'Copy the code',
+  'settings.providers.page.actions.copyCode': 'Copy code',
   'settings.providers.page.toast.apiKeyRequired': 'Enter the key first',
   'settings.providers.page.toast.apiKeySaved': '{provider} is connected',
   'settings.providers.page.toast.oauthCompleted': 'Signed in to {provider}',
@@ -119,13 +119,13 @@ export const providers = {
 
   'settings.providers.page.models.title': 'Models',
   'settings.providers.page.models.description': 'Hidden ones are left out where you choose a model.',
-  'settings.providers.page.models.search': 'Find a model',
-  'settings.providers.page.models.noMatches': 'No model matches',
+  'settings.providers.page.models.search': 'Search models',
+  'settings.providers.page.models.noMatches': 'No models found',
   'settings.providers.page.models.tokenBadge.context': 'context',
   'settings.providers.page.models.tokenBadge.output': 'output',
   'settings.providers.page.models.capability.toolCalling': 'Uses tools',
   'settings.providers.page.models.capability.reasoning': 'Thinks first',
-  'settings.providers.page.models.capability.imageInput': 'Sees pictures',
+  'settings.providers.page.models.capability.imageInput': 'Sees images',
   'settings.providers.page.models.actions.hideModel': 'Hide {model}',
   'settings.providers.page.models.actions.showModel': 'Show {model}',
   'settings.providers.page.models.actions.hideModelFromSelectors': 'Hide where models are chosen',
@@ -141,7 +141,7 @@ export const providers = {
   'settings.providers.page.toast.providerDisconnectFailed': 'The provider could not be disconnected',
 
   // One's own
-  'settings.providers.page.custom.description': 'Any service that speaks one of these protocols, in the cloud or on this computer.',
+  'settings.providers.page.custom.description': 'Any service that speaks one of these protocols, in the cloud or on this machine.',
   'settings.providers.page.custom.editTitle': 'Edit {provider}',
   'settings.providers.page.custom.section.service': 'Service',
   'settings.providers.page.custom.section.models': 'Models',
@@ -208,7 +208,7 @@ export const providers = {
   'settings.providers.page.custom.discovery.review': 'Which models do you want?',
   'settings.providers.page.custom.discovery.counts': '{matching} of {total} shown, {selected} chosen',
   'settings.providers.page.custom.discovery.more': '{count} more. Search to see them.',
-  'settings.providers.page.custom.discovery.selectAll': 'Choose all',
+  'settings.providers.page.custom.discovery.selectAll': 'Select all',
   'settings.providers.page.custom.discovery.deselectAll': 'Choose none',
   'settings.providers.page.custom.discovery.alreadyAdded': 'Added',
   'settings.providers.page.custom.discovery.contextValue': '{value} context',

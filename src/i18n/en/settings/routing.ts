@@ -19,7 +19,7 @@ export const routing = {
   'settings.classification.source.openProvider': 'Open providers',
   'settings.classification.source.custom.name': 'Your own service',
   'settings.classification.source.custom.description': '{model} at {url}',
-  'settings.classification.source.custom.missing': 'A model on this computer, or any service with OpenAI-compatible chat completions.',
+  'settings.classification.source.custom.missing': 'A model on this machine, or any service with OpenAI-compatible chat completions.',
   'settings.classification.source.custom.setUp': 'Set up',
   'settings.classification.source.custom.change': 'Change',
   'settings.classification.status.none': 'It can’t be reached this way at the moment. Messages go to the fallback model, and requests wait for you.',

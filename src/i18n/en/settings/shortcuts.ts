@@ -1,8 +1,8 @@
 export const shortcuts = {
   'settings.page.shortcuts.description': 'Click the keys of an action to change them. This applies at once, in every window.',
   'settings.morvalen.keyboardShortcuts.all': 'All keyboard shortcuts',
-  'settings.morvalen.keyboardShortcuts.search': 'Find by name or keys',
-  'settings.morvalen.keyboardShortcuts.noMatch': 'No shortcut matches “{query}”.',
+  'settings.morvalen.keyboardShortcuts.search': 'Search shortcuts',
+  'settings.morvalen.keyboardShortcuts.noMatch': 'No shortcuts found for “{query}”',
   'settings.morvalen.keyboardShortcuts.actions.edit': 'Choose other keys',
   'settings.morvalen.keyboardShortcuts.actions.reset': 'Back to {keys}',
   'settings.morvalen.keyboardShortcuts.actions.clear': 'Remove keys',
@@ -30,7 +30,7 @@ export const shortcuts = {
   'settings.morvalen.keyboardShortcuts.category.panels': 'Panels',
   'settings.morvalen.keyboardShortcuts.category.navigation': 'Files',
   'settings.morvalen.keyboardShortcuts.category.application': 'Application',
-  'settings.morvalen.keyboardShortcuts.category.desktop': 'Everywhere on this computer',
+  'settings.morvalen.keyboardShortcuts.category.desktop': 'Everywhere on this machine',
 
   'settings.morvalen.keyboardShortcuts.action.add_selection_to_chat.label': 'Add selection to message',
   'settings.morvalen.keyboardShortcuts.action.focus_input.label': 'Go to message field',
@@ -46,7 +46,7 @@ export const shortcuts = {
   'settings.morvalen.keyboardShortcuts.action.close_session_tab.label': 'Close tab',
   'settings.morvalen.keyboardShortcuts.action.open_draft_project_picker.label': 'Choose project for new session',
   'settings.morvalen.keyboardShortcuts.action.open_draft_worktree_picker.label': 'Choose branch for new session',
-  'settings.morvalen.keyboardShortcuts.action.open_session_list.label': 'Find a session',
+  'settings.morvalen.keyboardShortcuts.action.open_session_list.label': 'Search sessions',
   'settings.morvalen.keyboardShortcuts.action.new_chat_worktree.label': 'New session in a worktree',
   'settings.morvalen.keyboardShortcuts.action.new_mini_chat.label': 'New mini chat',
   'settings.morvalen.keyboardShortcuts.action.expand_input.label': 'Enlarge message field',

@@ -27,7 +27,7 @@ export const skillsCatalog = {
   'settings.skills.catalog.page.loading.skills': 'Loading skills',
   'settings.skills.catalog.page.empty.noSkillsTitle': 'No skills',
   'settings.skills.catalog.page.empty.noSkillsDescription': 'This repository has no folder with a SKILL.md.',
-  'settings.skills.catalog.page.empty.noResults': 'No skill matches “{query}”.',
+  'settings.skills.catalog.page.empty.noResults': 'No skills found for “{query}”',
   'settings.skills.catalog.page.badge.installed.user': 'Installed',
   'settings.skills.catalog.page.badge.installed.project': 'Installed in {name}',
   'settings.skills.catalog.page.badge.notInstallable': 'Can’t be installed',

@@ -9,7 +9,7 @@ import type { AgentRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
-import { Spinner } from '../../../ui/spinner'
+import { Placeholder } from '../../../ui/placeholder'
 import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCardRow } from '../../preferences/preference-section'
@@ -133,7 +133,7 @@ function StoredAgent({ agent, directory }: StoredAgentProps) {
   const { t } = useI18n()
   const { definition, problem, retry } = useDefinition(agent, directory)
   if (definition) return <AgentForm agent={agent} directory={directory} definition={definition} />
-  if (problem === null) return <div className="grid h-full place-items-center"><Spinner className="size-4 text-muted-foreground" /></div>
+  if (problem === null) return <Placeholder isBusy />
   return (
     <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={problem || (agent.path ?? undefined)}>
       <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>

@@ -3,9 +3,10 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { matchesFuzzyQuery } from '../../../ui/fuzzy'
 import { IconButton } from '../../../ui/icon-button'
-import { Icon, type IconName } from '../../../ui/icons/icon'
+import type { IconName } from '../../../ui/icons/icon'
+import { Placeholder } from '../../../ui/placeholder'
+import { moveThroughRows } from '../../../ui/row-keys'
 import { ScrollableOverlay } from '../../../ui/scrolling/scroll-area'
-import { Spinner } from '../../../ui/spinner'
 import { SearchInput } from '../../../ui/search-input'
 import { ItemRow, type ListedItem } from './item-row'
 
@@ -57,7 +58,7 @@ export function ItemList(props: ItemListProps) {
     .map((section) => ({ ...section, items: section.items.filter(({ label, name, description = '' }) => matchesFuzzyQuery([label ?? '', name, description], query)) }))
     .filter(({ items }) => items.length > 0)
   return (
-    <nav aria-label={title} className="flex h-full flex-col">
+    <nav aria-label={title} className="flex h-full flex-col" onKeyDown={moveThroughRows}>
       <div className="flex h-12 shrink-0 items-center gap-2 ps-4 pe-2">
         <span className="truncate text-ui font-semibold">{title}</span>
         {count > 0 && <span className="grow text-meta text-faint-foreground tabular-nums">{count}</span>}
@@ -70,13 +71,17 @@ export function ItemList(props: ItemListProps) {
       <ScrollableOverlay outerClassName="min-h-0 grow" className="flex flex-col gap-4 px-2 pb-4">
         {found.map((section, index) => <Section key={section.id ?? section.title ?? index} section={section} selected={selected} onSelect={onSelect} />)}
         {hasFailed && (
-          <ListNotice icon="error-warning" title={t('settings.item.list.loadFailed')}>
-            {problem && <p className="wrap-anywhere">{problem}</p>}
-            {onRetry && <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.item.list.retry')}</Button>}
-          </ListNotice>
+          <Placeholder
+            isFailure
+            className="h-auto px-3"
+            title={t('settings.item.list.loadFailed')}
+            action={onRetry && <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.item.list.retry')}</Button>}
+          >
+            {problem}
+          </Placeholder>
         )}
-        {count === 0 && !hasFailed && isLoading && <Spinner className="mx-auto mt-6 size-4 text-muted-foreground" />}
-        {count === 0 && !hasFailed && !isLoading && <ListNotice {...empty}>{empty.description}</ListNotice>}
+        {count === 0 && !hasFailed && isLoading && <Placeholder isBusy className="h-auto" />}
+        {count === 0 && !hasFailed && !isLoading && <Placeholder className="h-auto px-3" icon={empty.icon} title={empty.title}>{empty.description}</Placeholder>}
         {count > 0 && found.length === 0 && (
           <p role="status" className="px-2 text-meta text-muted-foreground">{t('settings.item.list.noResults', { query })}</p>
         )}
@@ -104,17 +109,5 @@ function Section({ section: { title, items }, selected, onSelect }: SectionProps
         ))}
       </ul>
     </section>
-  )
-}
-
-type ListNoticeProps = { icon: IconName; title: string; children?: ReactNode }
-
-function ListNotice({ icon, title, children }: ListNoticeProps) {
-  return (
-    <div role="status" className="flex flex-col items-center gap-1.5 px-3 pt-6 text-center text-meta text-muted-foreground">
-      <Icon name={icon} className="size-5" />
-      <p className="text-ui font-medium text-foreground">{title}</p>
-      {children}
-    </div>
   )
 }

@@ -52,6 +52,7 @@ export function ItemRow({ item, isSelected, onSelect }: ItemRowProps) {
     <div className={mergeClassNames('group/row relative flex items-center rounded-md hover:bg-hover', isSelected && 'bg-active hover:bg-active')}>
       <button
         type="button"
+        data-row-main
         aria-current={isSelected ? 'page' : undefined}
         className={mergeClassNames(
           'flex min-h-8 min-w-0 grow flex-col justify-center rounded-md py-1.5 ps-2 text-start pointer-coarse:min-h-touch',

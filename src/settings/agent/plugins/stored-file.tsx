@@ -3,8 +3,8 @@ import { type PluginFile, usePluginsStore } from '../../../config/catalogues/plu
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
-import { Button } from '../../../ui/button'
 import { SettingsPageFrame } from '../../kit/page-frame'
+import { PageProblem } from '../../kit/page-problem'
 import { mayInterrupt } from '../interruption'
 import { SaveNotice } from '../kit/save-notice'
 import { useItemEdits } from '../kit/use-item-edits'
@@ -37,12 +37,7 @@ export function StoredFile({ file, directory }: StoredFileProps) {
     >
       <StatusCard item={file} />
       {typeof content === 'string' && <FileEditor file={file} directory={directory} content={content} onSaved={setContent} />}
-      {content === null && (
-        <div role="alert" className="flex items-center gap-4 pt-7 text-ui text-muted-foreground">
-          {t('settings.plugins.page.file.failed')}
-          <Button variant="outline" size="sm" onClick={read}>{t('settings.plugins.page.file.retry')}</Button>
-        </div>
-      )}
+      {content === null && <PageProblem text={t('settings.plugins.page.file.failed')} onRetry={read} />}
     </SettingsPageFrame>
   )
 }

@@ -8,6 +8,7 @@ import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { GradualChildren } from '../../../ui/gradual-children'
 import { IconButton } from '../../../ui/icon-button'
+import { Placeholder } from '../../../ui/placeholder'
 import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { getSettingsDirectory } from '../kit/settings-directory'
@@ -220,10 +221,5 @@ function NoItems({ query, source, onEdit }: NoItemsProps) {
 }
 
 function Notice({ title, isFailure = false, children }: { title: string; isFailure?: boolean; children?: ReactNode }) {
-  return (
-    <div role={isFailure ? 'alert' : 'status'} className="flex flex-col items-center gap-1 px-4 py-8 text-center text-meta text-muted-foreground">
-      <p className="text-ui font-medium text-foreground">{title}</p>
-      {children}
-    </div>
-  )
+  return <Placeholder isFailure={isFailure} title={title}>{children}</Placeholder>
 }

@@ -7,6 +7,7 @@ import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { Input } from '../../../ui/input'
+import { Placeholder } from '../../../ui/placeholder'
 import { Spinner } from '../../../ui/spinner'
 import { useLastShown } from '../../../ui/use-last-shown'
 import { getSettingsDirectory } from '../kit/settings-directory'
@@ -65,7 +66,7 @@ function CatalogLoader(props: FormProps) {
   }, [])
   const entry = catalogs?.find(({ id }) => id === props.catalogId)
   if (!props.catalogId || entry) return <CatalogForm {...props} catalogs={catalogs} entry={entry} />
-  if (catalogs === undefined) return <Spinner className="mx-auto my-8 size-4 text-muted-foreground" />
+  if (catalogs === undefined) return <Placeholder isBusy className="h-auto" />
   return (
     <>
       <p role="alert" className="text-ui text-error">

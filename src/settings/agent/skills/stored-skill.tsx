@@ -4,7 +4,7 @@ import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import type { SkillDetailAnswer } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
-import { Spinner } from '../../../ui/spinner'
+import { Placeholder } from '../../../ui/placeholder'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCard } from '../../preferences/preference-section'
 import { EmptyPage } from '../kit/empty-page'
@@ -48,7 +48,7 @@ export function StoredSkill({ skill, directory }: StoredSkillProps) {
   const { result: detail, problem, reload } = useReading(read)
   if (detail && skill.renamable) return <SkillForm skill={skill} directory={directory} detail={detail} reload={reload} />
   if (detail) return <ForeignSkill detail={detail} />
-  if (!problem) return <div className="grid h-full place-items-center"><Spinner className="size-4 text-muted-foreground" /></div>
+  if (!problem) return <Placeholder isBusy />
   return (
     <EmptyPage icon="error-warning" title={t('settings.skills.page.loadFailed', { name: skill.name })} description={problem}>
       <Button variant="outline" size="sm" onClick={() => void reload()}>{t('settings.item.list.retry')}</Button>
@@ -122,7 +122,7 @@ function StoredFile({ skill, path, directory }: StoredFileProps) {
   const { result: content, problem, reload } = useReading(read)
   if (content !== null) return <StoredFileText skill={skill} path={path} directory={directory} content={content} reload={reload} />
   if (problem) return <p role="alert" className="px-3.5 py-3 text-ui text-error">{problem}</p>
-  return <Spinner className="mx-auto my-4 size-4 text-muted-foreground" />
+  return <Placeholder isBusy className="h-auto" />
 }
 
 function StoredFileText({ skill, path, directory, content, reload }: StoredFileProps & { content: string; reload(): Promise<void> }) {

@@ -10,7 +10,7 @@ export function StepHeader({ title, isDisabled = false, onBack, children }: Step
   return (
     <div className="flex items-center gap-2">
       <Button variant="ghost" size="sm" className="-ms-3" disabled={isDisabled} onClick={onBack}>
-        <Icon name="arrow-left" className="rtl:-scale-x-100" />
+        <Icon name="arrow-left" />
         {t('settings.themeImport.back')}
       </Button>
       {title && <h3 className="min-w-0 grow truncate font-medium"><bdi>{title}</bdi></h3>}

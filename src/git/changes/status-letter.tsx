@@ -1,5 +1,5 @@
-import type { FileStatus } from '../../git/changes/file-status'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { FileStatus } from './file-status'
 
 /** What happened to a file, in one letter. */
 export function StatusLetter({ status: { letter, color, label } }: { status: FileStatus }) {

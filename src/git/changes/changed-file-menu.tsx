@@ -1,0 +1,68 @@
+import type { ChangedFile } from '../../contract/git'
+import { useI18n } from '../../i18n/i18n-provider'
+import { changedFileBasename } from '../../lib/paths'
+import { readRepository } from '../../sessions/worktrees/read-repository'
+import { useUIStore } from '../../shell/ui-store'
+import { copyText } from '../../ui/copy-text'
+import { Icon } from '../../ui/icons/icon'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
+import { toast } from '../../ui/toast'
+import { useLastShown } from '../../ui/use-last-shown'
+import { markResolved, revertFiles } from './change-files'
+import type { ViewedFile } from './changes-rows'
+import { moveIndexPaths } from './index-queue'
+
+/** A file whose menu is open, and where. */
+export type FileMenuTarget = { file: ChangedFile; group: ViewedFile['group']; row: Element; anchor: Element | { getBoundingClientRect(): DOMRect } }
+
+type ChangedFileMenuProps = { directory: string; target: FileMenuTarget | null; onClose: () => void }
+
+/** The context menu of a changed file. */
+export function ChangedFileMenu({ directory, target, onClose }: ChangedFileMenuProps) {
+  const shown = useLastShown(target)
+  if (!shown) return null
+  const findFocus = () => (document.activeElement?.closest('[role$="dialog"]') ? false : shown.row.querySelector<HTMLElement>('[data-row-main]'))
+  return (
+    <DropdownMenu open={target !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <DropdownMenuContent anchor={shown.anchor} align="start" finalFocus={findFocus} className="min-w-48">
+        <Items directory={directory} {...shown} />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+function Items({ directory, file, group }: FileMenuTarget & { directory: string }) {
+  const { t } = useI18n()
+  const { path, nested } = file
+  const isDeleted = (group === 'staged' ? file.index : file.working_dir) === 'D'
+  const findPlace = async () => `${(await readRepository(directory)).repository?.worktreeRoot ?? directory}/${path}`
+  const open = async () => useUIStore.getState().openContextFile(directory, await findPlace())
+  const copy = async (text: string) => {
+    if (await copyText(text)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
+  }
+  const move = () => (group === 'conflicts' ? void markResolved(directory, file) : moveIndexPaths(directory, [path], group === 'staged' ? 'unstage' : 'stage'))
+  const moveText = ({ conflicts: 'solvedAria', staged: 'unstageFileAria', working: 'stageFileAria' } as const)[group]
+  return (
+    <>
+      {nested !== 'repository' && (
+        <DropdownMenuItem onSelect={move}>
+          <Icon name={group === 'staged' ? 'subtract' : group === 'working' ? 'add' : 'check'} />
+          {t(`gitView.changes.${moveText}`, { path: changedFileBasename(path) })}
+        </DropdownMenuItem>
+      )}
+      {!nested && !isDeleted && (
+        <DropdownMenuItem onSelect={() => void open()}><Icon name="file-edit" />{t('gitView.changes.openFile')}</DropdownMenuItem>
+      )}
+      <DropdownMenuItem onSelect={() => void findPlace().then(copy)}><Icon name="file-copy" />{t('sidebarFilesTree.menu.copyPath')}</DropdownMenuItem>
+      <DropdownMenuItem onSelect={() => void copy(path)}><Icon name="file-copy" />{t('sidebarFilesTree.menu.copyRelativePath')}</DropdownMenuItem>
+      {group === 'working' && !nested && (
+        <>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem variant="destructive" onSelect={() => void revertFiles(directory, [file])}>
+            <Icon name="arrow-go-back" />{t('gitView.changes.revertFileConfirm')}…
+          </DropdownMenuItem>
+        </>
+      )}
+    </>
+  )
+}

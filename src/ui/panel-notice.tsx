@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from './class-names'
+import { Icon, type IconName } from './icons/icon'
+
+const tones = {
+  information: { look: '', icon: 'information', color: 'text-muted-foreground' },
+  warning: { look: 'bg-warning-background', icon: 'alert', color: 'text-warning' },
+  failure: { look: 'bg-error-background', icon: 'error-warning', color: 'text-error' },
+} as const satisfies Record<string, { look: string; icon: IconName; color: string }>
+
+type PanelNoticeProps = {
+  tone?: keyof typeof tones
+  icon?: ReactNode
+  title?: ReactNode
+  /** Buttons: what to do about it. */
+  actions?: ReactNode
+  role?: 'alert' | 'status'
+  /** Left out: above what it is about. */
+  side?: 'top' | 'bottom'
+  children?: ReactNode
+}
+
+/** A strip along the edge of a panel that says what is the matter with what it shows, and what to do. */
+export function PanelNotice({ tone = 'information', icon, title, actions, role, side = 'top', children }: PanelNoticeProps) {
+  const { look, icon: usualIcon, color } = tones[tone]
+  return (
+    <div
+      role={role}
+      className={mergeClassNames('flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 gap-y-1.5 px-3 py-1.5', side === 'top' ? 'border-b' : 'border-t', look)}
+    >
+      <div className="flex min-w-48 flex-1 gap-2">
+        <span className={`flex h-[1.5em] shrink-0 items-center ${color}`}>{icon ?? <Icon name={usualIcon} className="size-3.5" />}</span>
+        <div className="min-w-0 flex-1 wrap-anywhere">
+          {title && <p className="font-medium">{title}</p>}
+          {children && <div className={title ? 'text-meta text-muted-foreground' : undefined}>{children}</div>}
+        </div>
+      </div>
+      {actions && <div className="flex flex-wrap items-center gap-1.5">{actions}</div>}
+    </div>
+  )
+}
