@@ -113,6 +113,22 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it')
 })
 
+test('a comment names the right lines although nobody saw the file change, and can be found in closed files', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  const session = await agent.createSession()
+  await openChanges(page, session)
+  await numberOf(page, 'one.txt', 10).click()
+  await page.keyboard.type('Why?')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Close all files' }).click()
+  await expect(fileOf(page, 'one.txt').getByRole('img', { name: '1 comment' })).toBeVisible()
+
+  await page.getByRole('button', { name: 'Close panel' }).click()
+  await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten' })}`)
+  await chatOf(page).field.press('Enter')
+  await expect.poll(async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)).toContain('lines 12-12')
+})
+
 test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {
   await writeFile(join(project, 'list.txt'), numbered())
   await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')

@@ -90,6 +90,28 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await expect.poll(async () => Math.abs(((await read.boundingBox())?.y ?? Infinity) - before!.y)).toBeLessThan(2)
 })
 
+test('what somebody has opened stays open while the file and the width change', async ({ page, workspace }) => {
+  await page.setViewportSize({ width: 1_600, height: 800 })
+  const { project } = workspace
+  const path = await changeList(project)
+  for (let index = 1; index < 14; index++) await writeFile(join(project, `part-${index}.txt`), `part ${index}\n`)
+  await openChanges(page, workspace)
+  await page.getByRole('button', { name: 'Expand panel' }).click()
+  await expect(panelOf(page).getByRole('list', { name: 'Changed files' })).toContainText(/part-1\.txt.*part-2\.txt.*part-10\.txt/)
+  await panelOf(page).getByRole('button', { name: 'list.txt' }).click()
+  const list = fileOf(page, 'list.txt')
+  await list.getByRole('button', { name: 'Show unchanged lines' }).nth(1).click()
+  await expect(list.getByText('line 15', { exact: true }).first()).toBeVisible()
+
+  await writeFile(path, numbered(60, { 5: 'five', 17: 'seventeen', 30: 'thirty', 55: 'fifty-five' }))
+  await expect(list.getByText('seventeen')).toBeVisible()
+  for (const line of ['line 11', 'line 23']) await expect(list.getByText(line, { exact: true }).first()).toBeVisible()
+
+  await page.getByRole('button', { name: 'Restore panel' }).click()
+  await expect(list.getByText('seventeen')).toBeInViewport()
+  await expect(fileOf(page, 'part-1.txt').getByText('part 1', { exact: true })).toBeHidden()
+})
+
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'code.py')

@@ -11,16 +11,19 @@ import { FileIcon } from '../ui/icons/file-icon'
 import { Icon } from '../ui/icons/icon'
 import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
+import { CommentCount } from './comments/comment-count'
 import type { ReviewFile } from './files/review-files'
 
 type ChangedFilesTreeProps = {
   files: readonly ReviewFile[]
+  /** Whose changes they are. */
+  directory: string
   selectedPath: string | undefined
   onSelect: (path: string) => void
 }
 
 /** All changed files beside the one that is read. */
-export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFilesTreeProps) {
+export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: ChangedFilesTreeProps) {
   const { t } = useI18n()
   const rowHeight = useDeviceInfo().hasTouchInput ? 44 : 28
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
@@ -68,7 +71,7 @@ export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFiles
                     <bdi className="truncate">{row.label}</bdi>
                   </button>
                 )
-                : <FileRow file={row.file.file} depth={row.depth} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
+                : <FileRow file={row.file.file} directory={directory} depth={row.depth} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
             </div>
           )
         })}
@@ -77,9 +80,10 @@ export function ChangedFilesTree({ files, selectedPath, onSelect }: ChangedFiles
   )
 }
 
-type FileRowProps = { file: ReviewFile; depth: number; isSelected: boolean; className: string; style: object; onSelect: (path: string) => void }
+type FileRowProps = { file: ReviewFile; directory: string; depth: number; isSelected: boolean; className: string; style: object; onSelect: (path: string) => void }
 
-function FileRow({ file: { path, label, status, lines, isDeleted }, depth, isSelected, className, style, onSelect }: FileRowProps) {
+function FileRow({ file, directory, depth, isSelected, className, style, onSelect }: FileRowProps) {
+  const { path, label, status, lines, isDeleted } = file
   return (
     <button
       type="button"
@@ -93,6 +97,7 @@ function FileRow({ file: { path, label, status, lines, isDeleted }, depth, isSel
     >
       <FileIcon filePath={label} className="size-4 shrink-0" />
       <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{changedFileBasename(label)}</bdi>
+      <CommentCount file={file} folder={directory} />
       {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
       <StatusLetter status={status} />
     </button>

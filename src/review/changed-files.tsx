@@ -2,7 +2,6 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, typ
 import { createPortal } from 'react-dom'
 import { DiffLayoutToggle } from '../chat/tools/diffs/diff-layout'
 import { useI18n } from '../i18n/i18n-provider'
-import { toggleSetMember } from '../lib/collections'
 import { getShortcutBinding } from '../shell/shortcuts/actions'
 import { matchesShortcut } from '../shell/shortcuts/matching'
 import { useUIStore } from '../shell/ui-store'
@@ -12,33 +11,35 @@ import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import type { ReviewFile } from './files/review-files'
+import { changeReading, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
 import { useReviewChoicesStore } from './review-choices-store'
 import { DiffSearchBar, type SoughtLine } from './search/diff-search-bar'
-import type { FoundLine } from './search/find-lines'
 import { ShowSoughtLine } from './search/show-sought-line'
 import { TreeColumn } from './tree-column'
+import type { ReviewTarget } from './use-review-target'
 import { useWidth } from './use-width'
 
 /** From here on, in pixels, one file stands beside the tree of all. */
 const leastForTree = 1_100
 /** From here on there is room for both sides of a file. */
 const leastForBothSides = 760
+/** Two sides that are narrower can't be read. */
+const leastForLayouts = 480
 /** So many files are open at first. Of more, the names come first. */
 const mostOpenAtFirst = 12
 /** Of thousands of files, these are drawn until somebody scrolls on. */
 const filesPerPage = 200
 
-/** The file that somebody came for. Another object asks anew: the file may go and come back while others are read. */
-export type ReviewTarget = { path: string }
-
 type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canChange'> & {
+  /** Tells it from others. */
+  list: string
   files: readonly ReviewFile[]
   target: ReviewTarget | null
   /** The place in the toolbar for controls of the list. */
   controls: HTMLElement | null
 }
 
-export function ChangedFiles({ files, target, controls, ...shared }: ChangedFilesProps) {
+export function ChangedFiles({ list, files, target, controls, ...shared }: ChangedFilesProps) {
   const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
@@ -47,8 +48,20 @@ export function ChangedFiles({ files, target, controls, ...shared }: ChangedFile
   const listed = useMemo(() => (isWide ? inTreeOrder(files) : files), [files, isWide])
   const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides
   const place: SectionPlace = { ...shared, isSplit, canChange: shared.scope !== null }
+  const reading = useReading(list)
+  useLayoutEffect(() => {
+    if (!target || target === reading.reached) return
+    goToFile(list, target.path)
+    changeReading(list, { reached: target })
+  }, [list, target, reading.reached])
   const [searches, setSearches] = useState(0)
   const [sought, setSought] = useState<SoughtLine | null>(null)
+  const seek = useCallback((next: SoughtLine | null) => {
+    setSought(next)
+    if (!next?.line) return
+    if (isWide) goToFile(list, next.line.path)
+    else setFileOpen(list, next.line.path, true)
+  }, [list, isWide])
   const search = () => setSearches((count) => count + 1)
   /** Elsewhere in the window these keys search the chat. */
   const onKeyDown = (event: KeyboardEvent) => {
@@ -68,7 +81,7 @@ export function ChangedFiles({ files, target, controls, ...shared }: ChangedFile
       {controls && createPortal(
         <>
           <IconButton icon="search" label={t('diffView.search.open')} onClick={search} />
-          <LayoutToggle isSplit={isSplit} />
+          {(isSplit || width >= leastForLayouts) && <LayoutToggle isSplit={isSplit} />}
         </>,
         controls,
       )}
@@ -78,42 +91,37 @@ export function ChangedFiles({ files, target, controls, ...shared }: ChangedFile
           directory={place.directory}
           source={place.compared ?? place.scope ?? 'working'}
           focusRequest={searches}
-          onSeek={setSought}
+          onSeek={seek}
           onClose={closeSearch}
         />
       )}
-      {width > 0 && (isWide ? <OneFile {...{ files: listed, target, sought, place }} /> : <AllFiles {...{ files: listed, target, sought, place, controls }} />)}
+      {width > 0 && (isWide ? <OneFile {...{ list, files: listed, reading, sought, place }} /> : <AllFiles {...{ list, files: listed, reading, sought, place, controls }} />)}
     </div>
   )
 }
 
-type ArrangementProps = { files: readonly ReviewFile[]; target: ReviewTarget | null; sought: SoughtLine | null; place: SectionPlace }
+type ArrangementProps = { list: string; files: readonly ReviewFile[]; reading: Reading; sought: SoughtLine | null; place: SectionPlace }
 
 /** All files below one another. */
-function AllFiles({ files, target, sought, place, controls }: ArrangementProps & Pick<ChangedFilesProps, 'controls'>) {
+function AllFiles({ list, files, reading, sought, place, controls }: ArrangementProps & Pick<ChangedFilesProps, 'controls'>) {
   const { t } = useI18n()
   const scroller = useRef<HTMLDivElement>(null)
   const end = useRef<HTMLDivElement>(null)
-  const [isOpenAtFirst, setOpenAtFirst] = useState(files.length <= mostOpenAtFirst)
-  /** Those that differ from the others. */
-  const [turned, setTurned] = useState<ReadonlySet<string>>(new Set())
-  const toggle = useCallback((path: string) => setTurned((paths) => toggleSetMember(paths, path)), [])
+  const [areFew] = useState(files.length <= mostOpenAtFirst)
+  const { openByPath, areOthersOpen } = reading
+  const isOpen = (path: string) => openByPath.get(path) ?? areOthersOpen ?? areFew
+  const toggle = useCallback((path: string, isNowOpen: boolean) => setFileOpen(list, path, isNowOpen), [list])
   const [pages, setPages] = useState(1)
-  const isOpen = (path: string) => isOpenAtFirst !== turned.has(path)
   const indexOf = (wanted: { path: string } | null | undefined) => files.findIndex(({ path }) => path === wanted?.path)
-  const targetIndex = indexOf(target)
-  const shown = Math.max(pages * filesPerPage, targetIndex + 1, indexOf(sought?.line) + 1)
+  const placeIndex = indexOf(reading.place)
+  const shown = Math.max(pages * filesPerPage, placeIndex + 1, indexOf(sought?.line) + 1)
+  useLayoutEffect(() => {
+    const area = scroller.current
+    return () => {
+      if (area && area.clientHeight > 0) changeReading(list, { place: findTopFile(area) })
+    }
+  }, [list])
 
-  const [reached, setReached] = useState<ReviewTarget | null>(null)
-  if (target !== reached) {
-    setReached(target)
-    if (target && !isOpen(target.path)) toggle(target.path)
-  }
-  const [found, setFound] = useState<FoundLine | null>(null)
-  if (sought && sought.line !== found) {
-    setFound(sought.line)
-    if (sought.line && !isOpen(sought.line.path)) toggle(sought.line.path)
-  }
   const hasMore = shown < files.length
   useEffect(() => {
     if (!end.current) return
@@ -122,10 +130,6 @@ function AllFiles({ files, target, sought, place, controls }: ArrangementProps &
     return () => observer.disconnect()
   }, [hasMore, shown])
 
-  const foldAll = (open: boolean) => {
-    setOpenAtFirst(open)
-    setTurned(new Set())
-  }
   const isAnyOpen = files.some(({ path }) => isOpen(path))
   return (
     <div className="flex h-full flex-col">
@@ -133,59 +137,60 @@ function AllFiles({ files, target, sought, place, controls }: ArrangementProps &
         <IconButton
           icon={isAnyOpen ? 'list-unordered' : 'file-list-2'}
           label={t(isAnyOpen ? 'diffView.actions.foldAll' : 'diffView.actions.unfoldAll')}
-          onClick={() => foldAll(!isAnyOpen)}
+          onClick={() => changeReading(list, { areOthersOpen: !isAnyOpen, openByPath: new Map() })}
         />,
         controls,
       )}
       <DiffScrollerProvider element={scroller}>
-        <ScrollArea scroller={scroller} hasRoomBelow={targetIndex >= 0}>
+        <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0}>
           {files.slice(0, shown).map((file) => (
             <FileSection key={file.path} file={file} isOpen={isOpen(file.path)} isSought={sought?.line?.path === file.path} onToggle={toggle} {...place} />
           ))}
           {hasMore && <div ref={end} className="h-px" />}
         </ScrollArea>
-        <ScrollToFile target={target} />
+        <ScrollToFile place={reading.place} />
         <ShowSoughtLine sought={sought} />
       </DiffScrollerProvider>
     </div>
   )
 }
 
+/** Null at the beginning of the list. */
+function findTopFile(area: HTMLElement): Reading['place'] {
+  const edge = area.getBoundingClientRect().top + 1
+  const section = [...area.querySelectorAll<HTMLElement>('[data-review-file]')].find((element) => element.getBoundingClientRect().bottom > edge)
+  return area.scrollTop > 0 && section ? { path: section.dataset.reviewFile! } : null
+}
+
 /** After the files, so that they are there. */
-function ScrollToFile({ target }: { target: ReviewTarget | null }) {
+function ScrollToFile({ place }: Pick<Reading, 'place'>) {
   const { element, steadyScroll } = useDiffScroller()
   useLayoutEffect(() => {
     const area = element.current
-    const section = target && area?.querySelector(`[data-review-file="${CSS.escape(target.path)}"]`)
+    const section = place && area?.querySelector(`[data-review-file="${CSS.escape(place.path)}"]`)
     if (!area || !section) return
     steadyScroll.leave(() => {
       area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
     })
-  }, [target, element, steadyScroll])
+  }, [place, element, steadyScroll])
   return null
 }
 
 /** One file, beside the tree of all. */
-function OneFile({ files, target, sought, place }: ArrangementProps) {
+function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
   const scroller = useRef<HTMLDivElement>(null)
-  const [chosen, setChosen] = useState({ path: files[0]!.path, index: 0 })
-  const [reached, setReached] = useState<ReviewTarget | null>(null)
-  const choose = useCallback((path: string) => setChosen({ path, index: files.findIndex((file) => file.path === path) }), [files])
-  if (target !== reached) {
-    setReached(target)
-    if (target) choose(target.path)
-  }
-  const [found, setFound] = useState<FoundLine | null>(null)
-  if (sought && sought.line !== found) {
-    setFound(sought.line)
-    if (sought.line) choose(sought.line.path)
-  }
+  const wanted = files.findIndex(({ path }) => path === reading.place?.path)
+  const [index, setIndex] = useState(0)
+  if (wanted >= 0 && wanted !== index) setIndex(wanted)
   // When the last of a file is staged, the next one takes its place.
-  const file = files.find(({ path }) => path === chosen.path) ?? files[Math.min(chosen.index, files.length - 1)]!
-  if (file.path !== chosen.path) choose(file.path)
+  const file = files[wanted >= 0 ? wanted : Math.min(index, files.length - 1)]!
+  useEffect(() => {
+    if (reading.place?.path !== file.path) changeReading(list, { place: { path: file.path } })
+  }, [list, reading.place, file.path])
+  const choose = useCallback((path: string) => goToFile(list, path), [list])
   return (
     <div className="flex h-full">
-      <TreeColumn><ChangedFilesTree files={files} selectedPath={file.path} onSelect={choose} /></TreeColumn>
+      <TreeColumn><ChangedFilesTree files={files} directory={place.directory} selectedPath={file.path} onSelect={choose} /></TreeColumn>
       <DiffScrollerProvider key={file.path} element={scroller}>
         <ScrollArea scroller={scroller}><FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} /></ScrollArea>
         <ShowSoughtLine sought={sought} />

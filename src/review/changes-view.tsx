@@ -12,6 +12,7 @@ import { Button } from '../ui/button'
 import { Placeholder } from '../ui/placeholder'
 import { ChangedFiles } from './changed-files'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
+import { WaitingComments } from './comments/waiting-comments'
 import { useComparison } from './comparisons/use-comparison'
 import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
@@ -67,6 +68,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
     directory,
     folder,
     isVisible: visible,
+    scope,
     // What can be staged or discarded comes first, also when the last turn is known sooner.
     lists: isRepositoryRead ? { ...repository, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
@@ -93,9 +95,11 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       if (scope === 'branch' || scope === 'commit') return <Placeholder>{comparison?.emptyText}</Placeholder>
       return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
     }
+    const list = `${getRuntimeKey()} ${folder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
     return (
       <ChangedFiles
-        key={`${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`}
+        key={list}
+        list={list}
         files={files}
         target={target}
         directory={folder}
@@ -120,6 +124,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       />
       <CommentsElsewhere files={files} />
       <div className="min-h-0 flex-1">{draw()}</div>
+      <WaitingComments directory={directory} />
     </div>
   )
 }

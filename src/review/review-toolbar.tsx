@@ -1,14 +1,17 @@
-import { useMemo, type ReactNode, type Ref } from 'react'
+import { useMemo, useRef, type ReactNode, type Ref } from 'react'
 import { DiffCountsText } from '../chat/tools/diffs/diff-counts'
 import { useI18n } from '../i18n/i18n-provider'
 import { useUIStore } from '../shell/ui-store'
 import { IconButton } from '../ui/icon-button'
+import type { IconName } from '../ui/icons/icon'
 import { PanelToolbar } from '../ui/panel-toolbar'
+import { DropdownMenu, DropdownMenuCheckboxItem, DropdownMenuContent, DropdownMenuTrigger } from '../ui/popups/dropdown-menu'
 import type { ReviewFile } from './files/review-files'
 import { useReviewChoicesStore } from './review-choices-store'
 import type { ReviewCounts, ReviewScope } from './review-scopes'
 import { ScopeSelector } from './scope-selector'
 import { toolbarButtons, type ToolbarPlace } from './toolbar-buttons'
+import { useWidth } from './use-width'
 
 type ReviewToolbarProps = {
   scope: ReviewScope
@@ -22,6 +25,11 @@ type ReviewToolbarProps = {
   controls: Ref<HTMLSpanElement>
 }
 
+/** In pixels. In a narrower panel a menu takes their place. */
+const leastForButtons = 480
+
+type Choice = { icon: IconName; label: string; isOn: boolean; toggle: () => void }
+
 /** Which changes are shown, how much that is, and how they are drawn. */
 export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
@@ -30,8 +38,14 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pla
   const total = useMemo(() => files.reduce((sum, { lines }) => ({
     added: sum.added + (lines?.insertions ?? 0), removed: sum.removed + (lines?.deletions ?? 0),
   }), { added: 0, removed: 0 }), [files])
+  const choices: Choice[] = [
+    { icon: 'space', label: t('diffView.actions.hideWhitespace'), isOn: hidesWhitespace, toggle: () => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace) },
+    { icon: 'text-wrap', label: t('diffView.actions.wrapLines'), isOn: wrapsLines, toggle: () => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines }) },
+  ]
+  const frame = useRef<HTMLDivElement>(null)
+  const width = useWidth(frame)
   return (
-    <PanelToolbar role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1.5">
+    <PanelToolbar ref={frame} role="toolbar" aria-label={t('diffView.toolbar')} className="h-auto flex-wrap gap-y-0 pointer-coarse:h-auto pointer-coarse:py-1.5">
       {/* In a narrow panel the buttons stand below. */}
       <span className={`flex h-9 min-w-0 grow items-center gap-1 ${picker ? 'basis-64' : ''}`}>
         <ScopeSelector scope={scope} counts={counts} onScopeChange={onScopeChange} />
@@ -40,22 +54,25 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pla
       </span>
       <span className="ms-auto flex h-9 items-center gap-1">
         <span ref={controls} className="contents" />
-        <IconButton
-          icon="space"
-          label={t('diffView.actions.hideWhitespace')}
-          aria-pressed={hidesWhitespace}
-          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
-          onClick={() => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace)}
-        />
-        <IconButton
-          icon="text-wrap"
-          label={t('diffView.actions.wrapLines')}
-          aria-pressed={wrapsLines}
-          className="aria-pressed:bg-selection aria-pressed:text-selection-foreground"
-          onClick={() => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines })}
-        />
+        {width < leastForButtons
+          ? <ChoicesMenu choices={choices} />
+          : choices.map(({ icon, label, isOn, toggle }) => (
+            <IconButton key={icon} icon={icon} label={label} aria-pressed={isOn} className="aria-pressed:bg-selection aria-pressed:text-selection-foreground" onClick={toggle} />
+          ))}
         {toolbarButtons.map((ToolbarButton, index) => <ToolbarButton key={index} {...place} />)}
       </span>
     </PanelToolbar>
+  )
+}
+
+function ChoicesMenu({ choices }: { choices: readonly Choice[] }) {
+  const { t } = useI18n()
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild><IconButton icon="equalizer-2" label={t('diffView.actions.choices')} /></DropdownMenuTrigger>
+      <DropdownMenuContent align="end">
+        {choices.map(({ icon, label, isOn, toggle }) => <DropdownMenuCheckboxItem key={icon} checked={isOn} onCheckedChange={toggle}>{label}</DropdownMenuCheckboxItem>)}
+      </DropdownMenuContent>
+    </DropdownMenu>
   )
 }

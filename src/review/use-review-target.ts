@@ -1,9 +1,11 @@
 import { useEffect, useState } from 'react'
 import { normalizePath, resolvePath } from '../lib/paths'
 import { useUIStore } from '../shell/ui-store'
-import type { ReviewTarget } from './changed-files'
 import { findReviewFile, type ReviewFile } from './files/review-files'
 import { reviewScopes, type ReviewScope } from './review-scopes'
+
+/** The file that somebody came for. Another object asks anew: the file may go and come back while others are read. */
+export type ReviewTarget = { path: string }
 
 type Options = {
   /** Of the panel. */
@@ -11,6 +13,8 @@ type Options = {
   /** Whose changes it shows. */
   folder: string
   isVisible: boolean
+  /** The one that is shown. */
+  scope: ReviewScope
   lists: Partial<Record<ReviewScope, readonly ReviewFile[] | null>>
   /** Nothing more is being read. */
   isComplete: boolean
@@ -21,7 +25,7 @@ type Options = {
  * The file that somebody asked for elsewhere in the window, in the first scope that has it. One that has no changes any more is
  * opened itself. Each request is answered once.
  */
-export function useReviewTarget({ directory, folder, isVisible, lists, isComplete, showScope }: Options): ReviewTarget | null {
+export function useReviewTarget({ directory, folder, isVisible, scope: shown, lists, isComplete, showScope }: Options): ReviewTarget | null {
   const pending = useUIStore(({ pendingDiff }) => pendingDiff)
   const request = isVisible && pending && normalizePath(pending.directory) === normalizePath(directory) ? pending : null
   const [answer, setAnswer] = useState<{ request: object; scope: ReviewScope; target: ReviewTarget } | null>(null)
@@ -38,5 +42,5 @@ export function useReviewTarget({ directory, folder, isVisible, lists, isComplet
     else openContextFile(directory, resolvePath(folder, request.path))
   }, [request, answer, isUnchanged, showScope, directory, folder])
 
-  return answer?.target ?? null
+  return answer?.scope === shown ? answer.target : null
 }

@@ -1,4 +1,5 @@
 import { groupBy } from '../../lib/collections'
+import { compareNames } from '../../lib/compare-names'
 
 // Changed files as the folders they lie in. A chain of folders that hold nothing else is one row.
 
@@ -14,13 +15,13 @@ export function flattenChangesTree<File extends { path: string }>(files: readonl
 
   function visit(inside: readonly File[], folder: string, depth: number): void {
     const [direct, below] = split(inside, folder)
-    for (const [name, entries] of [...below].sort(([one], [other]) => one.localeCompare(other))) {
+    for (const [name, entries] of [...below].sort(([one], [other]) => compareNames(one, other))) {
       const path = commonFolder(entries, `${folder}${name}/`)
       const isOpen = !closed.has(path)
       rows.push({ kind: 'directory', path, label: path.slice(folder.length, -1), depth, files: entries, isOpen })
       if (isOpen) visit(entries, path, depth + 1)
     }
-    const sorted = direct.sort((one, other) => one.path.localeCompare(other.path))
+    const sorted = direct.sort((one, other) => compareNames(one.path, other.path))
     for (const file of sorted) rows.push({ kind: 'file', file, depth })
   }
 }

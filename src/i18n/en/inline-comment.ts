@@ -20,6 +20,11 @@ export const inlineComment = {
   'inlineComment.toast.discarded': 'Comment not added',
   'inlineComment.lost.changed': 'These lines have changed since:',
   'inlineComment.lost.notShown': 'These lines are not part of what is shown here:',
+  'inlineComment.count.one': '1 comment',
+  'inlineComment.count.many': '{count} comments',
+  'inlineComment.waiting.one': '1 comment goes out with your next message.',
+  'inlineComment.waiting.many': '{count} comments go out with your next message.',
+  'inlineComment.waiting.write': 'Write it',
   'inlineComment.elsewhere.one': '1 comment on a file that isn’t listed here',
   'inlineComment.elsewhere.many': '{count} comments on files that aren’t listed here',
 } as const

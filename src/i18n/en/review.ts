@@ -11,6 +11,7 @@ export const review = {
   'diffView.actions.hideWhitespace': 'Hide changes of white space',
   'diffView.actions.showWhitespace': 'Show them',
   'diffView.actions.wrapLines': 'Wrap long lines',
+  'diffView.actions.choices': 'How changes are drawn',
   'diffView.actions.foldAll': 'Collapse all',
   'diffView.actions.unfoldAll': 'Expand all',
   'diffView.actions.openFile': 'Open the file at its first change',

@@ -1,3 +1,4 @@
+import { normalizePath, relativePath } from '../../lib/paths'
 import type { OpenComment } from '../../sessions/drafts/open-comments-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { findCommentedLines, type Stretch } from './commented-lines'
@@ -38,4 +39,12 @@ function findNearestLine(stretches: readonly Stretch[], wanted: number): { start
   const ends = stretches.filter(({ lines }) => lines.length > 0).map(({ start, lines }) => Math.max(start, Math.min(wanted, start + lines.length - 1)))
   const [line] = ends.toSorted((one, other) => Math.abs(one - wanted) - Math.abs(other - wanted))
   return line === undefined ? null : { start: line, end: line }
+}
+
+/** `label` is its path from the folder whose changes are shown. */
+export type ChangedPlace = { label: string; place: string }
+
+/** The agent reads the path from the folder that it works in. */
+export function labelCommentedFile({ label, place }: ChangedPlace, folder: string, chatDirectory: string): string {
+  return normalizePath(folder) === chatDirectory ? label : relativePath(place, chatDirectory)
 }

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import { getLanguageForPath } from '../../lib/languages'
-import { normalizePath, relativePath } from '../../lib/paths'
+import { type ChangedPlace, labelCommentedFile } from './comment-places'
 import { type InlineCommentController, useCommentTarget, useInlineCommentController } from './inline-comment-controller'
 
 type CommentedFileState = {
@@ -15,8 +15,7 @@ const CommentedFileContext = createContext<CommentedFileState | null>(null)
 export const useCommentedFile = () => useContext(CommentedFileContext)
 
 type CommentedFileProps = {
-  /** `label` is its path from the folder whose changes are shown. */
-  file: { label: string; place: string }
+  file: ChangedPlace
   folder: string
   isOnDisk: boolean
   children: ReactNode
@@ -25,8 +24,7 @@ type CommentedFileProps = {
 /** Around the changes of a file: they can be commented on. */
 export function CommentedFile({ file, folder, isOnDisk, children }: CommentedFileProps) {
   const target = useCommentTarget()
-  // The agent reads the path from the folder that it works in.
-  const fileLabel = normalizePath(folder) === target.directory ? file.label : relativePath(file.place, target.directory)
+  const fileLabel = labelCommentedFile(file, folder, target.directory)
   const controller = useInlineCommentController(target, { source: 'diff', fileLabel, language: getLanguageForPath(file.place) ?? '' })
   const state = useMemo(() => ({ controller, isOnDisk }), [controller, isOnDisk])
   return <CommentedFileContext value={state}>{children}</CommentedFileContext>

@@ -97,7 +97,7 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       else addDraft(target, { ...place, text })
       if (waysBack.has(id)) goBack(id)
       // A phone's keyboard would cover what is being read.
-      else if (savedText === undefined && !useUIStore.getState().isMobile) requestAnimationFrame(focusChatInput)
+      else if (savedText === undefined && !useUIStore.getState().isMobile) requestAnimationFrame(focusNextStep)
     },
     cancel(comment: OpenComment) {
       const text = getOpenCommentText(comment.id).trim()
@@ -118,6 +118,12 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       moveOpenCommentLines(target, id, lines)
     },
   }
+}
+
+function focusNextStep(): void {
+  focusChatInput()
+  // Where the panel covers the chat, a button leads there.
+  if (document.activeElement === document.body) document.querySelector<HTMLElement>('[data-write-message]')?.focus()
 }
 
 function findCard(id: string): Element | null {

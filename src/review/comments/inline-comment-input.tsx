@@ -3,7 +3,9 @@ import { CommentEditorInput } from '../../chat/editor/comment-editor-input'
 import { usePastedImageAttachments } from '../../chat/editor/use-pasted-images'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
-import { isCommentWanted, noteCommentFocused, type OpenComment, useOpenCommentsStore, wantComment, writeOpenComment } from '../../sessions/drafts/open-comments-store'
+import {
+  isCommentOpen, isCommentWanted, noteCommentFocused, type OpenComment, useOpenCommentsStore, wantComment, writeOpenComment,
+} from '../../sessions/drafts/open-comments-store'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { Button } from '../../ui/button'
 import { bringIntoView } from './bring-into-view'
@@ -28,7 +30,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const isEmpty = !text.trim()
   const range = formatCommentRange(comment, t)
 
-  const keepFocus = useKeptFocus(formRef, () => wantComment(id))
+  const keepFocus = useKeptFocus(formRef, () => isCommentOpen(id) && wantComment(id))
   useEffect(() => {
     if (!isCommentWanted(id)) return
     noteCommentFocused(id)
@@ -40,12 +42,12 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   })
   useEffect(() => {
     const listeners = new AbortController()
-    // The click that has opened it is still on its way.
-    const timer = setTimeout(() => document.addEventListener('click', (event) => leaveIfEmpty(event), { capture: true, signal: listeners.signal }))
-    return () => {
-      clearTimeout(timer)
-      listeners.abort()
-    }
+    const options = { capture: true, signal: listeners.signal }
+    // The click of the press that has opened it may still be on its way. One of the keyboard has no press.
+    let isPressed = false
+    document.addEventListener('pointerdown', () => void (isPressed = true), options)
+    document.addEventListener('click', (event) => (isPressed || event.detail === 0) && leaveIfEmpty(event), options)
+    return () => listeners.abort()
   }, [])
 
   const save = () => {

@@ -12,7 +12,7 @@ import { useDiffScroller } from './diff-scroller'
 import { diffTheme, getDiffWorkers } from './diff-workers'
 import './diff.css'
 import { FileDiffRenderer } from './file-diff-renderer'
-import { getHunkAnchors, type ParsedFileDiff } from './patch-file-diff'
+import { getHunkAnchors, type ParsedFileDiff, type WholeFiles } from './patch-file-diff'
 import { useCommentableLines, useMarkedLines } from './use-commentable-lines'
 
 /** Longer files stay plain: scrolled quickly, colours cost more than the lines. */
@@ -26,8 +26,6 @@ const ownStyles = `
   ::highlight(mv-search-current) { background-color: var(--primary-base); color: var(--primary-foreground) }
   :host([data-reaches-end]) [data-separator-last] { visibility: hidden }
 `
-
-export type WholeFiles = { before: string; after: string }
 
 type DiffFileViewerProps = {
   fileDiff: ParsedFileDiff
@@ -110,6 +108,7 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
     if (known && known.fileDiff !== fileDiff) known.setSelectedLines(null, { notify: false })
     if (known) known.setOptions(options)
     container.toggleAttribute('data-reaches-end', reachesEnd)
+    drawn.keepUnfolded(fileDiff)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)
   }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, annotations, commenting, container, virtualizer, steadyScroll])

@@ -2,6 +2,7 @@ import { VirtualizedFileDiff } from '@pierre/diffs'
 import { findFirst } from './find-first'
 import { followLine } from './follow-line'
 import type { ParsedFileDiff } from './patch-file-diff'
+import { carryUnfolded } from './unfolded-lines'
 
 type Side = 'deletions' | 'additions'
 export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number }
@@ -18,11 +19,20 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     return isOther
   }
 
+  /** Before another version of the file is drawn: what somebody has unfolded stays so. */
+  keepUnfolded(next: ParsedFileDiff): void {
+    const { fileDiff: shown } = this
+    if (!shown || shown === next || shown.isPartial || next.isPartial) return
+    const expanded = this.hunksRenderer.getExpandedHunksMap()
+    if (expanded.size > 0) this.hunksRenderer.setExpandedHunksMap(carryUnfolded(shown, next, expanded))
+  }
+
   /** Its last line that begins above the place. What stands below a line belongs to it. */
   findLine(top: number): ReadLine | null {
     const diff = this.getRenderedDiff()
     const rows = this.columns().at(-1)?.children
-    if (!diff || !rows) return null
+    // Far from the screen a diff has no rows.
+    if (!diff || !rows?.length) return null
     const next = findFirst(rows, (row) => row.getBoundingClientRect().top > top)
     for (let place = Math.max(0, next - 1); place >= 0; place--) {
       const { line, lineType } = (rows[place] as HTMLElement).dataset

@@ -1,10 +1,13 @@
-import { processFile, type FileDiffMetadata } from '@pierre/diffs'
+import { hydratePartialDiff, processFile, type FileDiffMetadata } from '@pierre/diffs'
 import { digestKey, digestText } from '../../markdown/text-digest'
 
 /** One file's change, as the viewer draws it. It is never changed, but for the lines that the viewer reads later. */
 export type ParsedFileDiff = FileDiffMetadata
 export type ParsedHunk = ParsedFileDiff['hunks'][number]
 export type HunkContentRun = ParsedHunk['hunkContent'][number]
+
+/** Both versions of a file. */
+export type WholeFiles = { before: string; after: string }
 
 /** What comes before the first hunk, and each hunk from its line "@@" on. */
 export function splitPatch(patch: string): { head: string; hunks: string[] } {
@@ -42,6 +45,12 @@ function isWholeFile({ hunks: [first, ...others] }: ParsedFileDiff): boolean {
   const last = first?.hunkContent.at(-1)
   return first !== undefined && others.length === 0 && first.deletionStart <= 1 && first.additionStart <= 1
     && (last?.type === 'change' || (last?.lines ?? 0) < 3)
+}
+
+/** Gives a diff the unchanged lines that its patch leaves out. */
+export function addWholeFiles(diff: ParsedFileDiff, { before, after }: WholeFiles): void {
+  const { name, isPartial } = diff
+  if (isPartial) hydratePartialDiff('merge', diff, { oldFile: { name, contents: before }, newFile: { name, contents: after } })
 }
 
 /** Where the buttons of a hunk stand: at its last changed line. */

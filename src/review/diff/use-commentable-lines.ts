@@ -30,7 +30,11 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       select: (range) => renderer.current?.setSelectedLines(range, { notify: false }),
       comment: (range, text, goBack) => latest.current?.begin(range, { text, goBack }),
     }))
-    return own.end
+    container.addEventListener('touchend', leaveFocus)
+    return () => {
+      container.removeEventListener('touchend', leaveFocus)
+      own.end()
+    }
   }, [canComment, container, renderer])
 
   return useMemo(() => {
@@ -49,6 +53,15 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
     }
     return { styles, options, takeDrawnLines }
   }, [canComment, container])
+}
+
+/**
+ * After a finger has gone, browsers press a mouse button for it at the same place. By then a field has opened there, and would
+ * lose the focus.
+ */
+function leaveFocus(event: TouchEvent): void {
+  const [target] = event.composedPath()
+  if (event.cancelable && target instanceof Element && target.closest('[data-column-number], [data-utility-button]')) event.preventDefault()
 }
 
 /** Marks the lines that somebody writes about, and goes to those of a comment that somebody looks for. */

@@ -1,6 +1,5 @@
 import type { GitDiff } from '../../contract/git-changes'
-import type { WholeFiles } from './diff-file-viewer'
-import { splitPatch } from './patch-file-diff'
+import { splitPatch, type WholeFiles } from './patch-file-diff'
 
 /** Both versions of a file, out of a diff that leaves nothing out. Fails when `shown` is of other versions. */
 export function readWholeFiles({ diff, isCut }: GitDiff, shown: string): WholeFiles {

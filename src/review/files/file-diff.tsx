@@ -7,7 +7,7 @@ import { Spinner } from '../../ui/spinner'
 import { useDiffComments } from '../comments/diff-comments'
 import { DiffFileViewer } from '../diff/diff-file-viewer'
 import { hideWhitespaceChanges } from '../diff/hide-whitespace'
-import { countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch } from '../diff/patch-file-diff'
+import { addWholeFiles, countChangedLines, isBinaryPatch, parsePatchFileDiff, splitPatch, type WholeFiles } from '../diff/patch-file-diff'
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
 import { useReviewChoicesStore } from '../review-choices-store'
@@ -51,13 +51,17 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
   const isOpen = isWanted || wasRead || count <= mostChangedLines
   const signature = `${change?.index}${change?.working_dir} ${lines?.insertions} ${lines?.deletions}`
   const isHeld = () => holdsSelection(frame.current)
-  const { answer, reload } = useFilePatch({ directory, path, from: change?.from, source, signature }, isSeen && isOpen, isHeld)
-  const { diff: patch, failure, isCut = false, reachesEnd = false } = answer ?? {}
-  const { busy, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
-  const loadWholeFiles = async () => {
-    const whole = await readFileDiff(directory, source, { path, from: change?.from, contextLines: 1_000_000 })
-    return readWholeFiles(whole, patch ?? '')
+  const isUnfolded = useRef(false)
+  const readWhole = async (shown: string) => {
+    isUnfolded.current = true
+    return readWholeFiles(await readFileDiff(directory, source, { path, from: change?.from, contextLines: 1_000_000 }), shown)
   }
+  const { answer, reload } = useFilePatch(
+    { directory, path, from: change?.from, source, signature }, isSeen && isOpen, isHeld,
+    ({ diff }) => (isUnfolded.current ? readWhole(diff) : null),
+  )
+  const { diff: patch, failure, whole, isCut = false, reachesEnd = false } = answer ?? {}
+  const { busy, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
   const isPicture = isImageFile(path)
   const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U'
   if (answer && !wasRead) setRead(true)
@@ -79,7 +83,8 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
             isSplit={isSplit}
             isWanted={isWanted}
             reachesEnd={reachesEnd}
-            loadWholeFiles={loadWholeFiles}
+            wholeFiles={whole}
+            loadWholeFiles={() => readWhole(patch)}
             renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={source === 'staged'} busy={busy} onAction={(...press) => void act(...press)} /> : undefined}
           />
         )}
@@ -93,12 +98,14 @@ type PatchDiffProps = FileDiffProps & {
   /** The reader has asked for it, however long it is. */
   isWanted?: boolean
   reachesEnd?: boolean
-  loadWholeFiles?: () => Promise<{ before: string; after: string }>
+  /** Known already, because somebody reads unchanged lines. */
+  wholeFiles?: WholeFiles
+  loadWholeFiles?: () => Promise<WholeFiles>
   renderHunkActions?: (index: number) => ReactNode
 }
 
 /** A patch, with what it says beside its lines. */
-export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
+export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, wholeFiles, loadWholeFiles, renderHunkActions }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useReviewChoicesStore((state) => state.wrapsLines)
@@ -106,7 +113,11 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, 
   // To look for lines that resemble each other takes too long there.
   const pairsLines = !hidesWhitespace && !isLong
   const whole = useMemo(() => parsePatchFileDiff(file.path, patch, { pairsLines }), [file.path, patch, pairsLines])
-  const diff = whole && hidesWhitespace ? hideWhitespaceChanges(whole) : whole
+  const diff = useMemo(() => {
+    const shown = whole && hidesWhitespace ? hideWhitespaceChanges(whole) : whole
+    if (shown && wholeFiles) addWholeFiles(shown, wholeFiles)
+    return shown
+  }, [whole, hidesWhitespace, wholeFiles])
   const comments = useDiffComments(diff)
   const [isShown, setShown] = useState(false)
   const counts = whole && countChangedLines(whole)

@@ -9,7 +9,8 @@ import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { IconButton } from '../../ui/icon-button'
-import { CommentedFile } from '../comments/commented-file'
+import { CommentCount } from '../comments/comment-count'
+import { CommentedFile, useCommentedFile } from '../comments/commented-file'
 import { useDiffScroller } from '../diff/diff-scroller'
 import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
@@ -36,7 +37,7 @@ type FileSectionProps = SectionPlace & {
   /** A line of it is to be shown, however long it is. */
   isSought?: boolean
   /** Without it the file stands alone, and stays open. */
-  onToggle?: (path: string) => void
+  onToggle?: (path: string, isOpen: boolean) => void
 }
 
 /** A changed file: its name sticks at the top for as long as its lines are on screen. */
@@ -70,8 +71,9 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
     >
       <h2 className={`sticky top-0 z-20 flex h-9 items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`} title={label}>
         {onToggle
-          ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path)}>{title}</button>
+          ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
+        <CommentCount file={file} folder={props.directory} />
         {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
         <StatusLetter status={status} />
         {!isDeleted && !change?.nested && (
@@ -100,9 +102,12 @@ async function openAtChange({ file, directory, panelDirectory, scope, compared }
 }
 
 function SectionBody({ isSought, file, directory, scope, compared, canChange, isSplit, isNear, isVisible }: FileSectionProps & { isNear: boolean }) {
-  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} isSplit={isSplit} isWanted={isSought} />
+  const { drafts, open } = useCommentedFile()!.controller
+  // What was written about a long change isn't closed away with it.
+  const isWanted = isSought || drafts.length + open.length > 0
+  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} isSplit={isSplit} isWanted={isWanted} />
   if (file.change?.nested === 'repository') return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
-  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} source={compared ?? scope ?? 'working'} isSeen={isNear} isWanted={isSought} />
+  return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} source={compared ?? scope ?? 'working'} isSeen={isNear} isWanted={isWanted} />
 }
 
 function useIsNear() {

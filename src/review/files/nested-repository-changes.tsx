@@ -5,6 +5,7 @@ import { RetryButton } from '../../git/view/unreadable-repository'
 import { useRepository } from '../../git/view/use-repository'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
+import { compareNames } from '../../lib/compare-names'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { addProject } from '../../sessions/projects/open-projects'
 import { Button } from '../../ui/button'
@@ -82,7 +83,7 @@ function listBothSides(directory: string, status: Status, lines: Lines): ReviewF
   const folders = { root: directory, directory }
   const working = listRepositoryFiles(status, lines, 'working', folders)
   const staged = listRepositoryFiles(status, lines, 'staged', folders).filter(isOnlyStaged)
-  return [...working, ...staged].sort((one, other) => one.path.localeCompare(other.path))
+  return [...working, ...staged].sort((one, other) => compareNames(one.path, other.path))
 }
 
 function isOnlyStaged({ change }: ReviewFile): boolean {

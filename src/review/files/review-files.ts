@@ -3,6 +3,7 @@ import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { CommitFile } from '../../contract/git-history'
 import { isStaged } from '../../git/changes/changes-rows'
 import { describeFileStatus, type FileStatus } from '../../git/changes/file-status'
+import { compareNames } from '../../lib/compare-names'
 import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
 
 /** A changed file of any scope. */
@@ -81,8 +82,7 @@ export function listTurnFiles(diffs: readonly FileDiffInfo[], directory: string)
 }
 
 function sortByLabel(files: ReviewFile[]): ReviewFile[] {
-  const { compare } = new Intl.Collator()
-  return files.sort((one, other) => compare(one.label, other.label))
+  return files.sort((one, other) => compareNames(one.label, other.label))
 }
 
 /** `path` may be relative to the folder of the chat. */

@@ -5,6 +5,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { onGitMutation } from '../../git/api/change-repository'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
+import type { WholeFiles } from '../diff/patch-file-diff'
 import { canChangeLater, type DiffSource, readFileDiff } from './diff-source'
 import { inTurn } from './in-turn'
 
@@ -21,7 +22,11 @@ type Request = {
   /** Another one when the list of changed files says something new of it. */
   signature: string
 }
-export type FilePatch = Partial<GitDiff> & { failure?: string }
+export type FilePatch = Partial<GitDiff> & {
+  failure?: string
+  /** Of the same versions as the patch, where somebody reads unchanged lines between its hunks. */
+  whole?: WholeFiles
+}
 
 /** The change of a file as git tells it, read again for as long as somebody sees it. Null before the first answer. */
 export function useFilePatch(
@@ -29,12 +34,18 @@ export function useFilePatch(
   isSeen: boolean,
   /** While it answers true, what others change doesn't show yet. What somebody asked for does. */
   isHeld: () => boolean,
+  /** Answers null while nobody reads more than the patch. */
+  readWhole: (patch: GitDiff) => Promise<WholeFiles> | null,
 ): { answer: FilePatch | null; reload: () => Promise<void> } {
   const [answer, setAnswer] = useState<FilePatch | null>(null)
   const held = useRef(isHeld)
+  const wholeReader = useRef(readWhole)
+  const shown = useRef(answer)
   const newest = useRef<object | null>(null)
   useEffect(() => {
     held.current = isHeld
+    wholeReader.current = readWhole
+    shown.current = answer
   })
 
   const latest = useRef<Promise<void>>(undefined)
@@ -42,10 +53,15 @@ export function useFilePatch(
   const readNow = useCallback(async () => {
     const own = (newest.current = {})
     const runtime = captureRuntime()
-    const next = await inTurn(() => readFileDiff(directory, source, { path, from })).catch((error: Error): FilePatch => ({ failure: error.message }))
+    const next = await inTurn(async (): Promise<FilePatch> => {
+      const patch = await readFileDiff(directory, source, { path, from })
+      if (patch.diff === shown.current?.diff) return { ...patch, whole: shown.current.whole }
+      // The file may have changed again by now. Then those lines are folded.
+      return { ...patch, whole: await wholeReader.current(patch)?.catch(() => undefined) }
+    }).catch((error: Error): FilePatch => ({ failure: error.message }))
     if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
     isAsked.current = false
-    setAnswer((known) => keepIfSame(known ?? undefined, 'failure' in next ? { ...known, ...next } : next))
+    setAnswer((known) => keepIfSame(known ?? undefined, next.failure ? { ...known, ...next } : next))
   }, [directory, path, from, source])
   const read = useCallback(() => (latest.current = readNow()), [readNow])
 

@@ -21,15 +21,19 @@ type OpenComments = {
   texts: Readonly<Record<string, string>>
 }
 
+const storageName = 'morvalen.open-comments'
 const storage = createWindowStorage<OpenComments>({ comments: joinEntries, texts: joinEntries })
 
 export const useOpenCommentsStore = create<OpenComments>()(
   persist((): OpenComments => ({ comments: {}, texts: {} }), {
-    name: 'morvalen.open-comments',
+    name: storageName,
     storage,
     onRehydrateStorage: () => (state) => state && storage.markSaved(state),
   }),
 )
+
+// What was finished or given up in one window must not wait in another.
+globalThis.window?.addEventListener?.('storage', ({ key }) => key === storageName && void useOpenCommentsStore.persist.rehydrate())
 
 export const openCommentsKey = ({ directory, sessionKey }: ContextDraftTarget) => contextDraftsKey(getRuntimeKey(), directory, sessionKey)
 
@@ -71,6 +75,7 @@ export function openSavedComment(target: ContextDraftTarget, { text, ...comment 
   changeList(openCommentsKey(target), (list) => [...list.filter(({ id }) => id !== comment.id), { ...comment, savedText: text }])
 }
 
+export const isCommentOpen = (id: string) => Object.values(getState().comments).some((list) => list.some((comment) => comment.id === id))
 export const getOpenCommentText = (id: string) => getState().texts[id] ?? ''
 
 export function writeOpenComment(id: string, text: string): void {

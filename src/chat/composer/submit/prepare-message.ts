@@ -35,7 +35,7 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
 
   const [expanded, drafts, attachments] = await Promise.all([
     expandSnippets(text),
-    Promise.all(content.drafts.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text) }))),
+    withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) => Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text) })))),
     keepExisting([...given, ...mentioned], guessed).then((files) => convertMentionedDocuments(files, mentionDirectory)),
   ])
   assertRuntimeUnchanged(runtimeKey)
@@ -60,6 +60,12 @@ function listSlashSkill(text: string, directory: string, skills: ReadonlySet<str
 
 export function fingerprintOfPrepared({ text, attachments, context }: PreparedMessage): string {
   return fingerprintOfMessage(text, attachments.map(({ dataUrl }) => dataUrl), context)
+}
+
+async function withLinesOnDisk(drafts: ComposerContent['drafts'], directory: string): Promise<ComposerContent['drafts']> {
+  if (!drafts.some(({ source }) => source === 'diff' || source === 'file')) return drafts
+  const comments = await import('../../../review/comments/update-commented-lines').catch(() => null)
+  return comments?.updateCommentedLines(drafts, directory) ?? drafts
 }
 
 async function expandSnippets(text: string): Promise<string> {
