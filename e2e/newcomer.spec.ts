@@ -1,26 +1,15 @@
-import type { Locator, Page } from '@playwright/test'
+import type { Locator } from '@playwright/test'
 import { chatOf, shownSession } from './composer'
+import { reachAndPress, stepsOf } from './journey'
 import { expect, openWindow, test } from './workspace'
 
-// The first half hour of somebody who has just started Morvalen. With PICTURES=1 each step leaves a picture in test-results/.
+// The first half hour of somebody who has just started Morvalen.
 
 const ways = [
   { name: 'by mouse', hand: 'mouse', width: 1440, colorScheme: 'light', locale: 'en' },
   { name: 'by keyboard alone', hand: 'keyboard', width: 1024, colorScheme: 'dark', locale: 'en' },
   { name: 'from right to left', hand: 'mouse', width: 800, colorScheme: 'light', locale: 'ar' },
 ] as const
-
-/** Goes to a control with the keys that the page offers for that, and presses it. */
-async function reachAndPress(page: Page, control: Locator, key: string): Promise<void> {
-  await expect(control).toBeVisible()
-  await expect(async () => {
-    // In the composer Tab changes the agent, unless it follows Escape.
-    if (await chatOf(page).field.and(page.locator(':focus')).count()) await page.keyboard.press('Escape')
-    if (!(await control.evaluate((element) => element === document.activeElement))) await page.keyboard.press(key)
-    await expect(control).toBeFocused({ timeout: 50 })
-  }).toPass({ intervals: [0], timeout: 30_000 })
-  await page.keyboard.press('Enter')
-}
 
 for (const { name, hand, width, colorScheme, locale } of ways) {
   test.describe(name, () => {
@@ -32,13 +21,7 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
       const chat = chatOf(page)
       const use = (control: Locator, key = 'Shift+Tab') => (hand === 'mouse' ? control.click() : reachAndPress(page, control, key))
       const row = (title: string) => page.locator('[data-session-row-main]').filter({ hasText: title })
-      const step = async (title: string, work: () => Promise<void>) => {
-        await test.step(title, work)
-        if (!process.env.PICTURES) return
-        // What fades in or arrives a moment later belongs in the picture.
-        await page.waitForTimeout(1_000)
-        await page.screenshot({ path: `${outputDir}/${title}.png` })
-      }
+      const step = stepsOf(page, outputDir)
       await workspace.saveSettings({ projects: [], defaultModel: 'demonstration/instant' })
       await page.addInitScript((chosen) => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale: chosen })), locale)
 

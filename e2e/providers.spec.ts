@@ -1,20 +1,15 @@
 import type { Page } from '@playwright/test'
 import { once } from 'node:events'
-import { mkdir, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { expect, openWindow, removeModels, test, type Workspace } from './workspace'
 
 // From an OpenCode without any model to a first answer, on each of the ways there are.
 
-async function openWithoutModels(page: Page, { home }: Workspace) {
-  const folder = join(home, '.config/opencode')
-  await mkdir(folder, { recursive: true })
-  const policies = [{ action: 'provider.use', resource: 'demonstration', effect: 'deny' }]
-  await writeFile(join(folder, 'opencode.json'), JSON.stringify({ experimental: { policies } }))
+async function openWithoutModels(page: Page, workspace: Workspace) {
+  await removeModels(workspace)
   await openWindow(page)
   const chat = chatOf(page)
   // A message without a model isn't lost, and leads to the same place as the button.

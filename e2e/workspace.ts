@@ -59,6 +59,14 @@ export async function startWorkspace(variables?: Record<string, string>): Promis
   return { ...server, project, agent: connectAgent(address, project), saveSettings }
 }
 
+/** OpenCode as it is before a provider is connected. To be called before a window opens. */
+export async function removeModels({ home }: Workspace): Promise<void> {
+  const folder = join(home, '.config/opencode')
+  await mkdir(folder, { recursive: true })
+  const policies = [{ action: 'provider.use', resource: 'demonstration', effect: 'deny' }]
+  await writeFile(join(folder, 'opencode.json'), JSON.stringify({ experimental: { policies } }))
+}
+
 /** A git repository with one commit. Answers its path with links resolved, as the server will name it. */
 export async function createRepository(path: string): Promise<string> {
   await mkdir(path, { recursive: true })

@@ -59,6 +59,13 @@ export function focusChatInput(): void {
   focusComposerField(findChatInput())
 }
 
+/** The same from a panel of the chat in `directory`, which on phones lies over the chat. */
+export function leavePanelForChatInput(directory: string): void {
+  const { isMobile, closeContextPanel } = useUIStore.getState()
+  if (isMobile) closeContextPanel(directory)
+  requestAnimationFrame(focusChatInput)
+}
+
 export function findChatInput(): HTMLElement | undefined {
   const editors = document.querySelectorAll<HTMLElement>(composerFieldSelector)
   return Array.from(editors).find((editor) => !editor.closest('[data-chat-column="pinned"]'))

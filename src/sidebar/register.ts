@@ -1,4 +1,6 @@
+import { getChatDirectory } from '../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../sessions/session-ui-store'
+import { findWorktreeOf } from '../sessions/worktrees/find-worktree'
 import { registerHeader, registerLayoutDialog, registerSidebar } from '../shell/layout-views'
 import { enterPaletteCommands } from '../shell/palette-commands'
 import { registerBackgroundWork, registerWindowDialog } from '../shell/window-parts'
@@ -25,5 +27,17 @@ enterPaletteCommands('session-rows', [
     isSecondary: true,
     isOffered: () => useSessionUiStore.getState().currentSessionId !== null,
     run: () => import('./rows/session-actions').then((module) => module.toggleCurrentSessionPin()),
+  },
+  {
+    id: 'remove-worktree',
+    title: (t) => t('commandPalette.item.removeWorktree'),
+    icon: 'git-branch',
+    isSecondary: true,
+    isOffered: () => findWorktreeOf(getChatDirectory()) !== undefined,
+    run: async () => {
+      const worktree = findWorktreeOf(getChatDirectory())
+      const { askToRemoveWorktree } = await import('./dialogs/worktree-removal')
+      if (worktree) askToRemoveWorktree(worktree)
+    },
   },
 ])

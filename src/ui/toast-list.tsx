@@ -51,7 +51,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       dir={direction}
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
-      offset={{ top: 52, left: 16, right: 16 }}
+      offset={{ top: 52, [side]: 'calc(var(--mv-beside-chat, 0px) + 16px)' }}
       mobileOffset={{ top: 'calc(52px + env(safe-area-inset-top, 0px))' }}
       gap={8}
       icons={icons}

@@ -15,7 +15,8 @@ export async function introduce(turn: Turn, input: RunInput): Promise<void> {
     'Some things to try:\n\n'
       + '- `/show day` plays a small piece of work from the first look to the finished change.\n'
       + '- `/show` lists what else Morvalen can show: questions, permissions, subagents, long outputs, errors.\n'
-      + '- `list files`, `read README.md`, `search README` and `run git status` do what they say.',
+      + '- `list files`, `read README.md`, `search README` and `run git status` do what they say.\n'
+      + '- In comments on changed lines, so do `rename one to another` and `remove this`.',
     'To work with a real agent, start OpenCode and tell Morvalen where it is:\n\n```sh\nOPENCODE_URL=http://127.0.0.1:4096 npm start\n```',
   ]
   await turn.say(parts.join('\n\n'))

@@ -2,6 +2,7 @@ import type { RunInput, RunPlayer } from '../kernel'
 import { findScript, listScripts } from '../scripts/scripts'
 import { takeDelegatedWork } from './delegated-work'
 import { introduce } from './introduction'
+import { findQuotedWork } from './quoted-work'
 import { findRequest } from './requests'
 import { findReviewPart } from './reviewing'
 import { Turn } from './turn'
@@ -21,7 +22,7 @@ async function respond(turn: Turn, input: RunInput): Promise<void> {
     return turn.say('The skill is loaded. Nothing here can follow it, though: this agent has no language model, it plays scripts.')
   }
   if (input.command?.name === 'show') return show(turn, input.command.arguments.trim())
-  const request = findReviewPart(input.text) ?? findRequest(input.text)
+  const request = findReviewPart(input.text) ?? findRequest(input.text) ?? findQuotedWork(turn.run, input)
   return request ? request(turn) : introduce(turn, input)
 }
 

@@ -42,11 +42,7 @@ export const dayOfWork: Script = {
     })
     await turn.call('todo', progress(2))
     await turn.say('Amounts are calculated in one place, so one change is enough.')
-    await turn.call('edit', {
-      path: 'morvalen-demo/recipes/scale.mjs',
-      oldString: 'amount: amount * factor, unit',
-      newString: 'amount: Math.round(amount * factor * 100) / 100, unit',
-    })
+    await roundAmounts(turn)
     const passes = await runTest(turn)
     await turn.call('todo', progress(3))
     await turn.call('write', {
@@ -63,7 +59,15 @@ export const dayOfWork: Script = {
   },
 }
 
-async function runTest(turn: Turn): Promise<boolean> {
+export function roundAmounts(turn: Turn) {
+  return turn.call('edit', {
+    path: 'morvalen-demo/recipes/scale.mjs',
+    oldString: 'amount: amount * factor, unit',
+    newString: 'amount: Math.round(amount * factor * 100) / 100, unit',
+  })
+}
+
+export async function runTest(turn: Turn): Promise<boolean> {
   const result = await turn.call('shell', { command: commands.recipeTest, description: 'Test the recipes' })
   return result.ok && result.metadata.exit === 0
 }

@@ -74,6 +74,7 @@ const sections: readonly Section[] = [
     rows: [
       { action: 'toggle_terminal', textKey: 'helpDialog.item.toggleTerminalDock', icon: 'window' },
       { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'window' },
+      { action: 'add_terminal_output', icon: 'terminal-box' },
       { digitsOf: 'switch_context_surface', digits: '1...0', textKey: 'helpDialog.item.switchContextSurface', icon: 'layout-right' },
       { digitsOf: 'switch_session_tab', digits: '1...9', textKey: 'helpDialog.item.switchSessionTab', icon: 'layout-right' },
       { action: 'switch_session_previous', icon: 'arrow-left' },

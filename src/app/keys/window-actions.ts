@@ -1,11 +1,13 @@
+import { flushSync } from 'react-dom'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
-import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
+import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
@@ -14,6 +16,7 @@ import { askForSurfaceFocus } from '../../shell/surface-focus'
 import { askForTerminalFocus, toggleSurface } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
+import { focusZone } from '../panels/focus-zone'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { readVisibleRailSurfaces, useHasRail } from '../panels/rail-surfaces'
 import { cycleTheme } from './cycle-theme'
@@ -46,7 +49,7 @@ const windowActions: { [Id in ShortcutActionId]?: WindowAction } = {
     isOffered: (views) => !isVSCodeWebView() && views.hasDialog('isProjectActionsDialogOpen'),
     run: () => !ui().isMobile && ui().setProjectActionsDialogOpen(!ui().isProjectActionsDialogOpen),
   },
-  toggle_terminal: { isOffered: (views) => views.hasSurface('terminal'), run: () => !ui().isMobile && toggleTerminal() },
+  toggle_terminal: { isOffered: (views) => views.hasSurface('terminal'), run: (event) => !ui().isMobile && toggleTerminal(event) },
   toggle_terminal_expanded: {
     isOffered: (views) => views.hasSurface('terminal'),
     run: () => !ui().isMobile && toggleTerminalExpanded(),
@@ -79,17 +82,34 @@ export function toggleSidebar(): void {
   else toggle()
 }
 
-export function toggleTerminal(): void {
+function toggleTerminal(event: KeyboardEvent): void {
   const directory = getChatDirectory()
-  if (directory) toggleSurface(directory, 'terminal')
+  if (directory) goToSurface(directory, 'terminal', event)
+}
+
+/** Opens a panel and leads into it. Pressed in there, the key closes it and leads back to the message. */
+function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: KeyboardEvent): void {
+  const zone = zoneOfSurface(ui().contextSurfaceZones, mode)
+  const isShown = () => isSurfaceShown(ui().contextPanelByDirectory[contextPanelDirectoryKey(directory)], ui().contextSurfaceZones, mode)
+  const isElsewhere = target instanceof Element && !target.closest(`[data-context-zone="${zone}"]`)
+  // The focus can only go to what is drawn.
+  if (!isShown() || !isElsewhere) flushSync(() => toggleSurface(directory, mode))
+  if (!isShown()) return focusChatInput()
+  focusZone(zone)
+  if (mode === 'terminal') askForTerminalFocus()
+  else askForSurfaceFocus(mode)
 }
 
 export function toggleTerminalExpanded(): void {
   const directory = getChatDirectory()
   if (!directory) return
   const { contextSurfaceZones, showContextSurface, toggleContextPanelExpanded } = ui()
-  showContextSurface(directory, 'terminal')
-  toggleContextPanelExpanded(directory, zoneOfSurface(contextSurfaceZones, 'terminal'))
+  const zone = zoneOfSurface(contextSurfaceZones, 'terminal')
+  flushSync(() => {
+    showContextSurface(directory, 'terminal')
+    toggleContextPanelExpanded(directory, zone)
+  })
+  focusZone(zone)
   askForTerminalFocus()
 }
 
@@ -99,9 +119,6 @@ function openSurfaceAt(event: KeyboardEvent): boolean {
   const place = Number(shortcutDigitOfEvent(event)) || 10
   const surface = directory && !ui().isMobile ? readVisibleRailSurfaces(directory)[place - 1] : undefined
   if (!directory || !surface) return false
-  toggleSurface(directory, surface.mode)
-  const { contextPanelByDirectory, contextSurfaceZones } = ui()
-  const isOpen = isSurfaceShown(contextPanelByDirectory[contextPanelDirectoryKey(directory)], contextSurfaceZones, surface.mode)
-  if (isOpen) askForSurfaceFocus(surface.mode)
+  goToSurface(directory, surface.mode, event)
   return true
 }

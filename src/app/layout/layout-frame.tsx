@@ -20,6 +20,7 @@ import { SidebarToggleBar } from './sidebar-toggle-bar'
 import { TitleBarDragRegion } from './title-bar-drag-region'
 import { useFloatingSidebar } from './use-floating-sidebar'
 import { useSidebarPeek } from './use-sidebar-peek'
+import { useToastRoom } from './use-toast-room'
 import { WindowControlsSlot } from './window-controls-slot'
 
 /** The places of the main window. What is in them comes from the features (src/shell/layout-views.ts). */
@@ -74,10 +75,12 @@ function Workspace() {
   const { left, right } = useZoneViews(usePanelDirectory())
   const header = useLayoutViews((state) => state.header)
   const isCovered = [left, right].some((zone) => zone.isOpen && zone.isExpanded)
+  const chatAreaRef = useRef<HTMLDivElement>(null)
+  useToastRoom(chatAreaRef, isCovered)
   return (
     <div data-workspace-row="true" className="relative flex min-w-0 grow">
       <ContextZoneFrame zone="left" />
-      <div data-chat-area="true" inert={isCovered} className="flex min-w-0 flex-1 flex-col">
+      <div ref={chatAreaRef} data-chat-area="true" inert={isCovered} className="flex min-w-0 flex-1 flex-col">
         {header && (
           <HeaderRow touchesStart={!left.isOpen} touchesEnd={!right.isOpen}>
             <LateView load={header} props={{}} />

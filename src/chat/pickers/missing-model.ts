@@ -4,6 +4,8 @@ import { useSettingsPages } from '../../shell/settings-pages'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 
+const noticeId = 'missing-model'
+
 /** Whether there is nothing to choose from before a provider is connected, and a page on which to do that. */
 export function useNeedsProvider(): boolean {
   const hasPage = useSettingsPages(({ providers }) => providers !== undefined)
@@ -13,6 +15,7 @@ export function useNeedsProvider(): boolean {
 
 export function openProviderConnection(): void {
   const { setSettingsProvidersConnectRequested, requestSettingsJump } = useUIStore.getState()
+  toast.dismiss(noticeId)
   setSettingsProvidersConnectRequested(true)
   requestSettingsJump('providers')
 }
@@ -22,5 +25,5 @@ export function showMissingModel(): void {
   const { providers, providersLoaded } = useConfigStore.getState()
   if (providersLoaded && providers.length > 0) return void toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
   const action = { label: translateNow('chat.modelControls.connectProvider'), onClick: openProviderConnection }
-  toast.error(translateNow('chat.chatInput.toast.noProvider'), { id: 'missing-model', action })
+  toast.error(translateNow('chat.chatInput.toast.noProvider'), { id: noticeId, action })
 }

@@ -4,6 +4,7 @@ import type { ChangedFile, ChangedLines } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
+import { useSurfaceFocus } from '../../shell/surface-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -17,13 +18,14 @@ type ChangesListProps = {
   files: readonly ChangedFile[]
   changedLines: ChangedLines | undefined
   onView: (viewed: ViewedFile) => void
+  isVisible: boolean
 }
 
 /** More rows than these are only drawn where they can be seen. */
 const mostPlainRows = 150
 
 /** What differs from the last commit, with all that can be done to it. One row at a time has its controls in the tab order. */
-export function ChangesList({ directory, files, changedLines, onView }: ChangesListProps) {
+export function ChangesList({ directory, files, changedLines, onView, isVisible }: ChangesListProps) {
   const { t } = useI18n()
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
   const rowHeight = useDeviceInfo().hasTouchInput ? 44 : 28
@@ -36,6 +38,8 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
 
   const [menu, setMenu] = useState<FileMenuTarget | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
+  const frame = useRef<HTMLDivElement>(null)
+  useSurfaceFocus('git', isVisible, () => frame.current?.focus({ preventScroll: true }))
   const focusedKey = useRef<string | null>(null)
   const formerRows = useRef(rows)
   // Who stages one file after the other by keyboard goes on from where they are.
@@ -80,7 +84,9 @@ export function ChangesList({ directory, files, changedLines, onView }: ChangesL
       <div
         role="list"
         aria-label={t('gitView.changes.changedFilesAria')}
-        className="relative"
+        ref={frame}
+        tabIndex={-1}
+        className="relative outline-none"
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
         onKeyDown={moveThroughRows}
         onContextMenu={openMenu}

@@ -1,8 +1,9 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
+import { recoverFocus } from '../../sidebar/rows/row-focus'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { lateView } from '../../ui/late-view'
@@ -46,9 +47,20 @@ export function CommitComposer({ directory, status }: { directory: string; statu
   useEffect(() => {
     if (amendedCommit) field.current?.focus()
   }, [amendedCommit])
+  const hasFocus = useRef(false)
+  // After the last change is committed the keys go on at what comes next.
+  useLayoutEffect(() => () => {
+    if (hasFocus.current) recoverFocus(() => document.querySelector<HTMLElement>('[data-sync]'))
+  }, [])
 
   return (
-    <section aria-label={t('gitView.commit.commit')} className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong">
+    <section
+      aria-label={t('gitView.commit.commit')}
+      className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong"
+      onFocus={() => (hasFocus.current = true)}
+      // A button that is disabled while the commit is made loses the focus to nobody.
+      onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null)}
+    >
       {failure && <CommitFailure directory={directory} failure={failure} onDismiss={() => changeCommitWork(key, { failure: null })} />}
       {amended && <AmendNotice directory={directory} status={status} commit={amended.commit} />}
       <Textarea

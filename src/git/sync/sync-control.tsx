@@ -81,6 +81,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
       <Tooltip open={isTold || undefined}>
         <TooltipTrigger asChild>
           <Button
+            data-sync
             size="sm"
             variant={distance || action === 'publish' ? 'secondary' : 'ghost'}
             // It keeps the focus, and tells why it does nothing.

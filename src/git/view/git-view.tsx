@@ -66,7 +66,7 @@ function Repository({ directory, visible }: GitViewProps) {
       )}
       {status.isClean
         ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={() => setDialog('stashes')} /></div>
-        : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={setViewed} />}
+        : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={setViewed} isVisible={visible} />}
       {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} />}
       <RecentHistory directory={directory} commit={status.commit} />
       {viewed && (

@@ -1,16 +1,11 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatPathForDisplay, isPathWithin, normalizePath } from '../../lib/paths'
+import { formatPathForDisplay, normalizePath } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { isArchived } from '../../sessions/lists/session-lists'
-import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { useUIStore } from '../../shell/ui-store'
-import { listDescendants } from '../../sidebar/rows/descendants'
 import { recoverFocus } from '../../sidebar/rows/row-focus'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
@@ -101,8 +96,8 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
   }, [])
   const isBusy = state === 'removing' || state === 'pending'
   const remove = async () => {
-    const { requestWorktreeRemoval } = await import('../../sidebar/dialogs/worktree-removal')
-    await requestWorktreeRemoval({ worktree, sessions: listSessionsIn(path) }, { skipIfSafe: false })
+    const { askToRemoveWorktree } = await import('../../sidebar/dialogs/worktree-removal')
+    askToRemoveWorktree(worktree)
   }
   return (
     <li ref={rowRef} className="group/worktree flex min-h-12 items-center gap-3 py-1.5 ps-3 pe-2 hover:bg-hover">
@@ -125,14 +120,4 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
       />
     </li>
   )
-}
-
-/** With all that worked for them, wherever that was. */
-function listSessionsIn(path: string) {
-  const { worktreeMetadata } = useSessionUiStore.getState()
-  const sessions = listKnownSessions().filter((session) => {
-    const isAttached = normalizePath(worktreeMetadata.get(session.id)?.path) === path
-    return !isArchived(session) && (isAttached || isPathWithin(resolveSessionDirectory(session) ?? '', path))
-  })
-  return [...sessions, ...listDescendants(sessions.map(({ id }) => id))]
 }

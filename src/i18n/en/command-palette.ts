@@ -40,6 +40,7 @@ export const commandPalette = {
   'commandPalette.item.newMiniChat': 'New mini chat',
   'commandPalette.item.quickWorktree': 'New session in a new worktree',
   'commandPalette.item.newWorktreeDialog': 'New worktree…',
+  'commandPalette.item.removeWorktree': 'Remove this worktree…',
   'commandPalette.item.toggleSidebar': 'Show or hide sidebar',
   'commandPalette.item.showSessionSwitcher': 'Show sessions',
   'commandPalette.item.toggleTerminal': 'Show or hide terminal',

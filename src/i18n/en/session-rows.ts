@@ -35,6 +35,7 @@ export const sessionRows = {
   'sessions.sidebar.session.menuHint.openInSidePanel': 'Shows the session beside the current one',
   'sessions.sidebar.session.menuHint.archive': 'Puts the session away. It can be restored.',
   'sessions.sidebar.session.menuHint.restore': 'Brings the session back from the archive',
+  'sessions.sidebar.session.menuHint.removeWorktree': 'Deletes the folder that the session works in, and archives the session',
   'sessions.sidebar.session.menuHint.delete': 'Deletes the session for good',
   'sessions.sidebar.session.menuHint.closeOtherTabs': 'Their sessions stay in the sidebar',
 

@@ -20,6 +20,7 @@ export const terminalViewport = {
   'terminalView.actions.paste': 'Paste',
   'terminalView.actions.find': 'Find…',
   'terminalView.actions.addToChat': 'Add to message',
+  'terminalView.actions.addLastToChat': 'Add last output to message',
   'terminalView.toast.copyFailed': 'The text could not be copied',
   'terminalView.toast.pasteFailed': 'The clipboard could not be read. Paste with the keyboard instead.',
   'terminalView.tabs.renameDialog.title': 'Rename terminal',

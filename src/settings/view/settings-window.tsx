@@ -1,5 +1,6 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { findChatInput } from '../../sessions/chat-scope'
 import type { SettingsScreenProps } from '../../shell/layout-views'
 import { syncDesktopSettings } from '../../shell/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
@@ -18,6 +19,8 @@ const fadeTime = 200
 export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
   const { t } = useI18n()
   const hasOneColumn = useHasOneColumn()
+  const [opening, setOpening] = useState<{ open: boolean; from: Element | null }>({ open: false, from: null })
+  if (open !== opening.open) setOpening({ open, from: open ? document.activeElement : opening.from })
   // Some settings are saved whole, and must not undo what other devices have changed.
   useEffect(() => {
     if (open) void syncDesktopSettings({ bootstrap: false })
@@ -39,6 +42,7 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
         showCloseButton={false}
         layerClassName={hasOneColumn ? 'p-0' : undefined}
         initialFocus={findFirstFocus}
+        finalFocus={() => findLastFocus(opening.from)}
         className={
           hasOneColumn
             ? 'h-full max-w-none gap-0 rounded-none bg-background p-(--edges) [--edges:env(safe-area-inset-top)_env(safe-area-inset-right)_env(safe-area-inset-bottom)_env(safe-area-inset-left)]'
@@ -56,6 +60,15 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
 /** On a phone the field would bring up the keyboard, which covers the pages. Beside a page that is alone there is none. */
 function findFirstFocus(): HTMLElement | true {
   const view = document.querySelector<HTMLElement>('[data-settings-view]')
+  const { activeElement } = document
+  // The page that somebody came for knows where to begin.
+  if (activeElement instanceof HTMLElement && view?.contains(activeElement)) return activeElement
   const field = matchMedia('(pointer: coarse)').matches ? null : view?.querySelector<HTMLElement>('[data-settings-search]')
   return field ?? view ?? true
+}
+
+/** The button that led here may have gone with what was changed, such as one for connecting the first provider. */
+function findLastFocus(opener: Element | null): HTMLElement | boolean {
+  if (!opener || opener.isConnected || matchMedia('(pointer: coarse)').matches) return true
+  return findChatInput() ?? true
 }

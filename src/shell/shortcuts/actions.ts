@@ -38,6 +38,7 @@ const defaultBindings = {
   panels: {
     toggle_terminal: 'mod+j',
     toggle_terminal_expanded: 'mod+shift+j',
+    add_terminal_output: 'mod+shift+l',
     toggle_sidebar: 'mod+b',
     toggle_source_board: 'mod+k b',
     toggle_prompt_navigator: 'mod+k n',
@@ -122,19 +123,19 @@ export function listUsableShortcutActions(): ShortcutAction[] {
   return actions.filter(({ id }) => handled.has(id))
 }
 
-/** The chat and its parts carry these out. Keys can be chosen for them also while they are not on screen. */
-const actionsOfChat = new Set<ShortcutActionId>([
+/** The chat, its parts and the terminal carry these out. Keys can be chosen for them also while they are not on screen. */
+const actionsOfViews = new Set<ShortcutActionId>([
   'focus_input', 'expand_input', 'readback_once', 'open_model_selector', 'cycle_agent', 'cycle_favorite_model_forward',
   'cycle_favorite_model_backward', 'toggle_permission_auto_accept', 'open_draft_project_picker', 'open_draft_worktree_picker',
   'open_timeline_dialog', 'toggle_prompt_navigator', 'background_session_work', 'open_session_list', 'switch_session_previous',
   'switch_session_next', 'session_history_back', 'session_history_forward', 'rename_current_session', 'archive_current_session',
-  'switch_context_surface',
+  'switch_context_surface', 'add_terminal_output',
 ])
 
 /** The actions that the user may choose keys for, as far as there is something in this window that carries them out. */
 export function listCustomizableShortcutActions(): ShortcutAction[] {
   const usable = new Set(listUsableShortcutActions())
-  return actions.filter((action) => action.customizable && (usable.has(action) || actionsOfChat.has(action.id)))
+  return actions.filter((action) => action.customizable && (usable.has(action) || actionsOfViews.has(action.id)))
 }
 
 export function findShortcutAction(id: string): ShortcutAction | undefined {

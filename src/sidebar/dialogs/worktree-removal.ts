@@ -4,14 +4,19 @@ import {
 } from '../../git/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
-import { normalizePath } from '../../lib/paths'
+import { isPathWithin, normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
+import { isArchived } from '../../sessions/lists/session-lists'
+import { listKnownSessions } from '../../sessions/lists/session-queries'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { toast } from '../../ui/toast'
+import { listDescendants } from '../rows/descendants'
 import { reportBatch } from '../session-tree-removal'
 import { askQuestion, type WorktreeRemoval } from './question-store'
 
@@ -36,6 +41,21 @@ export async function requestWorktreeRemoval(removal: WorktreeRemoval, { skipIfS
   } finally {
     checkedPaths.delete(path)
   }
+}
+
+/** Names the sessions that are at home in it. */
+export function askToRemoveWorktree(worktree: WorktreeMetadata): void {
+  askQuestion({ kind: 'worktree', worktree, sessions: listSessionsIn(normalizePath(worktree.path)) })
+}
+
+/** With all that worked for them, wherever that was. */
+function listSessionsIn(path: string) {
+  const { worktreeMetadata } = useSessionUiStore.getState()
+  const sessions = listKnownSessions().filter((session) => {
+    const isAttached = normalizePath(worktreeMetadata.get(session.id)?.path) === path
+    return !isArchived(session) && (isAttached || isPathWithin(resolveSessionDirectory(session) ?? '', path))
+  })
+  return [...sessions, ...listDescendants(sessions.map(({ id }) => id))]
 }
 
 /** What the removal of a worktree would cost. `status` is null when it could not be read. */

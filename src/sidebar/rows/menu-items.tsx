@@ -1,9 +1,13 @@
 import type { ComponentProps, ReactElement } from 'react'
+import { useWorktreeRemoving } from '../../git/worktree-removals'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isArchived } from '../../sessions/lists/session-lists'
+import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useAiRenameAction } from '../../sessions/operations/session-title'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { Icon, type IconName } from '../../ui/icons/icon'
@@ -120,7 +124,29 @@ export function RemovalMenuItems({ session, findFocus }: SessionItemProps) {
         hint="sessions.sidebar.session.menuHint.delete"
         onSelect={() => requestSessionRemoval('delete', session, { findFocus })}
       />
+      <WorktreeRemovalMenuItem session={session} />
     </>
+  )
+}
+
+/** When the work is done, session and folder go together. */
+function WorktreeRemovalMenuItem({ session }: { session: SessionRecord }) {
+  const worktree = useSessionUiStore(() => findWorktreeOf(resolveSessionDirectory(session)))
+  const isRemoving = useWorktreeRemoving(worktree?.path)
+  if (!worktree || isArchived(session)) return null
+  const remove = async () => {
+    const { askToRemoveWorktree } = await import('../dialogs/worktree-removal')
+    askToRemoveWorktree(worktree)
+  }
+  return (
+    <MenuAction
+      variant="destructive"
+      icon="git-branch"
+      label="sessions.sidebar.group.actions.deleteWorktree"
+      hint="sessions.sidebar.session.menuHint.removeWorktree"
+      disabled={isRemoving}
+      onSelect={() => void remove()}
+    />
   )
 }
 

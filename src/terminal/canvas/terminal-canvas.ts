@@ -1,4 +1,4 @@
-import type { SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
+import type { CellSpan, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
 import { VtTerminal } from '../core/vt-terminal'
 import { type CellMetrics, fontText, type Grid, gridFor, measureCell, normalizeFontSize, surfacePadding } from './cell-metrics'
 import { CursorBlink } from './cursor-blink'
@@ -298,6 +298,7 @@ export class TerminalCanvas implements Surface {
 
   send(text: string): void {
     this.options.onData(text)
+    this.core.noteInput(text)
     this.clearSelection()
     // A frame that shows nothing new would only delay the one with the program's answer.
     if (this.core.isViewportActive() && this.blink.isOn) return this.blink.restart()
@@ -329,9 +330,13 @@ export class TerminalCanvas implements Surface {
     return this.core.selectionText()
   }
 
-  /** In rows from the top of the scrollback. */
-  getSelectionPosition() {
-    return this.core.selectionSpan()
+  /** What is selected, else the last command with what it has written. Rows are counted from the top of the scrollback. */
+  takeOutput(): { text: string; span: CellSpan } | null {
+    if (!this.core.selectionText().trim()) this.core.selectLastOutput()
+    const span = this.core.selectionSpan()
+    const text = this.core.selectionText()
+    this.clearSelection()
+    return span && text.trim() ? { text, span } : null
   }
 
   find(text: string, step: -1 | 0 | 1): { index: number; count: number } {

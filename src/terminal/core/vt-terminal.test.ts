@@ -180,3 +180,19 @@ test('text is found from the newest place to the oldest, also across rows and be
   ])
   expect([terminal.isViewportActive(), terminal.find('nowhere', 0).count, terminal.selectionText()]).toEqual([true, 0, ''])
 })
+
+test.each([
+  ['a finished command', ['$ ls', 'a.txt', '$ npm test', 'one failed', '', '$ '], '$ npm test\none failed'],
+  ['one that still prints', ['$ npm test', 'one failed', 'two'], '$ npm test\none failed\ntwo'],
+  ['the same command once more', ['$ npm test', 'one failed', '$ npm test', 'two failed', '$ '], '$ npm test\ntwo failed'],
+  ['an empty line entered since', ['$ npm test', 'one failed', '$ ', '$ '], '$ npm test\none failed'],
+])('the last output: %s', async (_, lines, expected) => {
+  const { terminal } = await createTestTerminal(40, 4)
+  for (const [index, line] of lines.entries()) {
+    terminal.write(index === 0 ? line : `\r\n${line}`)
+    const typed = line.startsWith('$') ? [...line.slice(2), '\r'] : []
+    for (const key of typed) terminal.noteInput(key)
+  }
+  terminal.selectLastOutput()
+  expect(terminal.selectionText()).toBe(expected)
+})

@@ -3,6 +3,7 @@ import { findAll, findLine, findPlaces, findWord, readText } from './buffer-text
 import { ColorTable } from './color-table'
 import { encodeKey, type KeyInput } from './key-encoder'
 import { KittyFlags } from './kitty-flags'
+import { LastOutput } from './last-output'
 import { encodeMouse } from './mouse-encoder'
 import { encodePaste } from './paste-encoder'
 import { RowCache } from './row-cache'
@@ -36,6 +37,7 @@ export class VtTerminal {
   private readonly colors: ColorTable
   private readonly kittyFlags: KittyFlags
   private readonly selection: TextSelection
+  private readonly lastOutput: LastOutput
   private readonly cache = new RowCache()
 
   static async create(cols: number, rows: number, theme: SurfaceTheme, ptyWriter: (text: string) => void): Promise<VtTerminal> {
@@ -56,6 +58,7 @@ export class VtTerminal {
     this.colors = new ColorTable(theme)
     this.kittyFlags = new KittyFlags(this.emulator, answer)
     this.selection = new TextSelection(this.emulator)
+    this.lastOutput = new LastOutput(this.emulator)
     limitRepetitions(this.emulator)
     keepClearedRows(this.emulator)
     onColorRequests(this.emulator, (requests) => this.colors.apply(requests, answer))
@@ -195,6 +198,12 @@ export class VtTerminal {
     return encodeKey(event, action, modes, { layout: this.keyboardLayout, isMac: isMac(platform) })
   }
 
+  /** To be called with what the person has typed, before the program's answer to it is written. */
+  noteInput(text: string): void {
+    this.ensureActive()
+    this.lastOutput.noteInput(text)
+  }
+
   encodePaste(text: string): string {
     return encodePaste(text, this.modes.bracketedPasteMode)
   }
@@ -236,6 +245,13 @@ export class VtTerminal {
     const row = place.start.y - buffer.viewportY
     if (row < 0 || row >= this.emulator.rows) this.emulator.scrollLines(row - Math.floor(this.emulator.rows / 2))
     return { index, count: places.length }
+  }
+
+  /** The last command with what it has written. */
+  selectLastOutput(): void {
+    this.ensureActive()
+    const found = this.lastOutput.find()
+    if (found) this.selection.set(found.start, found.end)
   }
 
   clearSelection(): void {

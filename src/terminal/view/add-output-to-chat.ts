@@ -1,4 +1,4 @@
-import { focusChatInput } from '../../sessions/chat-scope'
+import { leavePanelForChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -13,5 +13,5 @@ export function addOutputToChat({ label, terminalId }: TerminalTab, { text, star
   const target = { directory, sessionKey: useSessionUiStore.getState().currentSessionId ?? 'draft' }
   const output = { fileLabel: label, terminalId: terminalId ?? '', startLine, endLine, code: text }
   useContextDraftsStore.getState().addDraft(target, { source: 'terminal', language: '', text: '', ...output })
-  focusChatInput()
+  leavePanelForChatInput(directory)
 }

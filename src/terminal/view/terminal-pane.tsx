@@ -13,6 +13,7 @@ import type { TerminalTab } from '../sessions/terminal-store'
 import { themeToTerminalPalette } from '../viewport/terminal-palette'
 import { TerminalViewport } from '../viewport/terminal-viewport'
 import type { TerminalViewportHandle } from '../viewport/viewport-props'
+import { AddOutputButton } from './add-output-button'
 import { addOutputToChat } from './add-output-to-chat'
 import { TerminalNotice } from './terminal-notice'
 import { useTerminal } from './use-terminal'
@@ -58,8 +59,13 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   }
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
+  const addToChat = () => {
+    const output = viewport.current?.takeOutput()
+    if (output) addOutputToChat(tab, output)
+  }
   return (
     <div className="absolute inset-0 flex flex-col" hidden={!isVisible}>
+      {isVisible && <AddOutputButton onAdd={addToChat} />}
       <div className="min-h-0 grow py-1 ps-2">
         <TerminalViewport
           ref={viewport}
@@ -77,10 +83,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
             // No stray key may deploy something once more.
             else if (text === '\r' && actionId === null) restart()
           }}
-          onAddToChat={() => {
-            const selection = viewport.current?.getSelection()
-            if (selection) addOutputToChat(tab, selection)
-          }}
+          onAddToChat={addToChat}
           onResize={(cols, rows) => {
             resize(cols, rows)
             setMeasured(true)

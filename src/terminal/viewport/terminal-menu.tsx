@@ -14,7 +14,7 @@ type TerminalMenuProps = {
   onClose: () => void
   onPaste: () => void
   onFind: () => void
-  /** Takes the selected text and the focus to the chat. */
+  /** Takes the selected text, or the last output, and the focus to the chat. */
   onAddToChat?: () => void
   findFocus: () => HTMLElement | null
 }
@@ -59,13 +59,12 @@ export function TerminalMenu({ request, onClose, onPaste, onFind, onAddToChat, f
         </DropdownMenuItem>
         {onAddToChat && (
           <DropdownMenuItem
-            disabled={!shown?.selection.trim()}
             onSelect={() => {
               isLeaving.current = true
               onAddToChat()
             }}
           >
-            {t('terminalView.actions.addToChat')}
+            {t(shown?.selection.trim() ? 'terminalView.actions.addToChat' : 'terminalView.actions.addLastToChat')}
           </DropdownMenuItem>
         )}
       </DropdownMenuContent>

@@ -37,10 +37,9 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     fit: () => {
       if (surface?.fit()) surface.refresh()
     },
-    getSelection: () => {
-      const position = surface?.getSelectionPosition()
-      const text = surface?.getSelection() ?? ''
-      return position && text.trim() ? { text, startLine: position.start.y + 1, endLine: position.end.y + 1 } : null
+    takeOutput: () => {
+      const taken = surface?.takeOutput()
+      return taken ? { text: taken.text, startLine: taken.span.start.y + 1, endLine: taken.span.end.y + 1 } : null
     },
   }))
 

@@ -26,7 +26,7 @@ export type TerminalViewportProps = {
   fontFamily: string
   fontSize: number
   className?: string
-  /** The menu offers it while text is selected. */
+  /** The menu offers it for the selected text, or for the last output. */
   onAddToChat?: () => void
   /** A finger scrolls, and selects after a long press. */
   enableTouchScroll?: boolean
@@ -45,6 +45,9 @@ export type TerminalViewportHandle = {
   /** At once, also while the terminal is still being made: what is typed meanwhile is kept for it. */
   focus: () => void
   fit: () => void
-  /** The selected text with its first and last row, counted from 1 at the top of the scrollback. */
-  getSelection: () => { text: string; startLine: number; endLine: number } | null
+  /**
+   * The selected text, else the last command with what it has written; with its first and last row, counted from 1 at the top of
+   * the scrollback. Nothing is selected afterwards.
+   */
+  takeOutput: () => { text: string; startLine: number; endLine: number } | null
 }

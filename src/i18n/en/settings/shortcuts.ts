@@ -61,6 +61,7 @@ export const shortcuts = {
 
   'settings.morvalen.keyboardShortcuts.action.toggle_terminal.label': 'Show or hide terminal',
   'settings.morvalen.keyboardShortcuts.action.toggle_terminal_expanded.label': 'Enlarge terminal',
+  'settings.morvalen.keyboardShortcuts.action.add_terminal_output.label': 'Add terminal output to message',
   'settings.morvalen.keyboardShortcuts.action.toggle_sidebar.label': 'Show or hide sidebar',
   'settings.morvalen.keyboardShortcuts.action.toggle_source_board.label': 'Show or hide source board',
   'settings.morvalen.keyboardShortcuts.action.toggle_prompt_navigator.label': 'Show or hide prompt navigator',

@@ -4,6 +4,7 @@ import { loadIntegrations, useIntegrationsStore } from '../../../config/models/a
 import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../config/models/custom/draft-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
+import { useDeviceInfo } from '../../../runtime/platform'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { fuzzyFilter, matchesFuzzyQuery } from '../../../ui/fuzzy'
@@ -53,6 +54,7 @@ type ConnectListProps = Pick<ConnectPageProps, 'onOpen'> & { providers: readonly
 
 function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const { t } = useI18n()
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const [query, setQuery] = useState('')
   const [isExpanded, setExpanded] = useState(false)
   const nameOf = ({ id, name }: IntegrationRecord) => name || id
@@ -78,7 +80,13 @@ function ProviderConnectList({ providers, onOpen }: ConnectListProps) {
   const offersCustom = matchesFuzzyQuery(customWords, wanted)
   return (
     <div data-settings-item="providers.connect" className="flex flex-col gap-6">
-      <SearchInput value={query} label={t('settings.providers.connect.searchPlaceholder')} onValueChange={setQuery} />
+      <SearchInput
+        value={query}
+        label={t('settings.providers.connect.searchPlaceholder')}
+        // On a phone the keyboard would cover what there is to choose from.
+        autoFocus={!hasTouchOnlyPointer}
+        onValueChange={setQuery}
+      />
       {wanted && found.length === 0 && !offersCustom && (
         <p role="status" className="text-ui text-muted-foreground">{t('settings.providers.page.connect.noProvidersFound')}</p>
       )}
