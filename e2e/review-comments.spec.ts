@@ -120,7 +120,7 @@ test('a comment names the right lines although nobody saw the file change, and c
   await numberOf(page, 'one.txt', 10).click()
   await page.keyboard.type('Why?')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Close all files' }).click()
+  await page.getByRole('button', { name: 'Collapse all' }).click()
   await expect(fileOf(page, 'one.txt').getByRole('img', { name: '1 comment' })).toBeVisible()
 
   await page.getByRole('button', { name: 'Close panel' }).click()
