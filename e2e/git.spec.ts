@@ -91,6 +91,8 @@ test('an answer of an earlier moment never shows, and quick clicks end in the tr
   await expect(box(page, 'Stage b.txt')).not.toBeChecked()
 
   await git(project, 'commit', '--message=From a terminal')
+  // Back from there. By itself the view rests long after the slow answer above.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(box(page, 'Unstage a.txt')).toBeHidden()
 })
 
