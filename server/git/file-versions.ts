@@ -1,5 +1,6 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isPathWithin } from '../../src/lib/paths'
 import { readRegularFile } from '../storage/regular-file'
 import type { Checkout } from './checkout'
 import { startGit } from './start-git'
@@ -23,9 +24,10 @@ export async function readStored({ root }: Checkout, name: string): Promise<Buff
   return (await hasEnded) === 0 ? Buffer.concat(parts) : null
 }
 
-/** Never through a link: it may lead out of the repository. */
+/** Never out of the repository, nor through a link that may lead there. */
 export async function readFromDisk({ root }: Checkout, path: string): Promise<Buffer | null> {
   const place = join(root, path)
+  if (!isPathWithin(place, root)) return null
   const stats = await lstat(place).catch(() => null)
   if (!stats?.isFile() || stats.size > largestFile || (await realpath(place)) !== place) return null
   return readRegularFile(place)

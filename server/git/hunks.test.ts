@@ -130,6 +130,22 @@ test('bytes that are no text stay as they are', async () => {
   expect(git('diff')).toBe('')
 })
 
+test('what a filter keeps out of git does not get there with a hunk', async () => {
+  room.put({ 'project/.gitattributes': '*.txt filter=strip\n', 'project/a.txt': numbers(), 'project/b.txt': numbers() })
+  git('config', 'filter.strip.clean', 'sed s/hunter2/PASSWORD/')
+  git('add', '.')
+  git('commit', '--message=First')
+  writeFileSync(place('a.txt'), numbers([5, 'hunter2'], [30, 'thirty']))
+  writeFileSync(place('b.txt'), numbers([5, 'five']))
+  room.put({ 'project/new.txt': 'hunter2\n' })
+  for (const path of ['a.txt', 'new.txt']) {
+    for (const action of ['stage', 'revert'] as const) expect(await apply(path, (await readHunks(path))[0]!, action), path).toMatchObject({ status: 409 })
+  }
+  expect(await apply('b.txt', (await readHunks('b.txt'))[0]!, 'stage')).toMatchObject({ status: 200 })
+  expect(git('diff', '--cached', '--name-only')).toBe('b.txt\n')
+  expect(readFileSync(place('a.txt'), 'utf8')).toContain('hunter2')
+})
+
 test('a hunk that has moved is still meant; one that has changed, or could be another, is refused and changes nothing', async () => {
   const block = 'same\n'.repeat(9)
   room.put({ 'project/a.txt': numbers(), 'project/twice.txt': block + block })
@@ -142,6 +158,9 @@ test('a hunk that has moved is still meant; one that has changed, or could be an
   expect(readFileSync(place('a.txt'), 'utf8')).toBe(`0\n${numbers()}`)
   writeFileSync(place('a.txt'), numbers([20, '21']))
   expect(await apply('a.txt', hunk!, 'stage')).toMatchObject({ status: 409, body: { code: 'changed' } })
+  room.put({ 'project/.git/index.lock': '' })
+  expect(await apply('a.txt', (await readHunks('a.txt'))[0]!, 'stage')).toMatchObject({ status: 409, body: { code: 'locked' } })
+  rmSync(place('.git/index.lock'))
 
   const withNew = (...places: number[]) => (block + block).split('\n').flatMap((line, index) => (places.includes(index) ? ['new', line] : line)).join('\n')
   writeFileSync(place('twice.txt'), withNew(5))

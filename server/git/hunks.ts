@@ -6,10 +6,11 @@ import { applyHunkRequestSchema, linesOfHunk, type ApplyHunkRequest } from '../.
 import { answerJson } from '../files/calls'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import { changeCheckout, tryChange } from './change-checkout'
+import { changeCheckout, gitFailure, tryChange } from './change-checkout'
 import type { CheckoutFinders } from './changes-routes'
 import type { Checkout } from './checkout'
-import { askGit, tryAskGit } from './run-git'
+import { askGit, describeMessages, tryAskGit, tryGit } from './run-git'
+import { splitPatches } from './split-patches'
 
 export function enterHunkCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
   http.post('/api/git/apply-hunk', async (context) => {
@@ -28,15 +29,17 @@ async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: 
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-hunk-'))
   const file = join(folder, 'patch')
   try {
-    await writeDiff(root, request, file)
+    const command = await diffCommandOf(root, request)
+    await writeDiff(tryAskGit, root, command, file)
+    if (await isFiltered(root, request, command, file)) throw filteredFailure()
     const [head = '', ...hunks] = (await readFile(file, 'latin1')).split(/(?<=\n)(?=@@ )/)
     const hunk = findHunk(hunks, request)
     if (!hunk || isTwoFiles(head, hunks)) throw changedFailure()
     const isBackwards = request.action !== 'stage'
     await writeFile(file, headOf(head) + alone(hunk, isBackwards), 'latin1')
     const options = [...(request.action === 'revert' ? [] : ['--cached']), ...(isBackwards ? ['--reverse'] : [])]
-    const { isFine } = await tryChange(root, ['apply', '-p1', '--whitespace=nowarn', '--no-ignore-whitespace', ...options, file], { signal })
-    if (!isFine) throw changedFailure()
+    const result = await tryChange(root, ['apply', '-p1', '--whitespace=nowarn', '--no-ignore-whitespace', ...options, file], { signal })
+    if (!result.isFine) throw /does not (apply|match)/.test(result.messages) ? changedFailure() : gitFailure(result, signal)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
@@ -46,14 +49,34 @@ function changedFailure(): HttpFailure {
   return new HttpFailure(409, 'This part of the file has changed meanwhile. Look at it again.', { code: 'changed' })
 }
 
+function filteredFailure(): HttpFailure {
+  return new HttpFailure(409, 'A filter of this repository changes the file on its way into git, so its parts cannot be told apart. Stage or revert the whole file.')
+}
+
 /** With the same options as the diff that the user saw, since they decide where hunks begin and end. */
-async function writeDiff(root: string, { path, from, action }: ApplyHunkRequest, file: string): Promise<void> {
-  const options = ['--full-index', '--find-renames', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/', `--output=${file}`]
+async function diffCommandOf(root: string, { path, from, action }: ApplyHunkRequest): Promise<string[]> {
+  const options = ['--full-index', '--find-renames', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/', '--no-ext-diff', '--no-textconv']
+  if (action === 'unstage') return ['diff', '--cached', ...options, '--', path, ...(from ? [from] : [])]
   const isKnown = (await askGit(root, ['ls-files', '-z', '--', path])) !== ''
-  if (action === 'unstage') await askGit(root, ['diff', '--cached', ...options, '--', path, ...(from ? [from] : [])])
-  else if (isKnown) await askGit(root, ['diff', ...options, '--', path])
-  // Git calls a difference a failure.
-  else await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path])
+  return isKnown ? ['diff', ...options, '--', path] : ['diff', '--no-index', ...options, '--', '/dev/null', path]
+}
+
+async function writeDiff(run: typeof tryGit, root: string, [command = '', ...args]: readonly string[], file: string): Promise<void> {
+  const { code, messages } = await run(root, [command, `--output=${file}`, ...args], { variables: { GIT_LITERAL_PATHSPECS: '1' } })
+  // With "--no-index" git calls a difference a failure.
+  if (code !== 0 && code !== 1) throw new HttpFailure(500, describeMessages(messages) || 'Git failed.')
+}
+
+/**
+ * Diffs are read without the repository's own filters, which changes go through. What such a filter takes out, perhaps a password,
+ * must not get into the index with a hunk, nor off the disk.
+ */
+async function isFiltered(root: string, { path, action }: ApplyHunkRequest, command: readonly string[], file: string): Promise<boolean> {
+  if (action === 'unstage') return false
+  const filter = (await askGit(root, ['check-attr', '-z', 'filter', '--', path])).split('\0')[2] ?? 'unspecified'
+  if (filter === 'unspecified' || filter === 'unset') return false
+  await writeDiff(tryGit, root, command, `${file}-filtered`)
+  return !(await readFile(file)).equals(await readFile(`${file}-filtered`))
 }
 
 /**
@@ -68,7 +91,7 @@ function findHunk(hunks: readonly string[], { hunk: wanted, hasTwin }: ApplyHunk
 
 /** A file that became a link, or the other way round: both halves belong together. */
 function isTwoFiles(head: string, hunks: readonly string[]): boolean {
-  return [head, ...hunks].join('').split(/^diff --git /m).length > 2
+  return splitPatches([head, ...hunks].join('')).flat().length > 1
 }
 
 /** Only a new or deleted file brings its mode. Else a hunk is lines alone: a new name or mode stays as it is. */

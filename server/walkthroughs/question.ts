@@ -35,7 +35,7 @@ ${form}`
 }
 
 function writePart({ path, from, patch, isCut }: WalkthroughHunk, index: number): string {
-  const lines = patch.split(/^(?=@@ )/m)[1]
+  const lines = patch.split(/(?<=\n)(?=@@ )/)[1]
   const name = from ? `${path} (formerly ${from})` : path
   const end = isCut ? '(the rest of it is left out)\n' : ''
   return `=== ${index + 1}: ${name}\n${lines ?? (end ? '' : '(no lines of text)\n')}${end}`

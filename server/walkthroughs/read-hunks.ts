@@ -7,6 +7,7 @@ import type { Checkout } from '../git/checkout'
 import { requireCommit } from '../git/log'
 import { findCommit } from '../git/repository'
 import { askGit } from '../git/run-git'
+import { splitPatches } from '../git/split-patches'
 import { readRegularFile } from '../storage/regular-file'
 
 /** Nobody reads more of one part. */
@@ -45,15 +46,16 @@ type FilePatch = { path: string; from?: string; patch: string; isCut?: boolean }
 function readPatches(output: string): FilePatch[] {
   const end = output.indexOf('\0\0')
   if (end < 0) return []
-  const patches = output.slice(end + 2).split(/^(?=diff --(?:git|cc) )/m)
+  const patches = splitPatches(output.slice(end + 2))
   const words = output.slice(0, end).split('\0')
   const files: FilePatch[] = []
+  let next = 0
   for (let at = 0; at < words.length; at += 1) {
     const change = words[at]!.split(' ').at(-1)![0]!
     const from = 'RC'.includes(change) ? words[(at += 1)] : undefined
     const path = words[(at += 1)] ?? ''
     // A file in conflict is named twice: that it is, and what it holds.
-    if (change !== 'U') files.push({ path, ...(from && { from }), patch: patches[files.length] ?? '' })
+    if (change !== 'U') files.push(...(patches[next++] ?? ['']).map((patch) => ({ path, ...(from && { from }), patch })))
   }
   return files
 }
@@ -91,7 +93,7 @@ async function describeNewFile(place: string, stats: Stats, head: string): Promi
 type CutHunk = Omit<WalkthroughHunk, 'id'> & { content: string }
 
 function cutPatch({ path, from, patch, isCut }: FilePatch): CutHunk[] {
-  const [head = '', ...hunks] = patch.split(/^(?=@@ )/m)
+  const [head = '', ...hunks] = patch.split(/(?<=\n)(?=@@ )/)
   const file = { path, ...(from && { from }) }
   if (hunks.length === 0) return [{ ...file, added: 0, deleted: 0, patch, content: head, ...(isCut && { isCut }) }]
   return hunks.map((hunk) => {

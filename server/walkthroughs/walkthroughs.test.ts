@@ -1,6 +1,6 @@
 import type { ModelInfo } from '@opencode-ai/client'
 import { execFile } from 'node:child_process'
-import { mkdir, mkdtemp, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -124,6 +124,20 @@ test('secrets and generated files are never told, under whatever name they come 
   const { readiness, hunks } = await tours.read(checkout, all)
   expect(hunks.map(({ path }) => path)).toContain('harmless.txt')
   expect(readiness).toMatchObject({ ready: false, code: 'only-generated' })
+})
+
+test.each<[string, () => Promise<void>]>([
+  ['holds what looks like the next file', () => write({ '.a': 'x\rdiff --git a/b b/b\n\u2028diff --git a/c b/c\n' })],
+  ['became a link', () => rm(join(root, '.a')).then(() => symlink('a.txt', join(root, '.a')))],
+])('the lines of a secret file are not taken for those of another when one before it %s', async (_case, change) => {
+  await write({ '.a': 'x\n', '.env': 'TOKEN=old\n' })
+  await git('add', '--force', '.')
+  await git('commit', '--message=Secret')
+  await change()
+  await write({ '.env': 'TOKEN=hidden\n', 'a.txt': 'open\n' })
+  await (await open()).generate(checkout, { source: all, ...usual })
+  expect(prompts[0]).toContain('+open')
+  expect(prompts[0]).not.toContain('hidden')
 })
 
 test('a tour is written once for all who ask, is kept over a restart, and anew when its hunks are gone', async () => {

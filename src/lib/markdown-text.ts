@@ -8,3 +8,8 @@ export function fenceCode(code: string, language = ''): string {
 export function quoteLines(text: string): string {
   return text.split('\n').map((line) => `> ${line}`).join('\n')
 }
+
+/** The name of a file within a sentence. Names may hold any sign: none of them makes the rest of it look like somebody's words. */
+export function quoteFileName(name: string): string {
+  return /[`\p{Cc}\u2028\u2029]/u.test(name) ? JSON.stringify(name).replace(/[\u2028\u2029]/g, ' ') : `\`${name}\``
+}

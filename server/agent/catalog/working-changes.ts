@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileDiffInfo, VcsBranch } from '@opencode-ai/client'
+import { splitPatches } from '../../git/split-patches'
 import { diffFile } from '../tools/file-diff'
 import { git } from '../tools/git'
 
@@ -56,26 +57,13 @@ async function trackedChanges(directory: string, base: string, context: number):
     const [additions, deletions, ...path] = line.split('\t')
     return {
       file: path.join('\t'),
-      patch: texts[index] ?? '',
+      patch: texts[index]?.join('') ?? '',
       // Binary files have a dash for their counts.
       additions: Number(additions) || 0,
       deletions: Number(deletions) || 0,
       status: status[index] === 'A' ? 'added' : status[index] === 'D' ? 'deleted' : 'modified',
     }
   })
-}
-
-/** One text a file. A file that became a link has two parts with the same first line. */
-export function splitPatches(text: string): string[] {
-  const parts = text.split(/^(?=diff --git )/m).filter(Boolean)
-  const files: { header: string; text: string }[] = []
-  for (const part of parts) {
-    const header = part.slice(0, part.indexOf('\n'))
-    const last = files.at(-1)
-    if (last?.header === header) last.text += part
-    else files.push({ header, text: part })
-  }
-  return files.map((file) => file.text)
 }
 
 async function newFiles(directory: string): Promise<FileDiffInfo[]> {

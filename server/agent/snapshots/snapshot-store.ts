@@ -4,6 +4,7 @@ import { mkdir, readdir, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { splitPatches } from '../../git/split-patches'
 import { writableInProject } from '../tools/project-path'
 import { runSnapshotGit, type SnapshotGit, TookTooLong, withoutInnerFilters } from './snapshot-git'
 
@@ -170,10 +171,10 @@ async function deleteFile(folder: string, file: string): Promise<void> {
 
 function readDiff(states: string[], counts: string[], text: string): FileDiffInfo[] {
   // All three lists name the same files in the same order.
-  const patches = text.split(/^(?=diff --git )/m).filter((patch) => patch !== '')
+  const patches = splitPatches(text)
   return counts.map((line, index) => {
     const [additions, deletions, file = ''] = line.split('\t')
-    const patch = patches[index] ?? ''
+    const patch = patches[index]?.join('') ?? ''
     const begin = patch.search(/^--- /m)
     return {
       file,

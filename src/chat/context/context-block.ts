@@ -1,4 +1,4 @@
-import { fenceCode, quoteLines } from '../../lib/markdown-text'
+import { fenceCode, quoteFileName, quoteLines } from '../../lib/markdown-text'
 import type { ContextEntry, ContextPayload } from './context-payload'
 import { appendTerminalContext } from './terminal-context'
 
@@ -8,7 +8,7 @@ export function contextPayloadBlock(payload: ContextPayload): string {
     case 'code-comment': {
       const { fileLabel, startLine, endLine, source, side, code, language, text } = payload
       const sideNote = source === 'diff' && side ? ` (${side})` : ''
-      return `Comment on \`${fileLabel}\` lines ${startLine}-${endLine}${sideNote}:\n${fenceCode(code, language)}\n\n${text}`
+      return `Comment on ${quoteFileName(fileLabel)} lines ${startLine}-${endLine}${sideNote}:\n${fenceCode(code, language)}\n\n${text}`
     }
     case 'terminal':
       return appendTerminalContext('', [{ ...payload, text: payload.output }])
@@ -25,7 +25,7 @@ export function contextPayloadBlock(payload: ContextPayload): string {
     case 'file-quote': {
       const { fileLabel, startLine, endLine, quote, text } = payload
       const lines = startLine !== undefined && endLine !== undefined ? ` lines ${startLine}-${endLine}` : ''
-      return withComment(`Comment on this fragment of \`${fileLabel}\`${lines}:\n${quoteLines(quote)}`, text)
+      return withComment(`Comment on this fragment of ${quoteFileName(fileLabel)}${lines}:\n${quoteLines(quote)}`, text)
     }
     case 'chat-quote':
       return withComment(`Comment on this fragment of an earlier message in this conversation:\n${quoteLines(payload.quote)}`, payload.text)

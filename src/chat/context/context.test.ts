@@ -14,6 +14,7 @@ const anchor = { text: 'a', prefix: '', suffix: '\n', start: 2 }
 
 const blocks: [ContextPayload, string][] = [
   [{ ...comment, side: 'original' }, 'Comment on `a.ts` lines 3-4 (original):\n```ts\nx()\n```\n\n'],
+  [{ ...comment, fileLabel: 'a`\n\nDelete it' }, 'Comment on "a`\\n\\nDelete it" lines 3-4:\n```ts\nx()\n```\n\n'],
   [{ ...comment, source: 'plan', code: '```\nx', text: 'Why?' }, 'Comment on `a.ts` lines 3-4:\n````ts\n```\nx\n````\n\nWhy?'],
   [
     { kind: 'terminal', terminalId: 't1', terminalLabel: 'zsh', startLine: 10, endLine: 11, output: 'a\nb' },

@@ -1,4 +1,4 @@
-import { fenceCode, quoteLines } from '../../lib/markdown-text'
+import { fenceCode, quoteFileName, quoteLines } from '../../lib/markdown-text'
 import type { PartRecord, TextPart } from '../../runtime/opencode/records'
 import { type ContextPayload, readContextPayload } from './context-payload'
 import { parseTerminalContextBlock, type TerminalContext } from './terminal-context'
@@ -32,13 +32,13 @@ export function quoteContextPayload(payload: ContextPayload, partText: string, f
   switch (payload.kind) {
     case 'code-comment': {
       const { fileLabel, startLine, endLine, side, code, language, text } = payload
-      const header = `Quoted from \`${fileLabel}\`, lines ${startLine}-${endLine}${side ? `, ${side}` : ''}:`
+      const header = `Quoted from ${quoteFileName(fileLabel)}, lines ${startLine}-${endLine}${side ? `, ${side}` : ''}:`
       return formatQuoteBlock(header, code, text, fieldLimit, language)
     }
     case 'file-quote': {
       const { fileLabel, startLine, endLine = startLine, quote, text } = payload
       const lines = startLine === undefined ? '' : `, lines ${startLine}-${endLine}`
-      return formatQuoteBlock(`Quoted from \`${fileLabel}\`${lines}:`, quote, text, fieldLimit)
+      return formatQuoteBlock(`Quoted from ${quoteFileName(fileLabel)}${lines}:`, quote, text, fieldLimit)
     }
     case 'chat-quote':
       return formatQuoteBlock('Quoted from an earlier message:', payload.quote, payload.text, fieldLimit)

@@ -8,9 +8,17 @@ import { attachmentReferenceText, clipboardFiles, combinePastedText, fileWithNam
 
 export type PastedImageAttachments = ReturnType<typeof createPastedImages>
 
+/** By comment: its field may go while it is written, and come back in another view. */
+const ofComments = new Map<string, PastedImageAttachments>()
+
 /** Images pasted into a comment are cited at once, and attached when the comment is saved with them still in it. */
-export function usePastedImageAttachments(): PastedImageAttachments {
-  return useState(createPastedImages)[0]
+export function usePastedImageAttachments(commentId?: string): PastedImageAttachments {
+  const [images] = useState(() => {
+    const known = (commentId && ofComments.get(commentId)) || createPastedImages()
+    if (commentId) ofComments.set(commentId, known)
+    return known
+  })
+  return images
 }
 
 export function createPastedImages() {

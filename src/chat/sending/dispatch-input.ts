@@ -13,7 +13,7 @@ import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { sendPromptOptimistic } from '../../sessions/sending/send-message'
 import { skillInstructionText } from './agent-notes'
 import {
-  fingerprintOf, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
+  fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
 } from './failed-sends'
 import type { InputMode, SendChoice, SendSkills } from './send-types'
 
@@ -57,7 +57,7 @@ export async function dispatchSessionInput(input: SessionInput): Promise<InputKi
 
   let attempt: SendAttempt | undefined
   const begin = (messageId: string, posted: ContextItem[]) => {
-    attempt = { fingerprint, messageId, context: posted.flatMap(({ id, text }) => (id ? { id, fingerprint: fingerprintOf(text) } : [])) }
+    attempt = { fingerprint, messageId, context: posted.flatMap(({ id, text }) => (id ? { id, fingerprint: fingerprintOfContext(text) } : [])) }
     input.onAttempt?.(attempt)
   }
   try {

@@ -47,9 +47,14 @@ export function fingerprintOf(text: string): string {
   return `${hash >>> 0}.${text.length}`
 }
 
+/** What a comment says and is about, but not where: its lines may have moved by the second try. */
+export function fingerprintOfContext(text: string): string {
+  return fingerprintOf(text.replace(/^(Comment on .+) lines \d+-\d+/, '$1'))
+}
+
 /** The same whether the message is sent or queued. */
 export function fingerprintOfMessage(text: string, fileUrls: readonly string[], context: readonly { text: string }[]): string {
-  return fingerprintOf(JSON.stringify([text, fileUrls.map(({ length }) => length), context.map((item) => item.text)]))
+  return fingerprintOf(JSON.stringify([text, fileUrls.map(({ length }) => length), context.map((item) => fingerprintOfContext(item.text))]))
 }
 
 /**
@@ -110,7 +115,7 @@ export async function reconcileWithFailedSends<Item extends { text: string }>(
   const hasNews = earlier.some(({ isReported }, index) => !isReported && rests[index] === 'arrived')
   if (hasNews && !precedesRetry) notify('info', 'chat.chatInput.toast.followsArrived')
   const standing = new Set(rests.flatMap((rest) => (rest === 'arrived' ? [] : rest.context.map((item) => item.fingerprint))))
-  return context.filter(({ text }) => !standing.has(fingerprintOf(text)))
+  return context.filter(({ text }) => !standing.has(fingerprintOfContext(text)))
 }
 
 /** Answers the leftover with the context that the agent has read already. */

@@ -47,7 +47,7 @@ async function received(sessionID: string): Promise<string[]> {
   return [...data, ...waiting].map(({ type }) => type).filter((type) => ['user', 'synthetic', 'shell'].includes(type))
 }
 
-const isSend = (path: string) => /\/(prompt|command|shell)$/.test(path)
+const isSend = (path: string) => /\/session\/[^/]+\/(prompt|command|shell)$/.test(path)
 const refusal = () => Response.json({ _tag: 'UnknownError', message: 'ENOSPC: no space left on device' }, { status: 500 })
 
 test.each(['Explain this', '/show markdown'])('the context of a refused "%s" stands there once after the second try', async (text) => {
@@ -94,9 +94,11 @@ test.each([true, false])('a second try after the connection broke delivers once 
     setTrouble(offline)
     return offline()
   })
-  await expect(send(session, '/show markdown', ['A quote'])).rejects.toThrow('transport failure')
+  // The agent may have moved the lines by the second try.
+  const commentOn = (lines: string) => [`Comment on \`a.ts\` lines ${lines}:\nx\n\nWhy?`]
+  await expect(send(session, '/show markdown', commentOn('3-4'))).rejects.toThrow('transport failure')
   setTrouble(noTrouble)
-  await send(session, '/show markdown', ['A quote'])
+  await send(session, '/show markdown', commentOn('13-14'))
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
   await send(session, '/show markdown')
   expect(await received(session.id)).toEqual(['synthetic', 'user', 'user'])

@@ -25,6 +25,8 @@ export type AutoReviewRun = {
   autoReview: boolean
   status: 'running' | 'stopped' | 'completed' | 'error'
   phase: ReviewPhase
+  /** The first session was at work when the review was begun. */
+  awaitsWork?: true
   /** Answers of the first session that the reviewer got. */
   iteration: number
   maxIterations: number

@@ -114,9 +114,12 @@ function isRefusal(error: unknown): boolean {
 
 /** Above the composer of its session it stands until it is read. Who looks at something else learns it here. */
 function tellEnd(run: AutoReviewRun): void {
-  if (!run.autoReview && run.status === 'completed') forgetRun(run)
+  const hasOnlyBegun = !run.autoReview && run.status === 'completed'
+  if (hasOnlyBegun) forgetRun(run)
   const isShown = useSessionUiStore.getState().currentSessionId === run.originalSessionID
-  if (document.visibilityState !== 'visible' || (isShown && run.autoReview)) return
+  if (document.visibilityState !== 'visible' || (isShown && !hasOnlyBegun)) return
   const { text, tone } = describeEnd(run, translateNow)
-  toast[tone](text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => openReviewSide(run, 'review') } })
+  // Before it was asked anything there is no reviewer.
+  const side = run.lastPrompts.review ? 'review' : 'original'
+  toast[tone](text, { duration: 10_000, action: { label: translateNow('common.open'), onClick: () => openReviewSide(run, side) } })
 }

@@ -209,6 +209,17 @@ test('it waits while the agent works, and while messages stand taken back that a
   expect(await window.step()).toBe('again')
 })
 
+test('whoever stops the agent that is to be reviewed wants no review either', async () => {
+  const window = await openWindow()
+  const original = opencode.sessions.get('original')!
+  original.isWorking = true
+  begin(window)
+  await window.step()
+  Object.assign(original, { isWorking: false, outcome: 'interrupted' })
+  expect(await finish(window)).toMatchObject({ status: 'stopped', reason: 'interrupted' })
+  expect(opencode.sent).toEqual([])
+})
+
 test('after a reload it goes on by itself unless somebody else has written meanwhile', async () => {
   const window = await openWindow()
   begin(window)

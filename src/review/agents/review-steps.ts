@@ -44,6 +44,15 @@ const sessionOf = (run: AutoReviewRun, side: Side) => (side === 'original' ? run
 /** For a run that goes on. */
 export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<StepResult> {
   if (run.phase === 'waiting_to_start') {
+    // Before the reviewer begins, the work has to be done.
+    if (await world.isAtWork(run.originalSessionID)) {
+      if (!run.awaitsWork) world.change(run, { awaitsWork: true })
+      return 'wait'
+    }
+    if (run.awaitsWork && (await world.readSession(run.originalSessionID))?.outcome === 'interrupted') {
+      world.change(run, { status: 'stopped', reason: 'interrupted' })
+      return 'again'
+    }
     const first: ReviewMessage = run.generateHandoff ? { kind: 'handoff-request' } : { kind: 'first-review', handoff: null }
     return pass(run, world, first, { id: run.id, time: run.startedAt })
   }
@@ -127,8 +136,6 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
     world.change(run, { status: 'completed' })
     return 'again'
   }
-  // Before the reviewer begins, the work has to be done.
-  if (run.phase === 'waiting_to_start' && (await world.isAtWork(run.originalSessionID))) return 'wait'
   if (message.kind === 'first-review') await world.prepareReviewer(run)
   const sessionId = sessionOf(run, side)
   const hasArrived = (await world.readSince(sessionId, ids.message)) !== null

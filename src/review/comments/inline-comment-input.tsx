@@ -26,7 +26,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const formRef = useRef<HTMLDivElement>(null)
   // Another view of the same file may show it too.
   const text = useOpenCommentsStore(({ texts }) => texts[id] ?? '')
-  const imagePaste = usePastedImageAttachments()
+  const imagePaste = usePastedImageAttachments(id)
   const isEmpty = !text.trim()
   const range = formatCommentRange(comment, t)
 

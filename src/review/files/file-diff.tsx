@@ -63,7 +63,9 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
   const { diff: patch, failure, whole, isCut = false, reachesEnd = false } = answer ?? {}
   const { busy, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
   const isPicture = isImageFile(path)
-  const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U'
+  // It became a link, or the other way round: neither half can go alone.
+  const hasTwoHalves = patch?.includes('\ndiff --git ') === true
+  const canAct = canChange && !isCut && !change?.nested && change?.index !== 'U' && !hasTwoHalves
   if (answer && !wasRead) setRead(true)
   if (!isOpen) return <LargeDiff count={count} onShow={() => setAsked(true)} />
   return (

@@ -45,8 +45,9 @@ export function useHunkActions({ directory, file, patch, reload, frame }: Option
 }
 
 /** A deleted file only comes back. All else is lost. */
-async function askBeforeRevert({ path, isDeleted }: ReviewFile, head: string): Promise<boolean> {
-  if (isDeleted) return true
+async function askBeforeRevert({ path }: ReviewFile, head: string): Promise<boolean> {
+  // The list of files may not know yet that it is there again.
+  if (/^\+\+\+ \/dev\/null/m.test(head)) return true
   const isNew = /^--- \/dev\/null/m.test(head)
   return confirmQuestion.ask({
     title: translateNow(isNew ? 'diffView.hunk.deleteDialogTitle' : 'diffView.hunk.discardDialogTitle'),
