@@ -1,30 +1,13 @@
 import type { WalkthroughHunk } from '../../src/contract/walkthroughs'
+import { holdsSecret, isSecretPath } from '../../src/lib/secret-files'
 import type { Checkout } from '../git/checkout'
 import { askGit } from '../git/run-git'
 
 // What of a change never goes to a model: secrets, and what nobody has written.
 
-const secretNames = [
-  /^\.env/i,
-  /\.env$/i,
-  /\.(pem|key|p12|pfx|p8|jks|keystore|kdbx|ppk|asc|gpg|tfvars|tfstate)(\.(bak|old|orig|txt|backup))?$/i,
-  /^id_(rsa|dsa|ecdsa|ed25519)/i,
-  /^\.?(npmrc|yarnrc|netrc|_netrc|pypirc|pgpass|htpasswd|git-credentials|dockercfg|vault[-_]?pass(word)?)/i,
-  // Not the code that deals with them.
-  /^(credentials?|secrets?|service[-_]account)([-_.][\w.-]+)?\.(json|ya?ml|toml|ini|txt|xml|properties|conf|cfg)$/i,
-  /^(credentials?|secrets?)$/i,
-]
-
-const secretFolders = /(^|\/)\.(ssh|aws|gnupg|kube|docker)\//i
-
-/** Tokens and keys also stand in files whose names say nothing. */
-const secretTexts = /-----BEGIN [A-Z ]*PRIVATE KEY|\b(ghp|gho|ghs|github_pat|glpat|xox[abpr])[-_]\w{16,}|\bAKIA[0-9A-Z]{16}\b|\bsk-[\w-]{20,}/
-
-const isSecretPath = (path: string) => secretFolders.test(path) || secretNames.some((name) => name.test(path.split('/').at(-1)!))
-
 /** All paths whose file holds a secret, or was one. */
 function findSecretFiles(hunks: readonly WalkthroughHunk[]): Set<string> {
-  const isSecret = ({ path, from, patch }: WalkthroughHunk) => isSecretPath(path) || (from !== undefined && isSecretPath(from)) || secretTexts.test(patch)
+  const isSecret = ({ path, from, patch }: WalkthroughHunk) => isSecretPath(path) || (from !== undefined && isSecretPath(from)) || holdsSecret(patch)
   return new Set(hunks.filter(isSecret).map(({ path }) => path))
 }
 

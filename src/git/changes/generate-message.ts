@@ -4,6 +4,7 @@ import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { ChangedFile } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
+import { holdsSecret, isSecretPath } from '../../lib/secret-files'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getGitLog } from '../api/branches-api'
 import { getGitDiff } from '../api/changes-api'
@@ -53,7 +54,9 @@ async function readSubjects(directory: string): Promise<string> {
 async function buildDigest(directory: string, files: readonly ChangedFile[], staged: boolean): Promise<string> {
   const texts = await Promise.all(files.slice(0, mostFiles).map(async ({ path, from, index }) => {
     if (index === '?' || index === 'A') return `--- ${path} (a new file)`
+    if ([path, from].some((name) => name && isSecretPath(name))) return `--- ${path} (holds secrets, not shown)`
     const diff = await getGitDiff(directory, { path, from, staged }).then((answer) => answer.diff, () => '')
+    if (holdsSecret(diff)) return `--- ${path} (holds secrets, not shown)`
     return diff.trim() ? diff.slice(0, longestFile) : `--- ${path} (no textual diff available)`
   }))
   let digest = ''
