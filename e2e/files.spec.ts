@@ -89,6 +89,30 @@ test('what one window saves shows in the other, which keeps its cursor', async (
   await expect.poll(() => readFile(join(workspace.project, 'boats.ts'), 'utf8')).toBe('// first\nconst last = 1\n// end')
 })
 
+test('two windows keep their different unsaved texts of one file, over a reload and beside a save', async ({ page, context, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'base\n')
+  const session = await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await expect(editorOf(other, 'boats.ts')).toHaveText('base')
+  await typeAtStart(page, 'boats.ts', 'one ')
+  await typeAtStart(other, 'boats.ts', 'two ')
+  for (const window of [page, other]) await window.reload()
+  await expect(editorOf(page, 'boats.ts')).toHaveText('one base')
+  await expect(editorOf(other, 'boats.ts')).toHaveText('two base')
+
+  await editorOf(page, 'boats.ts').press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('one base\n')
+  await other.reload()
+  await expect(editorOf(other, 'boats.ts')).toHaveText('two base')
+  await expect(other.getByRole('button', { name: 'Keep mine' })).toBeVisible()
+  expect(await readFile(file, 'utf8')).toBe('one base\n')
+})
+
 test('text is saved when the user turns away, and a file that refuses it keeps its tab open', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/507/)
   const file = join(workspace.project, 'boats.ts')
@@ -145,6 +169,7 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
 test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\nconst two = 2\nconst three = 3\n')
   await openFiles(page, workspace)
+  await expect(row(page, 'boats.ts')).toBeVisible()
   await page.getByRole('tree').focus()
   await page.keyboard.type('boats')
   await page.keyboard.press('Enter')

@@ -225,7 +225,7 @@ test('the rail is sorted by dragging, and its dialog hides and sorts with the ke
   await expect(dialog).toBeVisible()
   await moveUp()
   await page.keyboard.press('Space')
-  await dialog.getByRole('button', { name: 'Browser', exact: true }).click()
+  await dialog.getByRole('checkbox', { name: 'Browser' }).click()
   await page.keyboard.press('Escape')
   await expect(dialog).toBeHidden()
   await expect.poll(names).toEqual(['Walkthrough', 'Notes', 'Terminal'])

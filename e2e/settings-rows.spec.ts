@@ -2,25 +2,12 @@ import { expect, test } from './gallery'
 
 test.beforeEach(({ openGallery }) => openGallery({ page: 'settings' }))
 
-test('a checkbox row toggles wherever it is pressed, but not by its explanation', async ({ page }) => {
-  const row = page.getByRole('button', { name: 'Save files by themselves' })
-  const isOn = (pressed: boolean) => expect(row).toHaveAttribute('aria-pressed', String(pressed))
-  await page.getByText('A moment after the last change').click()
-  await isOn(false)
-  await row.press('Space')
-  await isOn(true)
-
-  const info = page.locator('[data-settings-item="gallery.auto-save"]').getByRole('button', { name: 'More information' })
-  await info.click()
-  await expect(page.getByText('Files that fail a check are saved too.')).toBeVisible()
-  await isOn(true)
+test('an explanation opens with a click, and closes with one beside it', async ({ page }) => {
+  const explanation = page.getByText('Also counts while the window is hidden.')
+  await page.getByRole('button', { name: 'More information' }).click()
+  await expect(explanation).toBeVisible()
   await page.getByRole('heading', { level: 1 }).click()
-  await expect(page.getByText('Files that fail a check are saved too.')).toBeHidden()
-
-  const fixed = page.getByRole('button', { name: 'Keep a copy on this device' })
-  await fixed.click({ force: true })
-  await expect(fixed).toHaveAttribute('aria-pressed', 'true')
-  await expect(fixed).toHaveAttribute('tabindex', '-1')
+  await expect(explanation).toBeHidden()
 })
 
 test('a choice that is switched off still explains itself to the keyboard', async ({ page }) => {

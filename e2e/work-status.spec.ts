@@ -70,7 +70,7 @@ test('in a narrow window the panel floats, closed at first, and Escape only hide
   await toggleOf(page).click()
   await panelOf(page).getByRole('button', { name: 'Choose sections' }).click()
   const dialog = page.getByRole('dialog', { name: 'Sections of the work status' })
-  await dialog.getByRole('button', { name: 'Project', exact: true }).click()
+  await dialog.getByRole('checkbox', { name: 'Project' }).click()
   await page.keyboard.press('Escape')
   await expect(dialog).toBeHidden()
   await expect(panelOf(page).getByRole('region', { name: 'Session' })).toBeVisible()

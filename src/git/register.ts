@@ -8,7 +8,7 @@ import { registerWindowDialog } from '../shell/window-parts'
 shortcutActionRegistry.register('new_chat_worktree', () => {
   // The editor has one folder, and no worktrees.
   if (isVSCodeWebView()) return shortcutActionRegistry.invoke('new_chat')
-  return import('./quick-worktree').then((module) => module.startQuickWorktree())
+  return import('./worktrees/draft-worktree').then((module) => module.startQuickWorktree())
 })
 
 registerWindowDialog(() => import('./changes/changed-files-badge').then((module) => module.ChangedFilesBadge))

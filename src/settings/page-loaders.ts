@@ -6,23 +6,23 @@ const loadItems = () => import('./pages/page-items').then((module) => module.pag
 
 export const pageLoaders = {
   general: {
-    load: () => import('./pages/general-page').then((module) => module.GeneralPage),
+    load: () => import('./pages/general/general-page').then((module) => module.GeneralPage),
     loadItems: async () => (await loadItems()).general,
   },
   appearance: {
-    load: () => import('./pages/appearance-page').then((module) => module.AppearancePage),
+    load: () => import('./pages/appearance/appearance-page').then((module) => module.AppearancePage),
     loadItems: async () => (await loadItems()).appearance,
   },
   chat: {
-    load: () => import('./pages/chat-page').then((module) => module.ChatSettingsPage),
+    load: () => import('./pages/chat/chat-page').then((module) => module.ChatSettingsPage),
     loadItems: async () => (await loadItems()).chat,
   },
   notifications: {
-    load: () => import('./pages/notifications-page').then((module) => module.NotificationsPage),
+    load: () => import('./pages/notifications/notifications-page').then((module) => module.NotificationsPage),
     loadItems: async () => (await loadItems()).notifications,
   },
   voice: {
-    load: () => import('./pages/voice-page').then((module) => module.VoicePage),
+    load: () => import('./pages/voice/voice-page').then((module) => module.VoicePage),
     loadItems: async () => (await loadItems()).voice,
   },
   shortcuts: {
@@ -35,43 +35,43 @@ export const pageLoaders = {
     loadItems: async () => (await import('./projects/project-tabs')).listProjectItems(),
   },
   sessions: {
-    load: () => import('./pages/sessions-page').then((module) => module.SessionsPage),
+    load: () => import('./pages/sessions/sessions-page').then((module) => module.SessionsPage),
     loadItems: async () => (await loadItems()).sessions,
   },
   providers: {
     load: () => import('./agent/providers/providers-page').then((module) => module.ProvidersPage),
-    loadItems: async () => (await import('./agent/providers/items')).providerItems,
+    loadItems: async () => (await import('./agent/providers/provider-items')).providerItems,
   },
   routing: {
     load: () => import('./agent/routing/routing-page').then((module) => module.RoutingPage),
-    loadItems: async () => (await import('./agent/routing/items')).routingItems,
+    loadItems: async () => (await import('./agent/routing/routing-items')).routingItems,
   },
   behavior: {
     load: () => import('./agent/behavior/behavior-page').then((module) => module.BehaviorPage),
-    loadItems: async () => (await import('./agent/behavior/items')).behaviorItems,
+    loadItems: async () => (await import('./agent/behavior/behavior-items')).behaviorItems,
   },
   mcp: {
     load: () => import('./agent/mcp/mcp-page').then((module) => module.McpServerPage),
     loadList: () => import('./agent/mcp/mcp-list').then((module) => module.McpServersList),
-    loadItems: async () => (await import('./agent/mcp/items')).mcpItems,
+    loadItems: async () => (await import('./agent/mcp/mcp-items')).mcpItems,
   },
   'magic-prompts': {
     load: () => import('./agent/prompts/prompts-page').then((module) => module.MagicPromptPage),
     loadList: () => import('./agent/prompts/prompts-list').then((module) => module.MagicPromptsSidebar),
-    loadItems: async () => (await import('./agent/prompts/items')).promptItems,
+    loadItems: async () => (await import('./agent/prompts/prompt-items')).promptItems,
   },
   'web-search': {
     load: () => import('./agent/web-search/web-search-page').then((module) => module.WebSearchPage),
-    loadItems: async () => (await import('./agent/web-search/items')).webSearchItems,
+    loadItems: async () => (await import('./agent/web-search/web-search-items')).webSearchItems,
   },
   plugins: {
     load: () => import('./agent/plugins/plugins-page').then((module) => module.PluginsPage),
     loadList: () => import('./agent/plugins/plugins-list').then((module) => module.PluginsList),
-    loadItems: async () => (await import('./agent/plugins/items')).pluginItems,
+    loadItems: async () => (await import('./agent/plugins/plugin-items')).pluginItems,
   },
   'skills.catalog': {
     load: () => import('./agent/skills-catalog/skills-catalog-page').then((module) => module.SkillsCatalogPage),
-    loadItems: async () => (await import('./agent/skills-catalog/items')).skillsCatalogItems,
+    loadItems: async () => (await import('./agent/skills-catalog/catalog-items')).skillsCatalogItems,
   },
   agents: {
     load: () => import('./agent/agents/agent-page').then((module) => module.AgentPage),
@@ -95,14 +95,14 @@ export const pageLoaders = {
   },
   usage: {
     load: () => import('../usage/limits/limits-page').then((module) => module.LimitsPage),
-    loadItems: async () => (await import('../usage/limits/items')).limitItems,
+    loadItems: async () => (await import('../usage/limits/limits-items')).limitItems,
   },
   integrations: {
     load: () => import('../source-control/settings/accounts-page').then((module) => module.AccountsPage),
-    loadItems: async () => (await import('../source-control/settings/items')).accountItems,
+    loadItems: async () => (await import('../source-control/settings/account-items')).accountItems,
   },
   git: {
-    load: () => import('../git/identities/git-page').then((module) => module.GitIdentitiesPage),
-    loadItems: async () => (await import('../git/identities/page-items')).gitItems,
+    load: () => import('../git/identities/settings/git-page').then((module) => module.GitIdentitiesPage),
+    loadItems: async () => (await import('../git/identities/settings/git-items')).gitItems,
   },
 } satisfies { [Slug in SettingsPageSlug]?: SettingsPage }

@@ -1,106 +1,85 @@
-import { isDesktopShell, isVSCodeWebView, isWebRuntime } from '../runtime/platform'
+import type { TranslationKey } from '../i18n/translate'
 import type { SettingsPageSlug } from '../shell/settings-pages'
 import type { IconName } from '../ui/icons/icon'
 
 // What the settings screen knows of each page before it is loaded. Which of them there are tells `shell/settings-pages.ts`.
 
 export const settingsNavGroups = ['general', 'projects', 'opencode', 'content'] as const
-export type SettingsNavGroup = (typeof settingsNavGroups)[number]
+type SettingsNavGroup = (typeof settingsNavGroups)[number]
 
-export type SettingsRuntimeContext = {
+type SettingsSurroundings = {
   isVSCode: boolean
-  isDesktop: boolean
-  isWeb: boolean
   /** The screen is in its phone layout. */
   isMobile: boolean
-  routingAvailable: boolean
-  /** An organisation's policy governs the settings of the server. */
-  enterpriseMode: boolean
-  keshBlockedByEnterprise: boolean
+  /** The server has model routing, and no organisation's policy forbids it. */
+  hasRouting: boolean
 }
 
 export type SettingsPageEntry = {
-  slug: SettingsPageSlug | 'home'
-  title: string
+  slug: SettingsPageSlug
+  titleKey: TranslationKey
   group: SettingsNavGroup
   /** "split": a list of entries beside the one that is chosen. */
   kind: 'single' | 'split'
-  icon?: IconName
-  description?: string
+  icon: IconName
   keywords: readonly string[]
-  isAvailable?: (context: SettingsRuntimeContext) => boolean
+  isAvailable: (surroundings: SettingsSurroundings) => boolean
 }
 
-const outsideEditor = ({ isVSCode }: SettingsRuntimeContext) => !isVSCode
+const outsideEditor = ({ isVSCode }: SettingsSurroundings) => !isVSCode
 
 function page(
-  slug: SettingsPageEntry['slug'],
-  title: string,
+  slug: SettingsPageSlug,
+  titleKey: TranslationKey,
   group: SettingsNavGroup,
-  icon: IconName | undefined,
+  icon: IconName,
   keywords: string,
-  more: Pick<Partial<SettingsPageEntry>, 'kind' | 'isAvailable' | 'description'> = {},
+  more: Pick<Partial<SettingsPageEntry>, 'kind' | 'isAvailable'> = {},
 ): SettingsPageEntry {
-  return { slug, title, group, icon, keywords: keywords.split(', '), kind: 'single', ...more }
+  return { slug, titleKey, group, icon, keywords: keywords.split(', '), kind: 'single', isAvailable: () => true, ...more }
 }
 
 /** In the order of the navigation. */
 export const settingsPageRegistry: readonly SettingsPageEntry[] = [
-  page('home', 'Settings', 'general', undefined, 'search, settings', { description: 'Search and jump to common pages.' }),
-  page('general', 'General', 'general', 'settings-3', 'general, privacy, telemetry, tools, environment, binary, cli'),
-  page('appearance', 'Appearance', 'general', 'palette', 'theme, font, spacing, padding, colors, language'),
-  page('chat', 'Chat', 'general', 'chat-ai-3',
+  page('general', 'settings.page.general.title', 'general', 'settings-3', 'general, privacy, telemetry, tools, environment, binary, cli'),
+  page('appearance', 'settings.page.appearance.title', 'general', 'palette', 'theme, font, spacing, padding, colors, language'),
+  page('chat', 'settings.page.chat.title', 'general', 'chat-ai-3',
     'tools, diff, reasoning, dotfiles, draft, queue, output, copy, image, split messages, message actions'),
-  page('notifications', 'Notifications', 'general', 'notification-3', 'alerts, native, sound, push'),
-  page('sessions', 'Sessions', 'general', 'chat-history', 'defaults, default agent, default model, retention, memory, limits, zen'),
-  page('routing', 'Routing', 'general', 'signpost', 'routing, auto, kesh, model routing, categories, safety net, auto-accept, fallback, classifier', {
-    description: 'Pick the right model for each message automatically, and get asked before risky actions in auto-accepted sessions.',
-    isAvailable: (context) => !context.isVSCode && context.routingAvailable && !context.keshBlockedByEnterprise,
-  }),
-  page('shortcuts', 'Shortcuts', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
-    { isAvailable: (context) => !context.isVSCode && !context.isMobile }),
-  page('usage', 'Usage', 'general', 'bar-chart-2', 'quota, billing, tokens, usage, limits'),
-  page('voice', 'Voice', 'general', 'mic', 'voice, dictation, speech, microphone, transcription, whisper, read aloud, tts', { isAvailable: outsideEditor }),
-  page('about', 'About', 'general', 'information', 'about, version, updates, release, changelog',
+  page('notifications', 'settings.page.notifications.title', 'general', 'notification-3', 'alerts, native, sound, push'),
+  page('sessions', 'settings.page.sessions.title', 'general', 'chat-history', 'defaults, default agent, default model, retention, memory, limits, zen'),
+  page('routing', 'settings.page.routing.title', 'general', 'signpost', 'routing, auto, kesh, model routing, categories, safety net, auto-accept, fallback, classifier',
+    { isAvailable: ({ isVSCode, hasRouting }) => !isVSCode && hasRouting }),
+  page('shortcuts', 'settings.page.shortcuts.title', 'general', 'command', 'keyboard, hotkeys, shortcuts, bindings',
+    { isAvailable: ({ isVSCode, isMobile }) => !isVSCode && !isMobile }),
+  page('usage', 'settings.page.usage.title', 'general', 'bar-chart-2', 'quota, billing, tokens, usage, limits'),
+  page('voice', 'settings.page.voice.title', 'general', 'mic', 'voice, dictation, speech, microphone, transcription, whisper, read aloud, tts', { isAvailable: outsideEditor }),
+  page('about', 'settings.page.about.title', 'general', 'information', 'about, version, updates, release, changelog',
     { isAvailable: outsideEditor }),
-  page('projects', 'Projects', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
+  page('projects', 'settings.page.projects.title', 'projects', 'folders', 'project, projects, worktree, worktrees, repo, repository, directory',
     { kind: 'split', isAvailable: outsideEditor }),
-  page('git', 'Git', 'projects', 'git-branch', 'git, identity, identities, author, email, ssh key, signing, commit, gitmoji, gitignore', { isAvailable: outsideEditor }),
-  page('integrations', 'GitHub and GitLab', 'projects', 'github',
+  page('git', 'settings.page.git.title', 'projects', 'git-branch', 'git, identity, identities, author, email, ssh key, signing, commit, gitmoji, gitignore', { isAvailable: outsideEditor }),
+  page('integrations', 'settings.page.integrations.title', 'projects', 'github',
     'integrations, github, gitlab, account, accounts, sign in, login, token, credentials, push', { isAvailable: outsideEditor }),
-  page('providers', 'Providers', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),
-  page('agents', 'Agents', 'opencode', 'robot-2',
+  page('providers', 'settings.page.providers.title', 'opencode', 'cloud', 'provider, models, api key, sign in, account, connect'),
+  page('agents', 'settings.page.agents.title', 'opencode', 'robot-2',
     'agent, agents, subagent, subagents, persona, role, system prompt, permissions, permission, assistant', { kind: 'split' }),
-  page('commands', 'Commands', 'opencode', 'slash-commands-2', 'command, commands, slash, slash commands, macro, prompt, template', { kind: 'split' }),
-  page('web-search', 'Web search', 'opencode', 'global', 'web search, websearch, search, internet, exa, tavily, firecrawl, parallel'),
-  page('behavior', 'Behavior', 'opencode', 'brain', 'behavior, agents.md, system prompt, global rules, instructions, override'),
-  page('mcp', 'MCP', 'opencode', 'server', 'mcp, model context protocol, servers, tools, remote, stdio', { kind: 'split' }),
-  page('plugins', 'Plugins', 'opencode', 'plug-2', 'plugin, plugins, addons, npm', { kind: 'split' }),
-  page('skills.installed', 'Skills', 'content', 'book-open', 'skill, skills, instructions, scripts, know-how, ability', { kind: 'split' }),
-  page('skills.catalog', 'Skills catalog', 'content', 'download', 'skill, skills, catalog, marketplace, store, install, repository, download'),
-  page('snippets', 'Snippets', 'content', 'file-text', 'snippet, snippets, text block, reuse, hashtag, alias, template', { kind: 'split' }),
-  page('magic-prompts', 'Magic Prompts', 'content', 'ai-generate-2', 'prompts, templates, git, github, review, commit, pull request',
+  page('commands', 'settings.page.commands.title', 'opencode', 'slash-commands-2', 'command, commands, slash, slash commands, macro, prompt, template', { kind: 'split' }),
+  page('web-search', 'settings.page.webSearch.title', 'opencode', 'global', 'web search, websearch, search, internet, exa, tavily, firecrawl, parallel'),
+  page('behavior', 'settings.page.behavior.title', 'opencode', 'brain', 'behavior, agents.md, system prompt, global rules, instructions, override'),
+  page('mcp', 'settings.page.mcp.title', 'opencode', 'server', 'mcp, model context protocol, servers, tools, remote, stdio', { kind: 'split' }),
+  page('plugins', 'settings.page.plugins.title', 'opencode', 'plug-2', 'plugin, plugins, addons, npm', { kind: 'split' }),
+  page('skills.installed', 'settings.page.skills.title', 'content', 'book-open', 'skill, skills, instructions, scripts, know-how, ability', { kind: 'split' }),
+  page('skills.catalog', 'settings.page.skillsCatalog.title', 'content', 'download', 'skill, skills, catalog, marketplace, store, install, repository, download'),
+  page('snippets', 'settings.page.snippets.title', 'content', 'file-text', 'snippet, snippets, text block, reuse, hashtag, alias, template', { kind: 'split' }),
+  page('magic-prompts', 'settings.magicPrompts.sidebar.title', 'content', 'ai-generate-2', 'prompts, templates, git, github, review, commit, pull request',
     { kind: 'split', isAvailable: outsideEditor }),
 ]
 
-const entries = new Map<string, SettingsPageEntry>(settingsPageRegistry.map((entry) => [entry.slug, entry]))
-
 export function findSettingsPage(slug: string): SettingsPageEntry | undefined {
-  return entries.get(slug)
+  return settingsPageRegistry.find((entry) => entry.slug === slug)
 }
 
 /** A stored value may be of an older version; what stands for no page leads to the first screen. */
-export function normalizeSettingsPageSlug(stored: string): SettingsPageEntry['slug'] {
-  return entries.get(stored.trim().toLowerCase())?.slug ?? 'home'
-}
-
-export function isSettingsPageAvailable({ isAvailable }: SettingsPageEntry, context: SettingsRuntimeContext): boolean {
-  return isAvailable?.(context) ?? true
-}
-
-export function buildSettingsRuntimeContext(
-  given: Pick<SettingsRuntimeContext, 'isMobile' | 'routingAvailable' | 'enterpriseMode' | 'keshBlockedByEnterprise'>,
-): SettingsRuntimeContext {
-  const isDesktop = isDesktopShell()
-  return { isVSCode: isVSCodeWebView(), isDesktop, isWeb: !isDesktop && isWebRuntime(), ...given }
+export function normalizeSettingsPageSlug(stored: string): SettingsPageSlug | 'home' {
+  return findSettingsPage(stored.trim().toLowerCase())?.slug ?? 'home'
 }

@@ -1,25 +1,26 @@
 import type { PaletteCommand } from '../shell/palette-commands'
 import { useUIStore } from '../shell/ui-store'
-import { getPageTitle, loadSettingsItems, type OfferedPage, readOfferedPages } from './use-offered-pages'
+import { readOfferedPages } from './offered-pages'
+import type { SettingsPageEntry } from './page-registry'
+import { loadSettingsItems } from './search-items'
 
 /** The pages and rows of the settings, as the command palette finds them. */
 export async function listPaletteSettings(): Promise<readonly PaletteCommand[]> {
   const pages = readOfferedPages()
   const items = await loadSettingsItems(pages)
-  const iconOf = (page: string) => pages.find(({ slug }) => slug === page)?.icon ?? 'settings-3'
-  const open = (page: string, itemId?: string) => useUIStore.getState().requestSettingsJump(page, itemId)
-  const toPage = ({ slug, keywords }: OfferedPage): PaletteCommand => ({
-    id: `settings:${slug}`,
-    title: (t) => getPageTitle(slug, t),
-    icon: iconOf(slug),
-    keywords: () => keywords.join(' '),
-    run: () => open(slug),
+  const open = (page: SettingsPageEntry, itemId?: string) => useUIStore.getState().requestSettingsJump(page.slug, itemId)
+  const toPage = (page: SettingsPageEntry): PaletteCommand => ({
+    id: `settings:${page.slug}`,
+    title: (t) => t(page.titleKey),
+    icon: page.icon,
+    keywords: () => page.keywords.join(' '),
+    run: () => open(page),
   })
   const rows = items.filter(({ isOffered }) => isOffered?.() ?? true).map(({ id, page, titleKey, descriptionKey, keywords }): PaletteCommand => ({
-    id: `settings:${page}:${id}`,
+    id: `settings:${page.slug}:${id}`,
     title: (t) => t(titleKey),
-    icon: iconOf(page),
-    detail: (t) => getPageTitle(page, t),
+    icon: page.icon,
+    detail: (t) => t(page.titleKey),
     keywords: (t) => [descriptionKey && t(descriptionKey), keywords].filter(Boolean).join(' '),
     run: () => open(page, id),
   }))

@@ -6,9 +6,8 @@ import type { LoadView } from '../ui/late-view'
 
 export type SettingsPageSlug =
   | 'general' | 'appearance' | 'chat' | 'notifications' | 'sessions' | 'routing' | 'shortcuts' | 'voice' | 'integrations'
-  | 'extensions' | 'usage' | 'about' | 'projects' | 'remote-instances' | 'tunnel' | 'git' | 'isolated-spaces' | 'providers'
-  | 'web-search' | 'agents' | 'behavior' | 'commands' | 'mcp' | 'plugins' | 'magic-prompts' | 'snippets' | 'skills.installed'
-  | 'skills.catalog'
+  | 'usage' | 'about' | 'projects' | 'git' | 'providers' | 'web-search' | 'agents' | 'behavior' | 'commands' | 'mcp' | 'plugins'
+  | 'magic-prompts' | 'snippets' | 'skills.installed' | 'skills.catalog'
 
 /** One row that a search finds. `id` is what the row carries as its `settingsItem`. */
 export type SettingsItem = {

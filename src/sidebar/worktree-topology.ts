@@ -1,6 +1,6 @@
 import { useConfigStore } from '../config/config-store'
-import { currentBranchOf } from '../git/read-branch'
-import { useGitStore } from '../git/git-store'
+import { currentBranchOf } from '../git/state/read-branch'
+import { useGitStore } from '../git/state/git-store'
 import { normalizePath } from '../lib/paths'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'

@@ -4,19 +4,17 @@ import { CSS } from '@dnd-kit/utilities'
 import { useState } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { moveItem } from '../shell/move-item'
+import { Checkbox } from './checkbox'
 import { mergeClassNames } from './class-names'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from './dialogs/dialog'
 import { Icon } from './icons/icon'
 import { LinkButton } from './link-button'
-import { SettingsCheckboxRow } from './settings/settings-choice-row'
 import { SortableList } from './sortable-list'
 
 type Choice = {
   id: string
   label: string
   isVisible: boolean
-  /** What the search of the settings knows it by. */
-  settingsItem: string
 }
 
 type ChoicesProps = {
@@ -106,7 +104,7 @@ function Choices({ choices, noneWarning, onSort, onVisibleChange, onShowAll, onD
   )
 }
 
-function ChoiceRow({ id, label, isVisible, settingsItem, onChange }: Choice & { onChange: (isVisible: boolean) => void }) {
+function ChoiceRow({ id, label, isVisible, onChange }: Choice & { onChange: (isVisible: boolean) => void }) {
   const { t } = useI18n()
   const { setNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({ id })
   return (
@@ -124,14 +122,10 @@ function ChoiceRow({ id, label, isVisible, settingsItem, onChange }: Choice & { 
       >
         <Icon name="draggable" />
       </button>
-      <SettingsCheckboxRow
-        className="grow"
-        settingsItem={settingsItem}
-        label={label}
-        ariaLabel={label}
-        checked={isVisible}
-        onChange={onChange}
-      />
+      <label className="flex grow items-center gap-2.5 text-ui pointer-coarse:min-h-touch">
+        <Checkbox checked={isVisible} onChange={onChange} />
+        {label}
+      </label>
     </li>
   )
 }

@@ -61,6 +61,8 @@ const timeToRead = { duration: 8000 }
 export const toast = {
   success: (text: string, options?: ToastOptions): ToastId => show('success', text, options),
   error: (text: string, options?: ToastOptions): ToastId => show('error', text, { ...timeToRead, ...options }),
+  /** An error, with what it says itself below the text. */
+  failure: (text: string, error: unknown): ToastId => toast.error(text, { description: error instanceof Error ? error.message : undefined }),
   warning: (text: string, options?: ToastOptions): ToastId => show('warning', text, { ...timeToRead, ...options }),
   info: (text: string, options?: ToastOptions): ToastId => show('info', text, options),
   /** Without an icon. */

@@ -21,7 +21,6 @@ export function ContextRailConfigureDialog(props: ContextRailConfigureDialogProp
         id: surface.id,
         label: railSurfaceLabel(surface, t),
         isVisible: !hiddenIds.includes(surface.id),
-        settingsItem: `layout.context-rail.surface.${surface.id}`,
       }))}
       onSort={(ids) => {
         // Panels that are not there now keep their place for when they come back.

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
-import { refreshGitState } from '../../git/read-branch'
-import { useGitStore } from '../../git/git-store'
+import { refreshGitState } from '../../git/state/read-branch'
+import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'

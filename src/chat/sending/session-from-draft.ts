@@ -1,7 +1,7 @@
 import { activateDirectory } from '../../config/activate-directory'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
-import { waitForWorktreeSetup } from '../../git/worktree-setup'
+import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'

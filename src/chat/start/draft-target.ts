@@ -49,7 +49,7 @@ export function handleDraftDirectoryChange(directory: string): void {
   if (project && !isDraftTargetLocked(draft) && !isKept) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })
 }
 
-const quickWorktree = lateModule(() => import('../../git/quick-worktree'))
+const quickWorktree = lateModule(() => import('../../git/worktrees/draft-worktree'))
 
 export function openInNewWorktree(): void {
   void quickWorktree.load().then((module) => module?.startQuickWorktree())

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { useGitStore } from '../../git/git-store'
-import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
+import { useGitStore } from '../../git/state/git-store'
+import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { useGitStore } from '../../git/git-store'
-import { useDirectoryBranch } from '../../git/use-git-state'
+import { useGitStore } from '../../git/state/git-store'
+import { useDirectoryBranch } from '../../git/state/use-branches'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { readText, removeText, writeText } from '../../sessions/browser-storage'
 

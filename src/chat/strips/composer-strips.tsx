@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
+import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { lateModule, useLateModule } from '../../ui/late-module'

@@ -1,6 +1,6 @@
 import type { GitStatus } from '../../contract/git'
-import { useGitStore } from '../../git/git-store'
-import { useDirectoryBranch } from '../../git/use-git-state'
+import { useGitStore } from '../../git/state/git-store'
+import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'

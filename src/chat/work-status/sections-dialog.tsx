@@ -14,9 +14,7 @@ export function WorkStatusSectionsDialog(props: { open: boolean; onOpenChange: (
       title={t('chat.workStatus.sections.dialogTitle')}
       description={t('chat.workStatus.sections.dialogDescription')}
       noneWarning={t('chat.workStatus.sections.noneWarning')}
-      choices={sections.map(({ id, labelKey, isVisible }) => {
-        return { id, label: t(labelKey), isVisible, settingsItem: `chat.work-status.section.${id}` }
-      })}
+      choices={sections.map(({ id, labelKey, isVisible }) => ({ id, label: t(labelKey), isVisible }))}
       onSort={(ids) => {
         // Sections that are not there now keep their place for when they come back.
         const absent = useUIStore.getState().workStatusSectionOrder.filter((id) => !ids.includes(id))

@@ -1,17 +1,12 @@
-import { useCallback } from 'react'
-import { getCurrentModel } from '../../config/config-reads'
-import { useConfigStore } from '../../config/config-store'
-import { findProviderModel } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import type { MessageRecord } from '../../runtime/opencode/records'
 import { readTasks } from '../../runtime/opencode/tool-call-summary'
 import type { ChildStoreState } from '../../sync/directories/child-store'
-import { visibleMessages } from '../../sync/messages/user-message-history'
 import { isSameContent } from '../../sync/same-content'
-import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
+import { useSessionMessagesSelector } from '../../sync/sync-hooks'
+import { useContextUsage } from '../../usage/context/use-context-usage'
 import { useStatusLine } from '../transcript/status/status-line'
 import { type SessionWorkingRecord, useStatusRowState } from '../transcript/status/status-row-state'
-import { type ContextFill, measureContext } from './context-fill'
 import { formatContextPercent, formatCost, formatTokenCount, unknownFigure } from './figures'
 import { RunningTime, WorkStatusNote, WorkStatusProgressBar, WorkStatusRow, WorkStatusSection, WorkStatusText } from './panel-parts'
 import { runLooks } from './run-looks'
@@ -26,7 +21,7 @@ export function SessionSection(props: SectionProps) {
     <WorkStatusSection title={t('chat.workStatus.section.session')}>
       <ActivityRow {...props} />
       <PlanRow {...props} />
-      <ContextRow {...props} />
+      <ContextRow />
       <CostRow {...props} />
     </WorkStatusSection>
   )
@@ -84,47 +79,18 @@ function PlanRow({ sessionId, directory }: SectionProps) {
   )
 }
 
-// ---- context
-
-const selectRevertPoint = (session: SessionRecord | undefined) => session?.revert?.messageID
-const selectModel = (session: SessionRecord | undefined) => session?.model
-const findLastAnswer = (messages: readonly MessageRecord[]) => messages.findLast((message) => message.role === 'assistant')
-
-/** How much the session's model accepts. 0: nobody knows. */
-function useContextLimit({ sessionId, directory }: SectionProps): number {
-  const model = useSessionRecordSelector(sessionId, directory, selectModel, isSameContent)
-  const answer = useSessionMessagesSelector(sessionId, directory, findLastAnswer)
-  return useConfigStore((state) => {
-    const candidates = [
-      findProviderModel(state.providers, model?.providerID, model?.id),
-      findProviderModel(state.providers, answer?.providerID, answer?.modelID),
-      getCurrentModel(state),
-    ]
-    return candidates.find((candidate) => candidate && candidate.limit.context > 0)?.limit.context ?? 0
-  })
-}
-
-function useContextFill({ sessionId, directory }: SectionProps): ContextFill | null {
-  const revertPoint = useSessionRecordSelector(sessionId, directory, selectRevertPoint)
-  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
-    return measureContext(state ? visibleMessages(state, sessionId, revertPoint) : messages)
-  }, [sessionId, revertPoint])
-  return useSessionMessagesSelector(sessionId, directory, select, isSameContent)
-}
-
-function ContextRow(props: SectionProps) {
+function ContextRow() {
   const { t } = useI18n()
-  const fill = useContextFill(props)
-  const limit = useContextLimit(props)
+  const context = useContextUsage()
   const open = useSurfaceOpener('context')
-  const tokens = fill?.state === 'measured' ? fill.tokens : null
-  const percent = tokens !== null && limit > 0 ? (tokens / limit) * 100 : null
+  const { usedTokens = null, limit = null } = context ?? {}
+  const percent = usedTokens !== null && limit !== null ? (usedTokens / limit) * 100 : null
 
   const describe = () => {
-    if (fill?.state === 'compacted') return t('contextUsage.compacted.description')
-    if (tokens === null) return t('chat.workStatus.context.unknown')
-    const used = { tokens: formatTokenCount(tokens) }
-    if (percent === null) return t('chat.workStatus.context.usedOfUnknown', used)
+    if (!context) return t('chat.workStatus.context.unknown')
+    if (usedTokens === null) return t('contextUsage.compacted.description')
+    const used = { tokens: formatTokenCount(usedTokens) }
+    if (limit === null) return t('chat.workStatus.context.usedOfUnknown', used)
     return t('chat.workStatus.context.used', { ...used, limit: formatTokenCount(limit) })
   }
   return (
@@ -143,8 +109,6 @@ function ContextRow(props: SectionProps) {
     </>
   )
 }
-
-// ---- cost
 
 function CostRow({ sessionId }: SectionProps) {
   const { t } = useI18n()

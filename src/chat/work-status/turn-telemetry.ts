@@ -54,7 +54,7 @@ function spanOf({ info: { time } }: MessageWithParts): Interval | null {
 }
 
 /** How fast an answer was written; null for one that called tools, whose tokens are not all text. */
-export function computeResponseTokensPerSecond(message: MessageWithParts): number | null {
+function computeResponseTokensPerSecond(message: MessageWithParts): number | null {
   const { info, parts } = message
   const span = spanOf(message)
   if (info.role !== 'assistant' || info.error || !span || parts.some(({ type }) => type === 'tool')) return null
@@ -64,7 +64,7 @@ export function computeResponseTokensPerSecond(message: MessageWithParts): numbe
   return tokensPerSecond(tokens, sumIntervals(mergeIntervals(written)))
 }
 
-export function computeStepTelemetry(message: MessageWithParts): StepTelemetry | null {
+function computeStepTelemetry(message: MessageWithParts): StepTelemetry | null {
   const { info, parts } = message
   if (info.role !== 'assistant' || info.time.completed === undefined) return null
   const span = spanOf(message)

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MessageRecord, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { answer, call, prompt, text } from '../messages/test-messages'
-import { measureContext } from './context-fill'
 import { formatCost, formatTokenCount, formatWorkDuration, mergeIntervals } from './figures'
 import { listFamily, sumCost, withLatestCosts } from './session-family'
 import { listSubagents } from './subagents'
@@ -61,18 +60,6 @@ test('a session at work tells of the turn before', () => {
   const messages = ['a', 'b', 'c', 'd'].map((id, index) => ({ id, role: index % 2 ? 'assistant' : 'user' }) as MessageRecord)
   const read = (count: number, isBusy: boolean) => findLastTurn(messages.slice(0, count), isBusy).map(({ id }) => id).join('')
   expect([read(4, false), read(4, true), read(3, true), read(1, true)]).toEqual(['cd', 'ab', 'ab', ''])
-})
-
-// ---- context
-
-test('the last answer with tokens tells how full the context is, until a compaction', () => {
-  const first = answer([], { tokens: usage(100, 20, 3, 4000, 500) }).info
-  const running = answer([]).info
-  const failed = answer([], { tokens: usage(0, 0) }).info
-  const compaction = (status: string) => ({ ...running, role: 'compaction', status }) as MessageRecord
-  expect(measureContext([asked.info, running])).toBeNull()
-  expect(measureContext([first, asked.info, failed, running, compaction('running')])).toEqual({ state: 'measured', tokens: 4623 })
-  expect(measureContext([first, compaction('completed'), running])).toEqual({ state: 'compacted' })
 })
 
 // ---- subagents

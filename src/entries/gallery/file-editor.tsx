@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { CodeEditor } from '../../files/editor/code-editor'
 import { EditPreviewToggle } from '../../files/editor/edit-preview-toggle'
 import { useFileLanguage } from '../../files/editor/file-language'
-import { NoteEditor } from '../../files/editor/note-editor'
+import { NoteEditor } from '../../files/editor/notes/note-editor'
 import { Button } from '../../ui/button'
 import type { GalleryPage } from './gallery-page'
 

@@ -1,8 +1,8 @@
 import { BinaryFilePreview } from '../../files/previews/binary-file-preview'
 import { FontFilePreview } from '../../files/previews/font-file-preview'
-import { ImageFileViewer } from '../../files/previews/image-file-viewer'
 import { MediaFilePreview } from '../../files/previews/media-file-preview'
-import { TableFilePreview } from '../../files/previews/table-file-preview'
+import { ImageFileViewer } from '../../files/previews/pictures/image-file-viewer'
+import { TableFilePreview } from '../../files/previews/tables/table-file-preview'
 import { Button } from '../../ui/button'
 import type { GalleryPage } from './gallery-page'
 

@@ -1,4 +1,3 @@
-import { useCallback } from 'react'
 import { create } from 'zustand'
 import type { FileVersion } from '../../contract/files'
 import { createMessageId } from '../../lib/message-id'
@@ -24,7 +23,7 @@ export type FileDraft = {
   changedAt: number
 }
 
-export type FileDraftChange = Pick<FileDraft, 'text' | 'form' | 'version'>
+type FileDraftChange = Pick<FileDraft, 'text' | 'form' | 'version'>
 
 export const useFileDraftsStore = create<{ drafts: ReadonlyMap<string, FileDraft> }>()(() => ({ drafts: new Map() }))
 
@@ -34,10 +33,6 @@ function keyOf(path: string, runtimeKey = getRuntimeKey()): string {
 
 export function getFileDraft(path: string): FileDraft | undefined {
   return useFileDraftsStore.getState().drafts.get(keyOf(path))
-}
-
-export function useFileDraft(path: string): FileDraft | undefined {
-  return useFileDraftsStore(useCallback(({ drafts }) => drafts.get(keyOf(path)), [path]))
 }
 
 export function setFileDraft(path: string, { text, form, version }: FileDraftChange): void {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { beginWorkspacePathMove } from '../tabs/workspace-path-moves'
 import { dropFileDraft, getFileDraft, setFileDraft } from './drafts-store'
-import { getFilesApi } from './files-of-window'
+import { getFilesApi } from './files-api'
 import { saveFileDraft } from './save-draft'
 import { createTestDisk } from './test-disk'
 import { readText } from './text-form'

@@ -1,13 +1,13 @@
 import type { FileVersion } from '../../contract/files'
-import { isPathWithin, relativePath } from '../../lib/paths'
 import { translateNow } from '../../i18n/translate-now'
+import { isPathWithin, relativePath } from '../../lib/paths'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { placeAfterMoves } from '../tabs/workspace-path-moves'
 import { getFileDraft, settleSavedDraft } from './drafts-store'
-import { getFilesApi } from './files-of-window'
+import { getFilesApi } from './files-api'
 import { writeText } from './text-form'
 
 export type SaveOutcome =

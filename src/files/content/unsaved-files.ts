@@ -21,7 +21,7 @@ export function isSavedByCommandOnly(path: string): boolean {
 }
 
 /** Saves the text, or lets the user decide. Answers whether the file may close. */
-export async function settleUnsavedFile(directory: string, path: string): Promise<boolean> {
+async function settleUnsavedFile(directory: string, path: string): Promise<boolean> {
   let outcome: SaveOutcome | null = null
   if (useUIStore.getState().autoSaveEnabled && !isSavedByCommandOnly(path)) outcome = await saveFileDraft(directory, path)
   while (getFileDraft(path)) {

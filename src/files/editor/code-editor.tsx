@@ -14,10 +14,10 @@ import { createView, type EditorParts, replaceParts } from './create-view'
 import { publishGutterWidth } from './gutter-width'
 import { highlightedLines } from './highlighted-lines'
 import { colorWhatIsInSight, OutsideText } from './outside-text'
-import { searching } from './searching'
-import { useVimKeys } from './use-vim-keys'
+import { searching } from './search/searching'
+import { useVimKeys } from './vim/use-vim-keys'
 
-export type CodeEditorProps = {
+type CodeEditorProps = {
   value: string
   /** Gets the whole text after every change. Handing it on costs nothing, looking at its characters does: see `textOf`. */
   onChange: (text: string) => void

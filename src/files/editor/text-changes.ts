@@ -1,4 +1,4 @@
-export type TextChange = { from: number; to: number; insert: string }
+type TextChange = { from: number; to: number; insert: string }
 
 /** How many lines may differ in one place before the rest of the text counts as another one. */
 const farthestMeeting = 400

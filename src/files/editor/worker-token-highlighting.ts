@@ -55,7 +55,7 @@ const marks = StateField.define<DecorationSet>({
   provide: (field) => EditorView.decorations.from(field),
 })
 
-export function createMarks(doc: Text, lines: readonly TokenRun[][]): DecorationSet {
+function createMarks(doc: Text, lines: readonly TokenRun[][]): DecorationSet {
   const ranges: Range<Decoration>[] = []
   for (const [index, runs] of lines.slice(0, doc.lines).entries()) {
     const line = doc.line(index + 1)

@@ -60,7 +60,7 @@ export function formatDimensions(width: number, height: number): string {
 }
 
 /** "0:07", "12:34", "1:02:03". */
-export function formatPlayTime(seconds: number | undefined): string {
+function formatPlayTime(seconds: number | undefined): string {
   if (seconds === undefined) return ''
   const whole = Math.round(seconds)
   const parts = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, whole % 60]

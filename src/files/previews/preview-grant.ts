@@ -3,7 +3,7 @@ import { previewGrantSchema, type PreviewRequest } from '../../contract/files'
 import { runtimeFetch } from '../../runtime/request'
 import { getRuntimeUrls } from '../../runtime/urls'
 
-export type PreviewTarget = {
+type PreviewTarget = {
   path: string
   directory: string
   /** Another one asks for a new grant: any text that changes with the file. */
@@ -12,14 +12,14 @@ export type PreviewTarget = {
   isStill: boolean
 }
 
-export type PreviewGrantState =
+type PreviewGrantState =
   | { status: 'idle' }
   | { status: 'loading' }
   | { status: 'ready'; url: string }
   | { status: 'error'; message: string }
 
 /** The server's leave for a frame, which has no authority of its own, to load a page and what lies beside it. */
-export async function requestPreviewGrant(
+async function requestPreviewGrant(
   { path, directory, isStill }: Omit<PreviewTarget, 'revision'>,
   signal: AbortSignal,
   request: typeof runtimeFetch = runtimeFetch,
@@ -37,7 +37,7 @@ export async function requestPreviewGrant(
   return answer.data.grant
 }
 
-export function previewGrantUrl(grant: string, path: string): string {
+function previewGrantUrl(grant: string, path: string): string {
   const segments = path.split('/').map(encodeURIComponent).join('/')
   return getRuntimeUrls().api(`/api/fs/preview/${encodeURIComponent(grant)}${segments.startsWith('/') ? '' : '/'}${segments}`)
 }

@@ -11,7 +11,7 @@ import { onWorkspacePathMoved, remapMovedPath } from './workspace-path-moves'
 // Which files and folders are open in each workspace, for every server. Beside the chat the tabs of the context panel lead, and this
 // follows them.
 
-export type FilesViewRootState = {
+type FilesViewRootState = {
   /** In the order in which they were opened. */
   openPaths: readonly string[]
   selectedPath: string | null
@@ -23,7 +23,7 @@ type Roots = Record<string, FilesViewRootState>
 type Snapshots = Record<string, { byRoot: Roots; updatedAt: number }>
 type StoredState = { runtimeSnapshots: Snapshots }
 
-export type FilesViewTabsState = StoredState & {
+type FilesViewTabsState = StoredState & {
   /** Of the active server, by the normalised path of the workspace. */
   byRoot: Roots
   activeRuntimeKey: string

@@ -3,7 +3,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 
 // Whoever moves a file or folder announces it here, so that all that is kept by path can follow.
 
-export type WorkspacePathMove = { runtimeKey: string; from: string; to: string }
+type WorkspacePathMove = { runtimeKey: string; from: string; to: string }
 
 type PendingMove = { runtimeKey: string; from: string; ended: Promise<unknown> }
 

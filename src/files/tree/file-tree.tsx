@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { isPathWithin, normalizePath, parentDirectory } from '../../lib/paths'
+import { normalizePath } from '../../lib/paths'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-panel/context-panel'
@@ -11,9 +11,10 @@ import { useSurfaceFocus } from '../../shell/surface-focus'
 import { useUIStore } from '../../shell/ui-store'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { useLastShown } from '../../ui/use-last-shown'
-import { useFilesApi } from '../content/files-of-window'
 import { openFileToUse } from '../content/file-focus'
+import { useFilesApi } from '../content/files-api'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
+import { openFoldersAround } from '../tabs/open-folders-around'
 import { FileDialog, type FileDialogRequest } from './file-dialog'
 import { listFolder, selectFolders, showChanges, useFolderListings, type TreeScope } from './folder-listings'
 import { followFolders } from './follow-disk'
@@ -52,7 +53,10 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const { selectedPath, openPaths } = useOpenFiles(root)
   const { marks, refreshMarks } = useGitMarks(root)
   const { shownFolders, ...tree } = useTreeRows(scope, visible, refreshMarks)
-  useRevealed(root, visible ? selectedPath : null)
+  // Once: the user may close them again.
+  useEffect(() => {
+    if (visible && selectedPath) openFoldersAround(root, selectedPath)
+  }, [root, visible, selectedPath])
   useSurfaceFocus('file', visible && selectedPath === null, () => treeRef.current?.focus())
 
   const refresh = useCallback((path: string) => showChanges(scope, path), [scope])
@@ -136,14 +140,4 @@ function useTreeRows(scope: TreeScope, visible: boolean, refreshMarks: () => voi
   }, [scope, visible, refreshMarks])
 
   return { rows, rootFolder: folders.get(scope.root), shownFolders }
-}
-
-/** Opens the folders around the file on screen, once: the user may close them again. */
-function useRevealed(root: string, path: string | null): void {
-  useEffect(() => {
-    if (!path || !isPathWithin(path, root)) return
-    const folders: string[] = []
-    for (let folder = parentDirectory(path); folder && folder !== root; folder = parentDirectory(folder)) folders.unshift(folder)
-    useFilesViewTabsStore.getState().expandPaths(root, folders)
-  }, [root, path])
 }

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
-import { getGitStatus } from '../../git/git-api'
+import { getGitStatus } from '../../git/api/repository-api'
 import { isPathWithin } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readRepository } from '../../sessions/worktrees/read-repository'

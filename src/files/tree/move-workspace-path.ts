@@ -4,7 +4,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { beginWorkspacePathMove } from '../tabs/workspace-path-moves'
 
 /** `reason`: a sentence for the user, where one is known. */
-export type MoveOutcome = { status: 'moved' | 'conflict' } | { status: 'failed'; reason?: string }
+type MoveOutcome = { status: 'moved' | 'conflict' } | { status: 'failed'; reason?: string }
 
 /** Moves a file or folder with all that is kept of it by path. Never fails. */
 export async function moveWorkspacePath(files: FilesApi, from: string, to: string): Promise<MoveOutcome> {

@@ -6,7 +6,7 @@ import type { FileSearchHit } from '../../runtime/files/files-api'
 import { useUIStore } from '../../shell/ui-store'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Spinner } from '../../ui/spinner'
-import { useFilesApi } from '../content/files-of-window'
+import { useFilesApi } from '../content/files-api'
 import { type ContentSearchState, type SearchOptions, useNameSearch, useSidebarContentSearch } from './use-tree-search'
 
 type TreeSearchProps = { root: string; query: string; options: SearchOptions; selectedPath: string | null }

@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Placeholder } from '../../ui/placeholder'
-import { DownloadButton } from './download-button'
+import { DownloadButton } from '../previews/download-button'
 import type { OpenFileState } from './open-file'
 import { showFolder } from './show-folder'
 

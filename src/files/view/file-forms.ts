@@ -6,7 +6,7 @@ import {
 // In which forms a file can be shown, by its name.
 
 /** What stands in for the text of a file that has none. */
-export type BytesForm = 'image' | 'audio' | 'video' | 'font' | 'binary'
+type BytesForm = 'image' | 'audio' | 'video' | 'font' | 'binary'
 
 export function bytesFormOf(path: string): BytesForm | null {
   if (isSvgFile(path)) return null

@@ -18,7 +18,7 @@ export async function getUnpushedCounts(directory: string, branches: readonly st
   return (await callServer('/api/git/unpushed-counts', unpushedCountsSchema, call)).counts
 }
 
-export type LogOptions = {
+type LogOptions = {
   maxCount?: number
   /** Only the commits that this one lacks. */
   from?: string
@@ -38,10 +38,6 @@ export async function createBranch(directory: string, name: string, startPoint?:
 export async function renameBranch(directory: string, oldName: string, newName: string): Promise<void> {
   const call = { method: 'PUT', directory, body: { oldName, newName }, failure: 'Failed to rename branch' } as const
   await changeRepository('branches', gitSuccessSchema, call)
-}
-
-export async function deleteGitBranch(directory: string, body: { branch: string; force?: boolean }): Promise<void> {
-  await changeRepository('branches', gitSuccessSchema, { method: 'DELETE', directory, body, failure: 'Failed to delete branch' })
 }
 
 export async function checkoutBranch(directory: string, branch: string): Promise<void> {

@@ -6,7 +6,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { renameBranch } from '../api/branches-api'
-import { refreshRepository } from '../git-state'
+import { refreshRepository } from '../state/git-state'
 import { normalizeBranchName } from './branch-name'
 
 /** The branch of a worktree, and a way to call it something else. */
@@ -25,7 +25,7 @@ export function BranchRenameControl({ directory, branch }: { directory: string; 
       await refreshRepository(directory)
       setText(null)
     } catch (error) {
-      toast.error(t('gitView.branch.renameFailed'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('gitView.branch.renameFailed'), error)
     }
     setSaving(false)
   }

@@ -4,7 +4,7 @@ import { normalizeBranchName } from './branch-name'
 
 test.each([
   ['  fix the login ', 'fix-the-login'], ['feature//a..b', 'feature/a.b'], ['-x', 'x'], ['a~1^:b', 'a1b'], ['x.lock', 'x'], ['über/ß', 'über/ß'],
-  ['.hidden/.x', 'hidden/x'], ['   ', ''], ['HEAD', ''], ['a@{b', 'ab'],
+  ['.hidden/.x', 'hidden/x'], ['   ', ''], ['HEAD', ''], ['a@{b', 'ab'], ['refs/heads/fix/a b', 'fix/a-b'],
 ])('"%s" becomes the branch "%s"', (typed, name) => expect(normalizeBranchName(typed)).toBe(name))
 
 const remoteNames = new Set(['origin'])

@@ -14,8 +14,8 @@ import { toast } from '../../ui/toast'
 import { createGitCommit, revertGitChanges } from '../api/changes-api'
 import { describeLoss } from '../changes/change-files'
 import { generateCommitMessage } from '../changes/generate-message'
-import { useGitStore } from '../git-store'
 import { placeOf } from '../network/transfer-texts'
+import { useGitStore } from '../state/git-store'
 import { pushBranch } from '../sync/run-sync'
 import { useSyncPlan } from '../sync/use-sync-plan'
 import { changeBranchSwitch } from './branch-switch-store'
@@ -53,7 +53,7 @@ function ChangesInTheWay({ directory, target, status }: { directory: string; tar
         await switchBranch(directory, target)
       }
     } catch (error) {
-      toast.error(t('gitView.dirtySwitch.actionFailed'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('gitView.dirtySwitch.actionFailed'), error)
     }
     setRunning(null)
   }

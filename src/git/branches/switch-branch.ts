@@ -6,8 +6,8 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { checkoutBranch, checkoutCommit, createBranch, renameBranch } from '../api/branches-api'
 import { askBesideSessions } from '../ask-beside-sessions'
-import { refreshRepository } from '../git-state'
-import { useGitStore } from '../git-store'
+import { refreshRepository } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
 import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
 import { noteRecentBranch } from './recent-branches'
 
@@ -31,7 +31,7 @@ export async function switchBranch(directory: string, target: string, { isCommit
       changeBranchSwitch(directory, { target, isBlocked: true })
       return false
     }
-    toast.error(translateNow('gitView.branch.switchFailed', { branch: target }), { description: error instanceof Error ? error.message : undefined })
+    toast.failure(translateNow('gitView.branch.switchFailed', { branch: target }), error)
     return false
   } finally {
     if (!useBranchSwitchStore.getState().switches.get(directory)?.isBlocked) leave()
@@ -66,7 +66,7 @@ export async function createAndSwitch(directory: string, name: string): Promise<
     await refreshRepository(directory)
     return true
   } catch (error) {
-    toast.error(translateNow('gitView.branch.createFailed'), { description: error instanceof Error ? error.message : undefined })
+    toast.failure(translateNow('gitView.branch.createFailed'), error)
     return false
   } finally {
     changeBranchSwitch(directory, null)

@@ -1,7 +1,7 @@
 import type { GitBranches } from '../../contract/git'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useGitStore } from '../git-store'
-import { useDirectoryBranch } from '../use-git-state'
+import { useGitStore } from '../state/git-store'
+import { useDirectoryBranch } from '../state/use-branches'
 import { resolveBaseRef, resolveDefaultBaseBranch } from './base-branch'
 
 const emptyBranches: GitBranches = { current: '', all: [], branches: {}, defaultBranches: {} }

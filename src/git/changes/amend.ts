@@ -12,7 +12,7 @@ export async function beginAmending(directory: string, commit: string): Promise<
     const message = (await getCommitDetails(directory, commit)).message.trim()
     if (runtime.isCurrent()) changeCommitWork(key, { amended: { commit, message }, message: getCommitWork(key).message || message })
   } catch (error) {
-    toast.error(translateNow('gitView.commit.amendFailed'), { description: error instanceof Error ? error.message : undefined })
+    toast.failure(translateNow('gitView.commit.amendFailed'), error)
   }
 }
 

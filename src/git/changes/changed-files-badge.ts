@@ -4,9 +4,9 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { setChangedFiles } from '../../shell/context-panel/rail-facts-store'
-import { fetchStatus, isRepositoryShown, watchStatus } from '../git-state'
-import { useGitStore } from '../git-store'
-import { useShownRepository } from '../nested-repositories'
+import { fetchStatus, isRepositoryShown, watchStatus } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
+import { useShownRepository } from '../state/nested-repositories'
 
 /** Counts the changed files of the folder on screen, for the button of the git panel. */
 export function ChangedFilesBadge() {

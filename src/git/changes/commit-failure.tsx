@@ -70,5 +70,5 @@ function AuthorForm({ directory }: { directory: string }) {
 }
 
 function showFailure(error: unknown): void {
-  toast.error(translateNow('gitView.commit.failed'), { description: error instanceof Error ? error.message : undefined })
+  toast.failure(translateNow('gitView.commit.failed'), error)
 }

@@ -7,7 +7,7 @@ import { readJson, writeText } from '../../sessions/browser-storage'
 
 // What is typed and what runs belongs to the repository, not to the view: it goes on when another one is shown.
 
-export type CommitWork = {
+type CommitWork = {
   message: string
   /** What a model found worth mentioning beside the message. */
   highlights: readonly string[]

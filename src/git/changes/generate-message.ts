@@ -1,6 +1,6 @@
-import { requestSmallModelGeneration } from '../../config/models/small-model'
 import { useConfigStore } from '../../config/config-store'
 import { renderMagicPrompt } from '../../config/magic-prompts'
+import { requestSmallModelGeneration } from '../../config/models/small-model'
 import type { ChangedFile } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
@@ -9,7 +9,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { getGitLog } from '../api/branches-api'
 import { getGitDiff } from '../api/changes-api'
 
-export type GeneratedMessage = { subject: string; highlights: string[] }
+type GeneratedMessage = { subject: string; highlights: string[] }
 
 const mostFiles = 40
 const mostCharacters = 60_000

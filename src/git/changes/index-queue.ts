@@ -4,7 +4,7 @@ import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { toast } from '../../ui/toast'
 import { revertGitChanges, stageGitPaths, unstageGitPaths } from '../api/changes-api'
-import { showMovedFiles } from '../git-state'
+import { showMovedFiles } from '../state/git-state'
 import type { MoveDirection } from './moved-files'
 
 // Clicks show at once; git follows one batch after the other, in the order of the clicks. What is clicked while it is at work
@@ -55,7 +55,7 @@ async function work(directory: string, { waiting }: Queue): Promise<void> {
     try {
       await works[direction].run(directory, [...paths])
     } catch (error) {
-      toast.error(translateNow(works[direction].failure), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(translateNow(works[direction].failure), error)
     }
     for (const end of ends) end()
   }

@@ -17,6 +17,6 @@ export async function writeCommitMessage(directory: string, files: readonly Chan
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })
   } catch (error) {
     changeCommitWork(key, { running: null })
-    toast.error(translateNow('gitView.commit.generateFailed'), { description: error instanceof Error ? error.message : undefined })
+    toast.failure(translateNow('gitView.commit.generateFailed'), error)
   }
 }

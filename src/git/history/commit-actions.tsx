@@ -10,12 +10,12 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { createBranch } from '../api/branches-api'
 import { askBesideSessions } from '../ask-beside-sessions'
-import { beginAmending } from '../changes/amend'
 import { normalizeBranchName } from '../branches/branch-name'
 import { switchBranch } from '../branches/switch-branch'
-import { useGitStore } from '../git-store'
+import { beginAmending } from '../changes/amend'
 import { cherryPick, mergeBranch, rebaseOnto, resetTo, revertCommit } from '../merging/merging-api'
 import { runOperation } from '../merging/run-operation'
+import { useGitStore } from '../state/git-store'
 
 type Action = 'checkout' | 'cherryPick' | 'revert' | 'merge' | 'rebase' | 'resetSoft' | 'resetMixed' | 'resetHard'
 
@@ -60,7 +60,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
       await resetTo(directory, { hash, mode: modes[action as keyof typeof modes], branch: current }).catch(tell)
     }
   }
-  const tell = (error: Error) => void toast.error(t('gitView.branch.updateFailed'), { description: error.message })
+  const tell = (error: Error) => void toast.failure(t('gitView.branch.updateFailed'), error)
   const usable = normalizeBranchName(name ?? '')
   const create = async () => {
     if (!usable || running) return

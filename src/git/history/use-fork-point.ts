@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { getGitLog } from '../api/branches-api'
 import { useBaseBranch } from '../branches/use-base-branch'
-import { fetchBranches } from '../git-state'
+import { fetchBranches } from '../state/git-state'
 import type { LanedCommit } from './commit-lanes'
 
 /** Longer branches have grown into something of their own. */

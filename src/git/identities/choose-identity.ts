@@ -33,6 +33,6 @@ export async function chooseIdentity(directory: string, identity: GitIdentity | 
     // The button shows the rest.
     if (released.length > 0) toast.warning(translateNow('gitView.toast.releasedRemotes', { remotes: released.join(', ') }))
   } catch (error) {
-    if (runtime.isCurrent()) toast.error(translateNow('gitView.toast.applyIdentityFailed'), { description: (error as Error).message })
+    if (runtime.isCurrent()) toast.failure(translateNow('gitView.toast.applyIdentityFailed'), error)
   }
 }

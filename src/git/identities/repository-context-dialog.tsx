@@ -20,9 +20,7 @@ export function RepositoryContextDialog({ directory: path, open, onOpenChange }:
   useEffect(() => void loadIdentities(), [])
   const openSettings = () => {
     onOpenChange(false)
-    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
-    setSettingsPage('git')
-    setSettingsDialogOpen(true)
+    useUIStore.getState().requestSettingsJump('git')
   }
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>

@@ -7,9 +7,9 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
-import { fetchIdentity } from '../git-state'
-import { useGitStore } from '../git-store'
 import { useTransfersStore } from '../network/transfers-store'
+import { fetchIdentity } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
 import { chooseIdentity, findPrimaryRemote } from './choose-identity'
 import { useGitIdentitiesStore } from './git-identities-store'
 import { loadIdentities } from './identities-state'
@@ -57,11 +57,6 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
       {isWaiting && <span className="absolute end-1 top-1 size-2 rounded-full bg-warning" />}
     </Button>
   )
-  const manage = () => {
-    const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
-    setSettingsPage('git')
-    setSettingsDialogOpen(true)
-  }
   return (
     <IdentityMenu
       trigger={trigger}
@@ -82,7 +77,7 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
         <>
           <DropdownMenuSeparator />
           <DropdownMenuItem onClick={onConfigure}><Icon name="server" />{t('gitView.context.configure')}</DropdownMenuItem>
-          <DropdownMenuItem onClick={manage}><Icon name="settings-3" />{t('gitView.identity.manage')}</DropdownMenuItem>
+          <DropdownMenuItem onClick={() => useUIStore.getState().requestSettingsJump('git')}><Icon name="settings-3" />{t('gitView.identity.manage')}</DropdownMenuItem>
         </>
       )}
     />

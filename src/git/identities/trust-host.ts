@@ -20,7 +20,7 @@ export async function askToTrustHost(place: HostPlace): Promise<boolean> {
     if (isTrusted) await trustHostKey(place, key)
     return isTrusted
   } catch (error) {
-    if (runtime.isCurrent()) toast.error(translateNow('gitView.host.failed'), { description: (error as Error).message })
+    if (runtime.isCurrent()) toast.failure(translateNow('gitView.host.failed'), error)
     return false
   }
 }

@@ -34,12 +34,12 @@ export function ConflictResolutionDialog({ directory, onClose }: { directory: st
       hand(await buildConflictHandoff(directory, details))
       onClose()
     } catch (error) {
-      toast.error(t('gitView.conflict.errorLoadingDetails'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('gitView.conflict.errorLoadingDetails'), error)
     }
   }
   const abort = (operation: ConflictDetails['operation']) => {
     onClose()
-    askAndAbort(directory, operation).catch((error: Error) => toast.error(t('gitView.operation.abortFailed'), { description: error.message }))
+    askAndAbort(directory, operation).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
   }
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>

@@ -10,7 +10,7 @@ import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { stopGitChange } from '../api/changes-api'
-import { useGitStore } from '../git-store'
+import { useGitStore } from '../state/git-store'
 import { askAndAbort } from './ask-and-abort'
 import { closeConflicts, openConflicts, useConflictsStore } from './conflicts-store'
 import { continueOperation } from './merging-api'
@@ -39,7 +39,7 @@ function Banner({ directory, status, operation }: BannerProps) {
   const name = t(`gitView.operation.${operation}`)
   const run = async (action: 'abort' | 'continue', work: () => Promise<void>) => {
     setRunning(action)
-    await work().catch((error: Error) => toast.error(t(`gitView.operation.${action}Failed`), { description: error.message }))
+    await work().catch((error: Error) => toast.failure(t(`gitView.operation.${action}Failed`), error))
     setRunning(null)
   }
   const goOn = async () => {

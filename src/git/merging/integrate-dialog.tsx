@@ -14,8 +14,8 @@ import { askBesideSessions } from '../ask-beside-sessions'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { markResolved } from '../changes/change-files'
 import { settleIndexMoves } from '../changes/index-queue'
-import { fetchBranches } from '../git-state'
-import { useGitStore } from '../git-store'
+import { fetchBranches } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
 import { BranchSelect } from './branch-select'
 import { handToNewSession } from './hand-to-agent'
 import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
@@ -75,7 +75,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         toast.info(t('gitView.integrate.conflict'))
       }
     } catch (error) {
-      toast.error(t('gitView.integrate.failedToMoveToast'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('gitView.integrate.failedToMoveToast'), error)
     }
     setBusy(false)
     setRevision((count) => count + 1)

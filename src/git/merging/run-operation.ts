@@ -7,7 +7,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { changeStash, createStash } from '../stashes/stashes-api'
-import { useGitStore } from '../git-store'
+import { useGitStore } from '../state/git-store'
 import { openConflicts } from './conflicts-store'
 
 /**
@@ -77,6 +77,6 @@ function tellResult(directory: string, { conflict, isUnchanged }: MergeResult): 
 }
 
 function tellFailure(key: 'gitView.branch.updateFailed' | 'gitView.stash.restoreFailed', error: unknown): false {
-  toast.error(translateNow(key), { description: error instanceof Error ? error.message : undefined })
+  toast.failure(translateNow(key), error)
   return false
 }

@@ -8,7 +8,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { openConflicts } from '../merging/conflicts-store'
-import { MalformedOperationError } from '../network-operation-api'
+import { MalformedOperationError } from './check-answer'
 import { describeFailure, describeSuccess } from './transfer-texts'
 import {
   cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, getGitRemotes, planTransfer, readTransfer,
@@ -40,7 +40,7 @@ export async function runTransfer(path: string, target: TransferTarget): Promise
     // Another window was quicker. Its work shows instead.
     if (error instanceof ServerCallError && error.code === 'busy') await findTransfer(directory)
     else {
-      toast.error(describeFailure(target), { description: (error as Error).message })
+      toast.failure(describeFailure(target), error)
       void loadRemotes(directory)
     }
   }
@@ -141,7 +141,7 @@ export async function cancelShownTransfer(directory: string): Promise<void> {
   await cancelTransfer(shown.transfer).catch((error: Error) => {
     const now = useTransfersStore.getState().transfers.get(directory)
     if (now?.isCancelling) showTransfer(directory, { ...now, isCancelling: undefined })
-    toast.error(translateNow('gitView.transfer.cancelFailed'), { description: error.message })
+    toast.failure(translateNow('gitView.transfer.cancelFailed'), error)
   })
 }
 

@@ -6,7 +6,7 @@ import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isSameContent } from '../../sync/same-content'
 import { changeRepository } from '../api/change-repository'
-import { checkNetworkOperationAnswer } from '../network-operation-api'
+import { checkNetworkOperationAnswer } from './check-answer'
 
 // Fetch, pull, push and sync run on the server, which goes on when the window is gone. Answers are checked like those of clones.
 

@@ -11,12 +11,12 @@ import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
-import { SearchInput } from '../../ui/search-input'
 import { Placeholder } from '../../ui/placeholder'
+import { SearchInput } from '../../ui/search-input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
-import { useGitStore } from '../git-store'
+import { useGitStore } from '../state/git-store'
 import { changeStash, createStash, getStashes } from './stashes-api'
 
 type StashesDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
@@ -64,7 +64,7 @@ function Stashes({ directory }: { directory: string }) {
       const done = await work()
       if (done) toast.success(done)
     } catch (error) {
-      toast.error(t(failed), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t(failed), error)
     }
     await load()
     setBusy(null)

@@ -5,11 +5,11 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
-import { useGitStore } from '../git-store'
 import { isTransferring, loadRemotes, runTransfer } from '../network/run-transfer'
 import { placeOf } from '../network/transfer-texts'
 import { removeGitRemote } from '../network/transfers-api'
 import { useTransfersStore } from '../network/transfers-store'
+import { useGitStore } from '../state/git-store'
 import { withEndpoint, type Place, type SyncTargets } from './sync-plan'
 
 const remotesOf = (directory: string) => useTransfersStore.getState().remotes.get(normalizePath(directory)) ?? []
@@ -80,7 +80,7 @@ export async function removeRemote(directory: string, { name, fetch }: GitRemote
   })
   if (!isMeant) return
   await removeGitRemote(directory, name).catch((error: Error) => {
-    toast.error(translateNow('gitView.header.removeRemoteFailed'), { description: error.message })
+    toast.failure(translateNow('gitView.header.removeRemoteFailed'), error)
   })
   await loadRemotes(normalizePath(directory))
 }

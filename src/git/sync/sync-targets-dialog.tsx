@@ -6,8 +6,8 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
-import { fetchBranches } from '../git-state'
-import { useGitStore } from '../git-store'
+import { fetchBranches } from '../state/git-state'
+import { useGitStore } from '../state/git-store'
 import { findTracked, type SyncTargets } from './sync-plan'
 
 type SyncTargetsDialogProps = {

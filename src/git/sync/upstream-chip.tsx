@@ -4,7 +4,7 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { useGitStore } from '../git-store'
+import { useGitStore } from '../state/git-store'
 
 /** How far a fork has come from its original. */
 export function UpstreamChip({ directory, onUpdate }: { directory: string; onUpdate: () => void }) {

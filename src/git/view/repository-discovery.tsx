@@ -5,16 +5,16 @@ import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { PanelToolbar } from '../../ui/panel-toolbar'
+import { Placeholder } from '../../ui/placeholder'
 import {
   DropdownMenu, DropdownMenuContent, DropdownMenuRadioGroup, DropdownMenuRadioItem, DropdownMenuTrigger,
 } from '../../ui/popups/dropdown-menu'
-import { PanelToolbar } from '../../ui/panel-toolbar'
-import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { changeRepository } from '../api/change-repository'
-import { fetchStatus } from '../git-state'
-import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../nested-repositories'
+import { fetchStatus } from '../state/git-state'
+import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../state/nested-repositories'
 
 type RepositoryDiscoveryProps = {
   directory: string
@@ -101,7 +101,7 @@ function InitializeGitButton({ directory }: { directory: string }) {
       await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
       await fetchStatus(directory)
     } catch (error) {
-      toast.error(t('gitView.toast.initializeGitFailed'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('gitView.toast.initializeGitFailed'), error)
     }
     setBusy(false)
   }

@@ -1,7 +1,7 @@
 import { githubInstance, gitlabInstance, originOf, type Provider, type SourceControlInstance } from '../../contract/source-control'
 import { parseUrl } from '../../lib/parse-url'
 
-export type RepositoryWebLink = { provider: Provider; url: string }
+type RepositoryWebLink = { provider: Provider; url: string }
 
 /** The page of a repository at its host. Null for addresses of other servers. `instances`: further hosts with an account. */
 export function findRepositoryWebLink(remoteUrl: string, instances: readonly SourceControlInstance[]): RepositoryWebLink | null {

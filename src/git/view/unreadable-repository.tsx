@@ -4,7 +4,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Placeholder } from '../../ui/placeholder'
 import { toast } from '../../ui/toast'
 import { trustGitDirectory } from '../api/changes-api'
-import { fetchStatus } from '../git-state'
+import { fetchStatus } from '../state/git-state'
 
 /** Why git can't read it, in git's own words, and the way out. */
 export function UnreadableRepository({ directory, failure }: { directory: string; failure: string }) {

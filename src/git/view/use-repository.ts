@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { normalizePath } from '../../lib/paths'
-import { fetchStatus, watchStatus } from '../git-state'
-import { useGitStore, type GitDirectoryState } from '../git-store'
+import { fetchStatus, watchStatus } from '../state/git-state'
+import { useGitStore, type GitDirectoryState } from '../state/git-store'
 
 /** What is changed in a terminal or an editor shows after this time at the latest. */
 const lookingAgain = 3_000

@@ -6,10 +6,10 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import type { AwaitedWorktree } from '../../sessions/worktrees/awaited-worktree'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
-import { createProjectWorktree } from '../create-worktree'
-import { checkIsGitRepository } from '../git-api'
-import { generateWorktreeName } from '../worktree-names'
+import { checkIsGitRepository } from '../api/repository-api'
+import { createProjectWorktree } from './create-worktree'
 import { setWishToMend } from './wish-to-mend'
+import { generateWorktreeName } from './worktree-names'
 
 /** Answers the worktree's folder. */
 export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedWorktree): Promise<string> {

@@ -11,5 +11,5 @@ if (!isVSCodeWebView()) {
     load: () => import('./new-worktree-dialog').then((module) => module.NewWorktreeDialog),
   })
   registerFullPage('worktreesPageProjectId', { load: () => import('./worktrees-view').then((module) => module.WorktreesView) })
-  onWorktreeAwaitedAgain((awaited) => void import('../quick-worktree').then((module) => module.finishDraftWorktree(awaited)))
+  onWorktreeAwaitedAgain((awaited) => void import('./draft-worktree').then((module) => module.finishDraftWorktree(awaited)))
 }

@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import type { ValidateWorktreeRequest, WorktreeProblem } from '../../contract/git-worktrees'
 import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
-import { sanitizeBranchName } from '../worktree-names'
-import { validateWorktreeCreate } from './worktrees-api'
+import { normalizeBranchName } from '../branches/branch-name'
 import { getWishToMend } from './wish-to-mend'
+import { validateWorktreeCreate } from './worktrees-api'
 
 export type WorktreeForm = {
   source: 'new' | 'existing'
@@ -23,8 +23,8 @@ const fieldOf = ({ code }: WorktreeProblem) => (code === 'worktree_exists' ? 'fo
 export function useWorktreeForm(directory: string) {
   const [form, setForm] = useState(() => beginForm(getWishToMend()))
   const [checked, setChecked] = useState<{ request: string; problems: WorktreeProblem[] }>({ request: '', problems: [] })
-  const branch = form.source === 'new' ? sanitizeBranchName(form.newBranch) : form.existingBranch
-  const folder = form.folderName === null ? '' : sanitizeBranchName(form.folderName)
+  const branch = form.source === 'new' ? normalizeBranchName(form.newBranch) : form.existingBranch
+  const folder = form.folderName === null ? '' : normalizeBranchName(form.folderName)
   const request: ValidateWorktreeRequest = { mode: form.source, branchName: branch || undefined, worktreeName: folder || undefined }
   const text = JSON.stringify(request)
   const settled = useDebouncedValue(text, 200)

@@ -10,7 +10,7 @@ import { menuLabelClasses } from '../../ui/popups/menu-classes'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 
 /** `value`: as the server calls the branch. Those of remotes are called `remotes/<remote>/<branch>`. */
-export type BranchItem = { label: string; value: string; source: 'local' | 'remote' }
+type BranchItem = { label: string; value: string; source: 'local' | 'remote' }
 
 type WorktreeBranchPickerProps = {
   id?: string
@@ -77,7 +77,7 @@ export function WorktreeBranchPicker(props: WorktreeBranchPickerProps) {
 type Branches = Pick<WorktreeBranchPickerProps, 'localBranches' | 'remoteBranches'>
 
 /** What matches the query, best first. Without one all, by where they are. */
-export function matchWorktreeBranches({ localBranches, remoteBranches }: Branches, query: string) {
+function matchWorktreeBranches({ localBranches, remoteBranches }: Branches, query: string) {
   const local = localBranches.map((label): BranchItem => ({ label, value: label, source: 'local' }))
   const remote = remoteBranches.map((label): BranchItem => ({ label, value: `remotes/${label}`, source: 'remote' }))
   const sections = query.trim()

@@ -13,10 +13,10 @@ import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
-import { refreshGitState } from '../read-branch'
-import { useGitStore } from '../git-store'
-import { useWorktreeRemoving } from '../worktree-removals'
+import { useGitStore } from '../state/git-store'
+import { refreshGitState } from '../state/read-branch'
 import { useProjectWorktrees } from './use-project-worktrees'
+import { useWorktreeRemoving } from './worktree-removals'
 
 const leave = () => useUIStore.getState().setWorktreesPageProjectId(null)
 

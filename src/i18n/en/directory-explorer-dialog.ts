@@ -44,7 +44,6 @@ export const directoryExplorerDialog = {
   'directoryExplorerDialog.clone.finishedEarlier': 'An earlier clone of {name} has finished. Add it from its folder.',
   'directoryExplorerDialog.clone.setupRequired': 'The project is there, but some of its submodules or large files are missing',
   'directoryExplorerDialog.clone.refused.pending': 'Another clone is still under way. Try again when it has ended.',
-  'directoryExplorerDialog.clone.refused.capacity': 'This browser waits for too many clones on other servers.',
   'directoryExplorerDialog.clone.refused.storage': 'The browser could not note the clone. Free some of its storage and try again.',
 
   'directoryExplorerDialog.toast.cloneUrlRequired': 'Enter the address of the repository.',

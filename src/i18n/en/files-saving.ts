@@ -2,7 +2,6 @@
 export const filesSaving = {
   'filesView.toast.savingNotSupported': 'Files cannot be saved here.',
   'filesView.toast.writeFileFailed': 'The file could not be written.',
-  'filesView.toast.saveFailed': 'The file could not be saved',
 
   'filesView.unsaved.title': 'Save your changes to “{name}”?',
   'filesView.unsaved.description': 'It has changes that are not saved yet.',

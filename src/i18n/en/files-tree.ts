@@ -11,8 +11,6 @@ export const filesTree = {
   'sidebarFilesTree.state.listingFailed': 'This folder could not be read',
 
   'sidebarFilesTree.actions.newFileTitle': 'New file',
-  'sidebarFilesTree.actions.newFolderTitle': 'New folder',
-  'sidebarFilesTree.actions.uploadFilesTitle': 'Upload files',
   'sidebarFilesTree.actions.refreshTitle': 'Refresh',
   'sidebarFilesTree.actions.collapseAllTitle': 'Collapse all',
   'sidebarFilesTree.actions.fileMenuTitle': 'More for {name}',
@@ -23,7 +21,6 @@ export const filesTree = {
   'sidebarFilesTree.search.placeholder': 'Search files',
   'sidebarFilesTree.search.regex': 'Regular expression',
   'sidebarFilesTree.search.hidden': 'Also in hidden files',
-  'sidebarFilesTree.search.ignored': 'Also in files that git ignores',
   'sidebarFilesTree.search.names': 'Names',
   'sidebarFilesTree.search.contents': 'Text in files',
   'sidebarFilesTree.search.noNames': 'No files found',

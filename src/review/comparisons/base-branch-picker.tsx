@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useGitStore } from '../../git/git-store'
+import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { fuzzyFilter } from '../../ui/fuzzy'

@@ -3,7 +3,7 @@ import { useCallableModelProviders } from '../../config/models/callable-provider
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
 import { flushPendingSettingsSave } from '../../runtime/settings/saving'
-import { useStoredSetting } from '../../settings/pages/use-stored-setting'
+import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
 import { Button } from '../../ui/button'
 
 /** Which model writes tours. Without a choice it is the one for small tasks. */

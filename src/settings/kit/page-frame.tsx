@@ -1,5 +1,4 @@
 import { createContext, type FocusEventHandler, type ReactNode, useContext } from 'react'
-import { mergeClassNames } from '../../ui/class-names'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { SettingsSaveStatus } from './save-status'
 
@@ -8,8 +7,6 @@ export const PageScrollTrackStart = createContext(0)
 
 type SettingsPageFrameProps = {
   children: ReactNode
-  className?: string
-  outerClassName?: string
   title?: ReactNode
   titleLeading?: ReactNode
   titleAccessory?: ReactNode
@@ -22,16 +19,13 @@ type SettingsPageFrameProps = {
 
 /** What every settings page has: its scroll area, its heading, and whether its changes could be saved. */
 export function SettingsPageFrame(props: SettingsPageFrameProps) {
-  const { children, className, outerClassName, title, description, headerEnd, showSaveStatus = false, onBlurCapture } = props
+  const { children, title, description, headerEnd, showSaveStatus = false, onBlurCapture } = props
   const trackStart = useContext(PageScrollTrackStart)
   const hasHeader = Boolean(title || description || headerEnd || showSaveStatus)
   return (
-    <ScrollableOverlay outerClassName={mergeClassNames('h-full', outerClassName)} className="[scrollbar-gutter:stable]" verticalTrackStart={trackStart}>
+    <ScrollableOverlay outerClassName="h-full" className="[scrollbar-gutter:stable]" verticalTrackStart={trackStart}>
       <div className="@container">
-        <div
-          className={mergeClassNames('mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10', className)}
-          onBlurCapture={onBlurCapture}
-        >
+        <div className="mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10" onBlurCapture={onBlurCapture}>
           {hasHeader && (
             <header className="mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
               <div className="flex min-w-0 flex-[1_1_16rem] flex-col gap-1">

@@ -1,12 +1,12 @@
 import type { SettingsItem } from '../../shell/settings-pages'
 import { itemsOf } from '../preferences/preference'
-import { appearanceSections } from './appearance-preferences'
-import { assistanceSections, composerSections, messagesSections } from './chat-preferences'
-import { useChatSettingsTabStore } from './chat-tab-store'
-import { generalItems } from './general-preferences'
-import { deliverySection, eventsSection } from './notification-preferences'
-import { sessionSections } from './session-preferences'
-import { dictationSection, readingSection } from './voice-preferences'
+import { appearanceSections } from './appearance/appearance-preferences'
+import { assistanceSections, composerSections, messagesSections } from './chat/chat-preferences'
+import { useChatSettingsTabStore } from './chat/chat-tab-store'
+import { generalItems } from './general/general-preferences'
+import { deliverySection, eventsSection } from './notifications/notification-preferences'
+import { sessionSections } from './sessions/session-preferences'
+import { dictationSection, readingSection } from './voice/voice-preferences'
 
 const { setTab } = useChatSettingsTabStore.getState()
 

@@ -4,7 +4,7 @@ import { detectDevice } from '../../runtime/platform'
 import type { SettingsItem } from '../../shell/settings-pages'
 import { useUIStore } from '../../shell/ui-store'
 
-// A page of the settings is a table of sections and rows. The rows are drawn from it (preference-section.tsx), and the search
+// A page of the settings is a table of sections and rows. The rows are drawn from it (preference-card.tsx), and the search
 // finds them in it, so that neither can know one that the other doesn't.
 
 type KeyOf<Value> = { [Key in SettingKey]: SettingValue<Key> extends Value ? Key : never }[SettingKey]

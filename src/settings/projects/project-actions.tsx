@@ -7,14 +7,14 @@ import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { DropdownMenuCheckboxItem, DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
-import { SettingsCard } from '../preferences/preference-section'
+import { RetryRow } from '../kit/retry-row'
+import { SettingsCard } from '../kit/settings-card'
 import { addAction, editAction, hideAction, listActions, moveAction, removeAction, type ActionEntry } from './action-entries'
 import { ActionIconButton } from './action-icon-button'
 import { ActionPlatforms, describePlatforms } from './action-platforms'
 import { CommandField } from './command-field'
 import { projectCards } from './project-tabs'
 import { SetupEntryRow } from './setup-entry-row'
-import { SetupFailure } from './setup-failure'
 import { SharedTrustRow } from './shared-trust-row'
 import { useProjectSetup, type ProjectSetupState } from './use-project-setup'
 
@@ -28,7 +28,7 @@ export function ProjectActions({ project }: { project: ProjectRecord }) {
       description={t('settings.projects.actions.description')}
       settingsItem={projectCards.actions.id}
     >
-      {!setup && hasFailed && <SetupFailure onRetry={reload} />}
+      {!setup && hasFailed && <RetryRow problem={t('settings.projects.setup.loadFailed')} onRetry={reload} />}
       {setup && (
         <>
           <SharedTrustRow project={project} setup={setup} onChanged={reload} />

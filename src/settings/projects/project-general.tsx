@@ -1,24 +1,16 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { AgentSelector } from '../../chat/pickers/agent-selector'
-import { ModelSelector } from '../../chat/pickers/model-selector'
-import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
-import { isPrimaryAgentMode } from '../../config/agent-labels'
-import { selectProvidersForDirectory } from '../../config/config-reads'
-import { useConfigStore } from '../../config/config-store'
-import type { SelectedModel } from '../../config/directory-config'
-import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
-import { parseModelReference } from '../../runtime/opencode/model-reference'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { resolveProjectColor } from '../../sessions/projects/project-appearance'
 import { ProjectColorChoices, ProjectImageChoice, ProjectSymbolChoices } from '../../sessions/projects/project-look-choices'
 import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore, type ProjectMetaPatch } from '../../sessions/projects/projects-store'
-import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { fieldWidth } from '../kit/field-width'
-import { PreferenceCard, SettingsCardRow } from '../preferences/preference-section'
+import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow, type SessionDefaults } from '../kit/session-default-rows'
+import { SettingsCardRow } from '../kit/settings-card'
+import { PreferenceCard } from '../preferences/preference-card'
 import { defaultsSection, lookSection } from './project-tabs'
 
 type ProjectProps = { project: ProjectRecord }
@@ -29,6 +21,12 @@ export function ProjectGeneral({ project }: ProjectProps) {
   const { t } = useI18n()
   const { icon, iconImage } = project
   const label = project.label ?? projectDisplayName(project.path)
+  const { path: directory, defaultModel, defaultVariant, defaultAgent } = project
+  const given = {
+    directory,
+    defaults: { defaultModel: defaultModel ?? '', defaultVariant: defaultVariant ?? '', defaultAgent: defaultAgent ?? '' },
+    onChange: (patch: Partial<SessionDefaults>) => change(project, patch),
+  }
   return (
     <>
       <PreferenceCard
@@ -72,9 +70,9 @@ export function ProjectGeneral({ project }: ProjectProps) {
       <PreferenceCard
         section={defaultsSection}
         own={{
-          'projects.default-model': <ModelRow key="model" project={project} />,
-          'projects.default-thinking': <ThinkingRow key="thinking" project={project} />,
-          'projects.default-agent': <AgentRow key="agent" project={project} />,
+          'projects.default-model': <DefaultModelRow key="model" {...given} />,
+          'projects.default-thinking': <DefaultThinkingRow key="thinking" {...given} />,
+          'projects.default-agent': <DefaultAgentRow key="agent" {...given} />,
         }}
       />
     </>
@@ -114,64 +112,5 @@ function NameField({ project }: ProjectProps) {
         if (event.key === 'Enter' && !isImeComposing(event)) event.currentTarget.blur()
       }}
     />
-  )
-}
-
-function modelOf({ defaultModel }: ProjectRecord): SelectedModel {
-  const { providerID: providerId = '', modelID: modelId = '' } = parseModelReference(defaultModel ?? '') ?? {}
-  return { providerId, modelId }
-}
-
-function ModelRow({ project }: ProjectProps) {
-  const { t } = useI18n()
-  const label = t('settings.morvalen.defaults.field.defaultModel')
-  const { providerId, modelId } = modelOf(project)
-  const choose = (defaultModel: string | null) => change(project, { defaultModel, defaultVariant: null })
-  return (
-    <SettingsCardRow label={label} settingsItem="projects.default-model">
-      {modelId && <IconButton icon="close" label={t('settings.morvalen.defaults.actions.clear')} onClick={() => choose(null)} />}
-      <ModelSelector
-        aria-label={label}
-        providerId={providerId}
-        modelId={modelId}
-        directory={project.path}
-        onChange={(provider, model) => choose(`${provider}/${model}`)}
-      />
-    </SettingsCardRow>
-  )
-}
-
-function ThinkingRow({ project }: ProjectProps) {
-  const { t } = useI18n()
-  const { providerId, modelId } = modelOf(project)
-  const providers = useConfigStore((state) => selectProvidersForDirectory(state, project.path))
-  const variants = modelThinkingVariants(findProviderModel(providers, providerId, modelId))
-  const label = t('settings.morvalen.defaults.field.defaultThinking')
-  return (
-    <SettingsCardRow label={label} settingsItem="projects.default-thinking" isMuted={variants.length === 0}>
-      <VariantChipSelector
-        aria-label={label}
-        value={project.defaultVariant ?? ''}
-        options={variants}
-        disabled={variants.length === 0}
-        onChange={(variant) => change(project, { defaultVariant: variant || null })}
-      />
-    </SettingsCardRow>
-  )
-}
-
-function AgentRow({ project }: ProjectProps) {
-  const { t } = useI18n()
-  const label = t('settings.morvalen.defaults.field.defaultAgent')
-  return (
-    <SettingsCardRow label={label} settingsItem="projects.default-agent">
-      <AgentSelector
-        aria-label={label}
-        agentName={project.defaultAgent ?? ''}
-        directory={project.path}
-        filter={({ mode }) => isPrimaryAgentMode(mode)}
-        onChange={(agent) => change(project, { defaultAgent: agent || null })}
-      />
-    </SettingsCardRow>
   )
 }

@@ -4,7 +4,7 @@ import type { SettingsItem } from '../../shell/settings-pages'
 import { itemsOf, type PreferenceSection } from '../preferences/preference'
 
 export const projectTabs = ['general', 'actions', 'worktrees', 'variables'] as const
-export type ProjectTab = (typeof projectTabs)[number]
+type ProjectTab = (typeof projectTabs)[number]
 
 type ProjectTabStore = { tab: ProjectTab; setTab(tab: ProjectTab): void }
 

@@ -1,21 +1,21 @@
 import { useEffect, useId, useState, type ReactNode } from 'react'
 import type { ProjectSetup } from '../../contract/project-setup'
-import { checkIsGitRepository } from '../../git/git-api'
+import { checkIsGitRepository } from '../../git/api/repository-api'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
-import { leaveForms } from '../../shell/unsaved-forms'
 import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { ToggleSwitch } from '../../ui/toggle-switch'
-import { SettingsCard, SettingsCardRow } from '../preferences/preference-section'
+import { RetryRow } from '../kit/retry-row'
+import { SettingsCard, SettingsCardRow } from '../kit/settings-card'
 import { CommandField } from './command-field'
 import { projectCards } from './project-tabs'
 import {
   addSetupCommand, editSetupCommand, listSetupCommands, moveSetupCommand, removeSetupCommand, type SetupCommand,
 } from './setup-entries'
 import { SetupEntryRow } from './setup-entry-row'
-import { SetupFailure } from './setup-failure'
 import { SharedTrustRow } from './shared-trust-row'
 import { useProjectSetup, type ProjectSetupState } from './use-project-setup'
 
@@ -27,7 +27,7 @@ export function ProjectWorktrees({ project }: { project: ProjectRecord }) {
   const isRepository = useIsRepository(project.path)
   const card = { title: t('settings.projects.worktrees.title'), settingsItem: projectCards.worktrees.id }
   if (!isRepository) return <SettingsCard {...card}><Note>{t('settings.projects.worktrees.gitOnly')}</Note></SettingsCard>
-  if (!setup) return hasFailed && <SettingsCard {...card}><SetupFailure onRetry={reload} /></SettingsCard>
+  if (!setup) return hasFailed && <SettingsCard {...card}><RetryRow problem={t('settings.projects.setup.loadFailed')} onRetry={reload} /></SettingsCard>
   const hasShared = setup.shared.setupWorktree.length > 0
   return (
     <>

@@ -6,7 +6,7 @@ import { projectDisplayName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { openAddProjectDialog } from '../../sidebar/projects/add-project-request'
-import { ItemList } from '../agent/kit/item-list'
+import { ItemList } from '../agent/kit/lists/item-list'
 
 export function ProjectsList({ onItemSelect }: { onItemSelect?: () => void }) {
   const { t } = useI18n()

@@ -11,12 +11,12 @@ import { Button } from '../../ui/button'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { EmptyPage } from '../agent/kit/empty-page'
 import { SettingsPageFrame } from '../kit/page-frame'
+import { VariablesCard } from '../variables/variables-card'
+import { VariablesCommandRow } from '../variables/variables-command-row'
 import { ProjectActions } from './project-actions'
 import { ProjectGeneral } from './project-general'
 import { canRunActions, projectCards, projectTabs, useProjectTabStore } from './project-tabs'
 import { ProjectWorktrees } from './project-worktrees'
-import { VariablesCard } from './variables-card'
-import { VariablesCommandRow } from './variables-command-row'
 
 /** The chosen project. One that is removed meanwhile isn't replaced by another: somebody may be typing. */
 export function ProjectsPage() {

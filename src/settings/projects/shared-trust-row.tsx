@@ -2,8 +2,8 @@ import { useState } from 'react'
 import type { ProjectSetup } from '../../contract/project-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import { withdrawSharedProjectTrust } from '../../sessions/projects/change-project-setup'
-import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { toast } from '../../ui/toast'
@@ -19,7 +19,7 @@ export function SharedTrustRow({ project, setup: { shared, trust }, onChanged }:
     try {
       await change()
     } catch (error) {
-      toast.error(t('settings.projects.setup.saveFailed'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('settings.projects.setup.saveFailed'), error)
     }
     await onChanged()
     setBusy(false)

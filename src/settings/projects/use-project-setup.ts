@@ -4,8 +4,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../runtime/settings/settings-record'
 import { changeProjectSetup } from '../../sessions/projects/change-project-setup'
-import { readProjectSetup, type SetupWrite } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { readProjectSetup, type SetupWrite } from '../../sessions/projects/project-setup'
 import { toast } from '../../ui/toast'
 
 export type ProjectSetupState = {
@@ -46,7 +46,7 @@ export function useProjectSetup(project: ProjectRecord): ProjectSetupState {
     } catch (error) {
       if (!runtime.isCurrent()) return false
       reportSettingsSaveState('error')
-      toast.error(t('settings.projects.setup.saveFailed'), { description: error instanceof Error ? error.message : undefined })
+      toast.failure(t('settings.projects.setup.saveFailed'), error)
       void reload()
       return false
     }

@@ -3,18 +3,16 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { SettingsPageSlug } from '../../shell/settings-pages'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
-import { settingsNavGroups } from '../page-registry'
-import { type OfferedPage, usePageTitle } from '../use-offered-pages'
+import { type SettingsPageEntry, settingsNavGroups } from '../page-registry'
 
 type SettingsNavigationProps = {
-  pages: readonly OfferedPage[]
+  pages: readonly SettingsPageEntry[]
   current: string | null
   onSelect: (slug: SettingsPageSlug, event: MouseEvent) => void
 }
 
 export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigationProps) {
   const { t } = useI18n()
-  const titleOf = usePageTitle()
   const list = useRef<HTMLElement>(null)
   useEffect(() => {
     list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
@@ -27,7 +25,7 @@ export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigat
           <div key={group}>
             {ofGroup.length > 1 && <h2 className="px-2 pb-1 text-meta font-medium text-faint-foreground">{t(`settings.view.nav.group.${group}`)}</h2>}
             <ul>
-              {ofGroup.map(({ slug, icon }) => (
+              {ofGroup.map(({ slug, icon, titleKey }) => (
                 <li key={slug}>
                   <button
                     type="button"
@@ -39,8 +37,8 @@ export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigat
                     )}
                     onClick={(event) => onSelect(slug, event)}
                   >
-                    {icon && <Icon name={icon} className="size-4" />}
-                    <span className="truncate">{titleOf(slug)}</span>
+                    <Icon name={icon} className="size-4" />
+                    <span className="truncate">{t(titleKey)}</span>
                   </button>
                 </li>
               ))}

@@ -5,19 +5,19 @@ import { useSettingsPages } from '../../shell/settings-pages'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView } from '../../ui/late-view'
 import { Placeholder } from '../../ui/placeholder'
-import type { OfferedPage } from '../use-offered-pages'
+import type { SettingsPageEntry } from '../page-registry'
 
 // A page and the list beside it. Both are made anew after a change of server: what was loaded or half typed belongs to the one that
 // the window has left.
 
-type PageListProps = { page: OfferedPage; onItemSelect?: () => void }
+type PageListProps = { page: SettingsPageEntry; onItemSelect?: () => void }
 
 export function PageList({ page: { slug }, onItemSelect }: PageListProps) {
   const load = useSettingsPages((pages) => pages[slug]?.loadList)
   return <ErrorBoundary key={`${slug} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{ onItemSelect }} />}</ErrorBoundary>
 }
 
-export function PageContent({ page: { slug } }: { page: OfferedPage }) {
+export function PageContent({ page: { slug } }: { page: SettingsPageEntry }) {
   const load = useSettingsPages((pages) => pages[slug]?.load)
   return <ErrorBoundary key={`${slug} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{}} />}</ErrorBoundary>
 }

@@ -3,11 +3,11 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
 import { SearchInput } from '../../ui/search-input'
-import { type FoundItem, searchSettingsItems } from '../search-items'
-import { type OfferedPage, usePageTitle, useSettingsItems } from '../use-offered-pages'
+import type { SettingsPageEntry } from '../page-registry'
+import { type FoundItem, searchSettingsItems, useSettingsItems } from '../search-items'
 
 type SettingsSearchProps = {
-  pages: readonly OfferedPage[]
+  pages: readonly SettingsPageEntry[]
   onOpen: (item: FoundItem) => void
   /** What shows while nothing is searched. */
   children: ReactNode
@@ -17,7 +17,6 @@ type SettingsSearchProps = {
 export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps) {
   const { t } = useI18n()
   const listId = useId()
-  const titleOf = usePageTitle()
   const [query, setQuery] = useState('')
   const [activeIndex, setActiveIndex] = useState(0)
   const isSearching = query.trim() !== ''
@@ -28,11 +27,7 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
     return () => clearTimeout(timer)
   }, [])
   const items = useSettingsItems(pages, isWanted || isSearching)
-  const found = useMemo(
-    () => (items && isSearching ? searchSettingsItems({ query, items, t, getPageTitle: titleOf }) : []),
-    // oxlint-disable-next-line react/exhaustive-deps -- page titles follow `t`
-    [items, isSearching, query, t],
-  )
+  const found = useMemo(() => (items ? searchSettingsItems(query, items, t) : []), [items, query, t])
   const active = Math.min(activeIndex, found.length - 1)
   const optionId = (index: number) => `${listId}-${index}`
 
@@ -109,7 +104,7 @@ function Results({ id, found, active, optionId, onPoint, onOpen }: ResultsProps)
       {found.map((item, index) => (
         <div key={item.id} role="presentation">
           {found[index - 1]?.page !== item.page && (
-            <div role="presentation" className="px-2 pt-3 pb-1 text-meta font-medium text-faint-foreground">{item.pageTitle}</div>
+            <div role="presentation" className="px-2 pt-3 pb-1 text-meta font-medium text-faint-foreground">{t(item.page.titleKey)}</div>
           )}
           <div
             id={optionId(index)}

@@ -12,21 +12,14 @@ import { ErrorBoundary } from '../../ui/error-boundary'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { PageScrollTrackStart } from '../kit/page-frame'
+import { useOfferedPages } from '../offered-pages'
 import { findSettingsPage, normalizeSettingsPageSlug } from '../page-registry'
-import { useOfferedPages } from '../use-offered-pages'
 import { SettingsNavigation } from './settings-navigation'
 import { MissingPage, PageContent, PageList } from './settings-page'
 import { SettingsSearch } from './settings-search'
 import { useFocusOnArrival } from './use-focus-on-arrival'
 import { useJumpTarget } from './use-jump-target'
 import { usePageDetail } from './use-page-detail'
-
-export type SettingsViewProps = {
-  onClose?: () => void
-  /** By default the interface store decides. */
-  forceMobile?: boolean
-  visiblePageSlugs?: readonly SettingsPageSlug[]
-}
 
 /** Whether there is room for only one of navigation and page: on a phone, and in a window as narrow as one. */
 export function useHasOneColumn(): boolean {
@@ -35,12 +28,11 @@ export function useHasOneColumn(): boolean {
 }
 
 /** The settings: a navigation that can be searched, and the chosen page. Where there is little room, one after the other. */
-export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: SettingsViewProps) {
+export function SettingsView({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
   const root = useRef<HTMLDivElement>(null)
-  const isMobile = useUIStore((state) => forceMobile ?? state.isMobile)
-  const hasOneColumn = useHasOneColumn() || isMobile
-  const pages = useOfferedPages(isMobile, visiblePageSlugs)
+  const hasOneColumn = useHasOneColumn()
+  const pages = useOfferedPages()
   const stored = useUIStore((state) => normalizeSettingsPageSlug(state.settingsPage))
   const chosen = pages.find(({ slug }) => slug === stored) ?? null
   // A link may lead to a page that only other devices have.
@@ -75,7 +67,7 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
   useFocusOnArrival(root, { page: page?.slug ?? null, isList, hasOneColumn, byKeyboardRef })
 
   const navigation = (
-    <SettingsSearch pages={pages} onOpen={(item) => select(item.page, item.id)}>
+    <SettingsSearch pages={pages} onOpen={(item) => select(item.page.slug, item.id)}>
       <SettingsNavigation
         pages={pages}
         current={page?.slug ?? null}
@@ -106,7 +98,7 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
       )}
       {/* A page has a heading of its own. */}
       <Title className="min-w-0 grow truncate px-2 text-ui-header font-semibold">{t('settings.view.home.title')}</Title>
-      {onClose && <CloseButton className="size-touch" onClose={onClose} />}
+      <CloseButton className="size-touch" onClose={onClose} />
     </div>
   )
   const column = (
@@ -130,12 +122,12 @@ export function SettingsView({ onClose, forceMobile, visiblePageSlugs }: Setting
       )}
       {!isList && !isNavigation && (
         <div className="min-h-0 min-w-0 grow">
-          <PageScrollTrackStart value={onClose && !hasOneColumn ? 32 : 0}>{page && <PageContent page={page} />}</PageScrollTrackStart>
+          <PageScrollTrackStart value={hasOneColumn ? 0 : 32}>{page && <PageContent page={page} />}</PageScrollTrackStart>
           {isMissing && <MissingPage />}
         </div>
       )}
       {isNavigation && <ScrollableOverlay outerClassName="min-h-0 grow" className="pt-2">{navigation}</ScrollableOverlay>}
-      {onClose && !hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
+      {!hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5" onClose={onClose} />}
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { IgnoredFiles } from '../../contract/git'
-import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/remove-worktree'
+import { getWorktreeStatus, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'

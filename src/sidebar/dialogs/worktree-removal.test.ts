@@ -7,7 +7,8 @@ import { listRemovalWarnings, requestWorktreeRemoval } from './worktree-removal'
 const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), getWorktreeState: vi.fn(), removeGitWorktree: vi.fn() }))
 const sessions = vi.hoisted(() => ({ archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids, failedIds: [] })) }))
 const toast = vi.hoisted(() => ({ loading: vi.fn(), success: vi.fn(), error: vi.fn(), dismiss: vi.fn() }))
-vi.mock('../../git/git-api', () => git)
+vi.mock('../../git/api/repository-api', () => git)
+vi.mock('../../git/worktrees/worktrees-api', () => git)
 vi.mock('../../sessions/operations/session-lifecycle', () => sessions)
 vi.mock('../../ui/toast', () => ({ toast }))
 

@@ -1,8 +1,8 @@
-import { findProjectForPath } from '../../git/quick-worktree'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import {
   getWorktreeStatus, isChangedMeanwhile, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus,
-} from '../../git/remove-worktree'
-import { worktreeDisplayName } from '../../git/worktree-names'
+} from '../../git/worktrees/remove-worktree'
+import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
-import { useDirectoryBranch } from '../../git/use-git-state'
+import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'

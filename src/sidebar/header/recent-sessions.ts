@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { useCurrentBranchByDirectory } from '../../git/use-git-state'
+import { useCurrentBranchByDirectory } from '../../git/state/use-branches'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'

@@ -1,4 +1,4 @@
-import { useGitStore } from '../../git/git-store'
+import { useGitStore } from '../../git/state/git-store'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'

@@ -1,6 +1,6 @@
 import { memo, useRef } from 'react'
-import { useWorktreeRemoving } from '../../git/worktree-removals'
-import { useWorktreeBootstrapPending } from '../../git/worktree-setup'
+import { useWorktreeRemoving } from '../../git/worktrees/worktree-removals'
+import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { mergeClassNames } from '../../ui/class-names'

@@ -1,5 +1,5 @@
 import type { RefObject } from 'react'
-import { useGitStore } from '../../git/git-store'
+import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { IconButton } from '../../ui/icon-button'

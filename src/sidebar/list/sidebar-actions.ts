@@ -58,7 +58,7 @@ export function openDraftInFolder({ projectId, scopeDirectory, folder }: FolderR
 }
 
 export async function openDraftInNewWorktree(project: { id: string; normalizedPath: string }): Promise<void> {
-  const { startQuickWorktree } = await import('../../git/quick-worktree')
+  const { startQuickWorktree } = await import('../../git/worktrees/draft-worktree')
   const { open, pendingWorktreeRequestId, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
   // Another press finds the draft that waits for its worktree, and must not aim a new one at the project itself.
   if (open && pendingWorktreeRequestId && selectedProjectId === project.id) return useUIStore.getState().closeMainSurfaces()

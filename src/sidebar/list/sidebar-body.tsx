@@ -1,5 +1,5 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState, type ComponentProps, type RefObject } from 'react'
-import { useCurrentBranchByDirectory } from '../../git/use-git-state'
+import { useCurrentBranchByDirectory } from '../../git/state/use-branches'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useConfirmDialog } from '../../ui/dialogs/confirm-dialog'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { refreshGitState } from '../../git/read-branch'
-import { useGitStore } from '../../git/git-store'
+import { refreshGitState } from '../../git/state/read-branch'
+import { useGitStore } from '../../git/state/git-store'
 import { awaitStartTurn } from '../../runtime/start-order'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSyncContext } from '../../sync/sync-context'

@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { hasOperationEnded, type NetworkOperation } from '../../contract/git-network'
+import { CloneRefusedError } from '../../git/cloning/clone-notes'
 import {
-  cloneRepository, findUnfinishedClone, followClone, NetworkOperationError, type ClonePlace, type CloneStatus, type CloneWatch,
-} from '../../git/clone-repository'
+  CloneError, cloneRepository, findUnfinishedClone, followClone, type ClonePlace, type CloneStatus, type CloneWatch,
+} from '../../git/cloning/clone-repository'
 import { askToTrustHost } from '../../git/identities/trust-host'
-import { NetworkOperationStoreError } from '../../git/network-operation-store'
 import { translateNow } from '../../i18n/translate-now'
 
 export type CloneState =
@@ -54,7 +54,7 @@ export function useClone(isShown: boolean) {
       const earlier = await findUnfinishedClone().catch(() => null)
       if (earlier) return resume(earlier)
       return run((watch) => cloneRepository(place, watch).catch(async (error: unknown) => {
-        if (!(error instanceof NetworkOperationError) || error.operation.error?.code !== 'UNKNOWN_HOST') throw error
+        if (!(error instanceof CloneError) || error.operation.error?.code !== 'UNKNOWN_HOST') throw error
         if (!(await askToTrustHost({ address: place.remoteUrl }))) throw error
         return cloneRepository(place, watch)
       }))
@@ -67,10 +67,10 @@ export function useClone(isShown: boolean) {
 }
 
 function describeFailure(error: unknown): { sentence: string; detail?: string } {
-  if (error instanceof NetworkOperationStoreError) {
+  if (error instanceof CloneRefusedError) {
     return { sentence: translateNow(`directoryExplorerDialog.clone.refused.${error.problem}`) }
   }
-  const operation = error instanceof NetworkOperationError ? error.operation : null
+  const operation = error instanceof CloneError ? error.operation : null
   if (operation && !hasOperationEnded(operation)) return { sentence: translateNow('directoryExplorerDialog.clone.unknown') }
   const code = operation?.error?.code
   if (code === 'UNKNOWN_HOST') return { sentence: translateNow('directoryExplorerDialog.clone.untrusted') }

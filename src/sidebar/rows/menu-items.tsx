@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactElement } from 'react'
-import { useWorktreeRemoving } from '../../git/worktree-removals'
+import { useWorktreeRemoving } from '../../git/worktrees/worktree-removals'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import type { SessionRecord } from '../../runtime/opencode/records'

@@ -1,4 +1,4 @@
-import { useGitStore } from '../../git/git-store'
+import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'

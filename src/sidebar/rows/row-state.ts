@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { createStore, type StoreApi } from 'zustand'
-import { useGitStore } from '../../git/git-store'
+import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'

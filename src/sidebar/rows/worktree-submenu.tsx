@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { worktreeDisplayName } from '../../git/worktree-names'
+import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'

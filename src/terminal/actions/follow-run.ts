@@ -6,8 +6,8 @@ import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, findTerminalTab } from '../sessions/terminal-store'
-import { probeUrlReachable } from '../viewport/probe-url'
-import { areNamedAddressesReachable, findPreviewUrlInOutput } from '../viewport/server-addresses'
+import { probeUrlReachable } from './probe-url'
+import { areNamedAddressesReachable, findPreviewUrlInOutput } from './server-addresses'
 import { isRunSeen, showRun } from './show-run'
 
 type Run = {

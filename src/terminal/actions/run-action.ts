@@ -33,7 +33,7 @@ export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAc
     if (action === undefined) return void toast.error(t('projectActions.toast.gone'))
     await start({ directory: folderOfRuns(place, action), chat }, action, t)
   } catch (error) {
-    if (runtime.isCurrent()) toast.error(t('projectActions.toast.notStarted', { name }), { description: messageOf(error) })
+    if (runtime.isCurrent()) toast.failure(t('projectActions.toast.notStarted', { name }), error)
   } finally {
     starting.delete(key)
   }
@@ -75,7 +75,7 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
     changeTab(directory, tabId, { terminalId: terminal.id, status: terminal.status, exitCode: terminal.exitCode })
     followRun({ directory, tabId, terminalId: terminal.id, name, address: wanted.openUrl }, t)
   } catch (error) {
-    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: messageOf(error) })
+    if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: error instanceof Error ? error.message : undefined })
     throw error
   }
 }
@@ -94,10 +94,6 @@ export async function stopAction(place: ActionPlace, action: Pick<ProjectAction,
   } catch (error) {
     if (!runtime.isCurrent()) return
     changeTab(directory, tab.id, { status: 'running' })
-    toast.error(t('projectActions.toast.notStopped', { name: tab.label }), { description: messageOf(error) })
+    toast.failure(t('projectActions.toast.notStopped', { name: tab.label }), error)
   }
-}
-
-function messageOf(error: unknown): string | undefined {
-  return error instanceof Error ? error.message : undefined
 }

@@ -7,7 +7,7 @@ import { followRun } from './follow-run'
 import { useLastActions } from './last-action'
 import { findRun, isActionLive, type ProjectAction, useProjectActions } from './use-project-actions'
 
-export type CurrentActions = {
+type CurrentActions = {
   place: ActionPlace
   /** Those that run, else the one that ran last, else the first. Never empty. */
   current: readonly [ProjectAction, ...ProjectAction[]]

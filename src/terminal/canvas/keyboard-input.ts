@@ -1,8 +1,8 @@
 import { copyTextToClipboard } from '../../runtime/clipboard'
+import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../ui/ime-composing'
 import type { Surface } from './surface'
 
-const isMac = () => /mac/i.test(navigator.platform)
 const isWindows = () => /win/i.test(navigator.platform)
 
 export type HeldModifiers = { ctrl?: boolean; alt?: boolean }
@@ -69,7 +69,7 @@ export class KeyboardInput {
     if (options.beforeKey?.(event) === false || event.metaKey) return void this.unsentKeys.add(event.code)
     if (this.scroll(event)) return
 
-    const wordShortcut = core.encodeMacWordShortcut(event, navigator.platform)
+    const wordShortcut = core.encodeMacWordShortcut(event)
     const text = wordShortcut ?? this.encode(event)
     // Dead keys and the like become text in the field.
     if (!text) return
@@ -153,7 +153,7 @@ export class KeyboardInput {
       if (!ok && !this.surface.signal.aborted) options.onCopyFailed?.()
     })
     // The next Ctrl+C must interrupt again, whatever became of this one.
-    if (!isMac()) this.surface.clearSelection()
+    if (!isApplePlatform()) this.surface.clearSelection()
     return true
   }
 
@@ -200,7 +200,7 @@ function clipboardShortcut(event: KeyboardEvent): 'copy' | 'paste' | null {
   const key = event.key.toLowerCase()
   if (altKey) return null
   if (key === 'insert') return ctrlKey && !shiftKey ? 'copy' : shiftKey && !ctrlKey ? 'paste' : null
-  if (isMac()) return metaKey && !ctrlKey ? ({ c: 'copy', v: 'paste' } as const)[key] ?? null : null
+  if (isApplePlatform()) return metaKey && !ctrlKey ? ({ c: 'copy', v: 'paste' } as const)[key] ?? null : null
   if (!ctrlKey || metaKey) return null
   if (key === 'c') return 'copy'
   return key === 'v' && (shiftKey || isWindows()) ? 'paste' : null

@@ -1,6 +1,7 @@
+import { isBefore } from '../core/cell-order'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
-import type { VtTerminal } from '../core/vt-terminal'
 import type { CellPoint, CellSpan, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
+import type { VtTerminal } from '../core/vt-terminal'
 
 export type TerminalLink = { text: string; range: CellSpan }
 
@@ -57,8 +58,4 @@ function findAddress(rows: TerminalRow[], point: CellPoint): TerminalLink | null
     return goesOnBelow && match.index + match[0].length >= text.length ? null : { text: found, range: { start, end } }
   }
   return null
-}
-
-function isBefore(one: CellPoint, other: CellPoint): boolean {
-  return one.y < other.y || (one.y === other.y && one.x < other.x)
 }

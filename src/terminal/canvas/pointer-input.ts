@@ -1,3 +1,4 @@
+import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 import type { MouseInput } from '../core/terminal-records'
 import { surfacePadding } from './cell-metrics'
 import { ClickSequence } from './click-sequence'
@@ -12,9 +13,8 @@ const pressedButtons: [bit: number, button: number][] = [[1, 1], [4, 3], [2, 2],
 const wheelUp = 4
 const wheelDown = 5
 
-const isMac = () => /mac/i.test(navigator.platform)
 /** Held, a press opens the link under the pointer. */
-const holdsLinkKey = (event: MouseEvent | KeyboardEvent) => (isMac() ? event.metaKey : event.ctrlKey)
+const holdsLinkKey = (event: MouseEvent | KeyboardEvent) => (isApplePlatform() ? event.metaKey : event.ctrlKey)
 
 /**
  * The pointer and the wheel over the canvas. A program that asked for the mouse gets it; with Shift held, and in all
@@ -67,7 +67,7 @@ export class PointerInput {
       this.report('press', button, event)
       return canvas.setPointerCapture(event.pointerId)
     }
-    if (event.button !== 0 || event.pointerType === 'mouse' && isMac() && event.ctrlKey) return
+    if (event.button !== 0 || event.pointerType === 'mouse' && isApplePlatform() && event.ctrlKey) return
     canvas.setPointerCapture(event.pointerId)
     if (holdsLinkKey(event)) {
       this.take(event)
@@ -173,7 +173,7 @@ export class PointerInput {
 
   linkAt(clientX: number, clientY: number): TerminalLink | null {
     const { core, snapshot } = this.surface
-    return snapshot && findLink(core, snapshot, cellAt(this.surface, clientX, clientY, surfacePadding))
+    return snapshot && findLink(core, snapshot, cellAt(this.surface, clientX, clientY))
   }
 
   private followLinkKey(event: KeyboardEvent): void {

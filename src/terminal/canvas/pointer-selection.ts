@@ -1,11 +1,10 @@
+import { isBefore } from '../core/cell-order'
 import type { CellPoint, CellSpan } from '../core/terminal-records'
-import { surfacePadding } from './cell-metrics'
 import { cellAt, type Surface } from './surface'
 
 type Unit = 'cell' | 'word' | 'line'
 
 const scrollInterval = 80
-const screenRows = 2
 
 /** Selecting with the pointer: by cells, after a double click by words, after a triple click by lines. */
 export class PointerSelection {
@@ -23,7 +22,7 @@ export class PointerSelection {
   }
 
   begin(clientX: number, clientY: number, clicks: number): void {
-    const cell = cellAt(this.surface, clientX, clientY, surfacePadding)
+    const cell = cellAt(this.surface, clientX, clientY)
     this.hasMoved = false
     this.reached = cell
     const unit = clicks >= 3 ? 'line' : clicks === 2 ? 'word' : 'cell'
@@ -38,7 +37,7 @@ export class PointerSelection {
 
   selectWordAt(clientX: number, clientY: number): boolean {
     this.hasMoved = false
-    this.reached = cellAt(this.surface, clientX, clientY, surfacePadding)
+    this.reached = cellAt(this.surface, clientX, clientY)
     return this.selectUnit('word', this.reached)
   }
 
@@ -55,7 +54,7 @@ export class PointerSelection {
   private findUnit(unit: Unit, { x, y }: CellPoint): CellSpan | null {
     const { core } = this.surface
     if (unit === 'cell') return null
-    return (unit === 'word' ? core.selectWord(x, y) : core.selectLine(x, y))?.screen ?? null
+    return unit === 'word' ? core.selectWord(x, y) : core.selectLine(x, y)
   }
 
   /** The pointer moved while it selects; outside the canvas the rows move along. */
@@ -63,14 +62,14 @@ export class PointerSelection {
     this.pointer = { x: clientX, y: clientY }
     const { top, bottom } = this.surface.canvas.getBoundingClientRect()
     this.scrollAlong(clientY < top ? -1 : clientY > bottom ? 1 : 0)
-    const cell = cellAt(this.surface, clientX, clientY, surfacePadding)
+    const cell = cellAt(this.surface, clientX, clientY)
     if (cell.x !== this.reached.x || cell.y !== this.reached.y) this.extendTo(clientX, clientY)
   }
 
   extendTo(clientX: number, clientY: number): void {
     const { core, options } = this.surface
     if (!this.base) return
-    const cell = cellAt(this.surface, clientX, clientY, surfacePadding)
+    const cell = cellAt(this.surface, clientX, clientY)
     this.hasMoved = true
     this.reached = cell
     const found = this.findUnit(this.unit, cell)
@@ -78,7 +77,7 @@ export class PointerSelection {
     if (!point) return
     const goesBack = isBefore(point, this.base.start)
     const [fixed, moving] = goesBack ? [this.base.end, found?.start ?? point] : [this.base.start, found?.end ?? point]
-    core.setSelection({ ...fixed, tag: screenRows }, { ...moving, tag: screenRows })
+    core.setSelection(fixed, moving)
     options.onSelectionChange?.()
     this.surface.requestRender()
   }
@@ -102,8 +101,4 @@ export class PointerSelection {
       this.extendTo(this.pointer.x, this.pointer.y)
     }, scrollInterval)
   }
-}
-
-function isBefore(one: CellPoint, other: CellPoint): boolean {
-  return one.y < other.y || (one.y === other.y && one.x < other.x)
 }

@@ -4,10 +4,10 @@ import type { Surface } from './surface'
 
 const smallestThumb = 24
 
-export type ScrollbarGeometry = { thumbTop: number; thumbHeight: number; largestOffset: number }
+type ScrollbarGeometry = { thumbTop: number; thumbHeight: number; largestOffset: number }
 
 /** Nothing when all rows are shown. */
-export function scrollbarGeometry({ total, offset, len }: ScrollbarState, trackHeight: number): ScrollbarGeometry | null {
+function scrollbarGeometry({ total, offset, len }: ScrollbarState, trackHeight: number): ScrollbarGeometry | null {
   const largestOffset = total - len
   if (largestOffset <= 0 || trackHeight <= 0) return null
   const thumbHeight = Math.min(trackHeight, Math.max(smallestThumb, (trackHeight * len) / total))

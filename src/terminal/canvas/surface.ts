@@ -1,6 +1,6 @@
 import type { CellPoint, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
-import type { CellMetrics } from './cell-metrics'
+import { surfacePadding, type CellMetrics } from './cell-metrics'
 
 export type SurfaceOptions = {
   theme: SurfaceTheme
@@ -43,11 +43,11 @@ export type Surface = {
 }
 
 /** The cell under a point of the page, or the nearest one. */
-export function cellAt({ canvas, cell, snapshot }: Surface, clientX: number, clientY: number, padding: number): CellPoint {
+export function cellAt({ canvas, cell, snapshot }: Surface, clientX: number, clientY: number): CellPoint {
   const { left, top } = canvas.getBoundingClientRect()
   const within = (value: number, count: number) => Math.min(Math.max(0, Math.floor(value)), count - 1)
   return {
-    x: within((clientX - left - padding) / cell.width, snapshot?.cols ?? 1),
-    y: within((clientY - top - padding) / cell.height, snapshot?.rows ?? 1),
+    x: within((clientX - left - surfacePadding) / cell.width, snapshot?.cols ?? 1),
+    y: within((clientY - top - surfacePadding) / cell.height, snapshot?.rows ?? 1),
   }
 }

@@ -52,14 +52,6 @@ export function findLine(buffer: IBuffer, row: number): CellSpan | null {
   return { start, end }
 }
 
-export function findAll(buffer: IBuffer): CellSpan | null {
-  for (let y = buffer.length - 1; y >= 0; y -= 1) {
-    const x = lastColumn(buffer, y)
-    if (x >= 0) return { start: { x: 0, y: 0 }, end: { x, y } }
-  }
-  return null
-}
-
 export function readText(buffer: IBuffer, { start, end }: CellSpan): string {
   let text = ''
   for (let y = start.y; y <= end.y; y += 1) {

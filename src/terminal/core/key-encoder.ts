@@ -8,7 +8,7 @@ export type KeyInput = Pick<
   'key' | 'code' | 'shiftKey' | 'ctrlKey' | 'altKey' | 'metaKey' | 'repeat' | 'isComposing' | 'getModifierState'
 >
 
-export type KeyModes = {
+type KeyModes = {
   applicationCursorKeys: boolean
   /** What the program asked for in the newer protocol, as the bits below; 0 for the old way. */
   kittyFlags: number

@@ -1,6 +1,6 @@
 import type { MouseInput } from './terminal-records'
 
-export type MouseModes = {
+type MouseModes = {
   tracking: 'none' | 'x10' | 'vt200' | 'drag' | 'any'
   encoding: 'DEFAULT' | 'SGR' | 'SGR_PIXELS'
   cols: number

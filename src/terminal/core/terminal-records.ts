@@ -12,12 +12,7 @@ export type SurfaceTheme = {
 
 export type CellPoint = { x: number; y: number }
 
-/** Rows are counted from the top of what is shown (1, the default), or from the top of the scrollback (2). */
-export type GridPoint = CellPoint & { tag?: 1 | 2 }
-
 export type CellSpan = { start: CellPoint; end: CellPoint }
-
-export type SelectionSpan = { viewport: CellSpan; screen: CellSpan }
 
 /** Rows in all, the first one shown, and how many are shown. */
 export type ScrollbarState = { total: number; offset: number; len: number }

@@ -21,7 +21,7 @@ export const referenceKeys: Record<string, number> = Object.fromEntries([
   }),
 ])
 
-export type ReferencePress = {
+type ReferencePress = {
   code: string
   /** 0 release, 1 press, 2 repeat. */
   action: number

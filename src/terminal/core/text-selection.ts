@@ -1,4 +1,5 @@
 import type { IMarker, Terminal } from '@xterm/headless'
+import { isBefore } from './cell-order'
 import type { CellPoint, CellSpan } from './terminal-records'
 
 type End = CellPoint & { marker: IMarker | undefined }
@@ -25,12 +26,10 @@ export class TextSelection {
   read(): CellSpan | null {
     const { type, length } = this.emulator.buffer.active
     if (!this.ends || type !== this.screen) return null
-    const [first, second] = this.ends
+    const [first, second] = [placeOf(this.ends[0]), placeOf(this.ends[1])]
     const [start, end] = isBefore(second, first) ? [second, first] : [first, second]
-    const endRow = rowOf(end)
-    if (endRow < 0 || endRow >= length) return null
-    const startRow = rowOf(start)
-    return { start: startRow < 0 ? { x: 0, y: 0 } : { x: start.x, y: startRow }, end: { x: end.x, y: endRow } }
+    if (end.y < 0 || end.y >= length) return null
+    return { start: start.y < 0 ? { x: 0, y: 0 } : start, end }
   }
 
   /** Another width breaks the lines elsewhere: the ends are found again by their place in the whole line. */
@@ -60,10 +59,6 @@ export class TextSelection {
   }
 }
 
-function rowOf({ marker, y }: End): number {
-  return marker ? marker.line : y
-}
-
-function isBefore(one: End, other: End): boolean {
-  return rowOf(one) < rowOf(other) || (rowOf(one) === rowOf(other) && one.x < other.x)
+function placeOf({ x, y, marker }: End): CellPoint {
+  return { x, y: marker ? marker.line : y }
 }

@@ -103,19 +103,17 @@ test('tells which rows changed, and what their cells look like', async () => {
 
 test('a character that comes in two writes stays one', async () => {
   const { terminal, lines } = await createTestTerminal()
-  terminal.write(new Uint8Array([0xe6, 0xbc]))
-  terminal.write(new Uint8Array([0xa2]))
-  terminal.write(' e')
+  terminal.write('e')
   terminal.write('\u0301 👩\u200d')
   terminal.write('💻!')
-  expect(lines()[0]).toBe('漢  e\u0301 👩‍💻 !')
+  expect(lines()[0]).toBe('e\u0301 👩‍💻 !')
 })
 
 test('a selection keeps its text while output moves it, and joins wrapped rows', async () => {
   const { terminal } = await createTestTerminal(10, 4)
   terminal.write('one (two three-four)  \r\nnext')
   const word = terminal.selectWord(6, 0)
-  expect([word?.screen, terminal.selectionText()]).toEqual([{ start: { x: 5, y: 0 }, end: { x: 7, y: 0 } }, 'two'])
+  expect([word, terminal.selectionText()]).toEqual([{ start: { x: 5, y: 0 }, end: { x: 7, y: 0 } }, 'two'])
   terminal.selectLine(2, 1)
   expect(terminal.selectionText()).toBe('one (two three-four)')
   terminal.write('\r\n'.repeat(30))
@@ -125,7 +123,7 @@ test('a selection keeps its text while output moves it, and joins wrapped rows',
   terminal.write('\x1b[?1049h')
   expect(terminal.selectionText()).toBe('')
   terminal.write('\x1b[?1049l')
-  terminal.setSelection({ x: 3, y: 1, tag: 2 }, { x: 0, y: 0, tag: 2 })
+  terminal.setSelection({ x: 3, y: 1 }, { x: 0, y: 0 })
   expect(terminal.selectionText()).toBe('one (two three-four)\nnext')
   terminal.write('\r\n'.repeat(10_100))
   expect(terminal.selectionText()).toBe('')

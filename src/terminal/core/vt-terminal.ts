@@ -1,17 +1,16 @@
 import type { Terminal } from '@xterm/headless'
-import { findAll, findLine, findPlaces, findWord, readText } from './buffer-text'
+import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
+import { findLine, findPlaces, findWord, readText } from './buffer-text'
 import { ColorTable } from './color-table'
+import { createEmulator } from './create-emulator'
 import { encodeKey, type KeyInput } from './key-encoder'
 import { KittyFlags } from './kitty-flags'
 import { LastOutput } from './last-output'
 import { encodeMouse } from './mouse-encoder'
 import { encodePaste } from './paste-encoder'
 import { RowCache } from './row-cache'
-import type {
-  CellPoint, CellSpan, GridPoint, MouseInput, ScrollbarState, SelectionSpan, SurfaceTheme, TerminalSnapshot,
-} from './terminal-records'
+import type { CellPoint, CellSpan, MouseInput, ScrollbarState, SurfaceTheme, TerminalSnapshot } from './terminal-records'
 import { TextSelection } from './text-selection'
-import { VtRuntime } from './vt-runtime'
 import {
   keepClearedRows, limitRepetitions, onColorRequests, readCursor, readLink, readMouseEncoding, showCursor, writeAtOnce,
 } from './xterm-internals'
@@ -19,7 +18,6 @@ import {
 const largestSize = 65_535
 const smallestCols = 2
 const cursorStyles = { bar: 0, block: 1, underline: 2 }
-const screenRows = 2
 const cancelSequence = '\x18'
 
 type KeyboardLayout = { getLayoutMap?: () => Promise<ReadonlyMap<string, string>> }
@@ -30,10 +28,8 @@ type KeyboardLayout = { getLayoutMap?: () => Promise<ReadonlyMap<string, string>
  */
 export class VtTerminal {
   private disposed = false
-  private writerId: number
+  private isShownAgain = false
   private keyboardLayout: ReadonlyMap<string, string> | undefined
-  private readonly decoder = new TextDecoder()
-  private readonly emulator: Terminal
   private readonly colors: ColorTable
   private readonly kittyFlags: KittyFlags
   private readonly selection: TextSelection
@@ -41,19 +37,17 @@ export class VtTerminal {
   private readonly cache = new RowCache()
 
   static async create(cols: number, rows: number, theme: SurfaceTheme, ptyWriter: (text: string) => void): Promise<VtTerminal> {
-    return new VtTerminal(await VtRuntime.load(), cols, rows, theme, ptyWriter)
+    return new VtTerminal(await createEmulator(clampCols(cols), clampRows(rows)), theme, ptyWriter)
   }
 
   private constructor(
-    private readonly runtime: VtRuntime,
-    cols: number,
-    rows: number,
+    private readonly emulator: Terminal,
     theme: SurfaceTheme,
-    private readonly ptyWriter: (text: string) => void,
+    ptyWriter: (text: string) => void,
   ) {
-    this.emulator = runtime.createEmulator(clampCols(cols), clampRows(rows))
-    this.writerId = runtime.attachPtyWriter(ptyWriter)
-    const answer = (text: string) => runtime.writePty(this.writerId, text)
+    const answer = (text: string) => {
+      if (text && !this.isShownAgain && !this.disposed) ptyWriter(text)
+    }
     this.emulator.onData(answer)
     this.colors = new ColorTable(theme)
     this.kittyFlags = new KittyFlags(this.emulator, answer)
@@ -76,20 +70,18 @@ export class VtTerminal {
   dispose(): void {
     if (this.disposed) return
     this.disposed = true
-    this.runtime.detachPtyWriter(this.writerId)
     this.emulator.dispose()
   }
 
   // ---- output and size
 
-  write(data: string | Uint8Array): void {
+  write(text: string): void {
     this.ensureActive()
-    const text = typeof data === 'string' ? data : this.decoder.decode(data, { stream: true })
     if (text) writeAtOnce(this.emulator, text)
   }
 
   /** Shows old output anew. Its questions were answered long ago; a second answer would be typed into the shell. */
-  resetAndWrite(data: string | Uint8Array): void {
+  resetAndWrite(text: string): void {
     this.ensureActive()
     this.selection.clear()
     // The old output may have ended in the middle of a sequence, which would swallow the beginning of the new one.
@@ -97,12 +89,11 @@ export class VtTerminal {
     this.emulator.reset()
     this.forgetProgram()
     this.cache.clear()
-    if (data.length === 0) return
-    this.runtime.detachPtyWriter(this.writerId)
+    this.isShownAgain = true
     try {
-      this.write(data)
+      this.write(text)
     } finally {
-      if (!this.disposed) this.writerId = this.runtime.attachPtyWriter(this.ptyWriter)
+      this.isShownAgain = false
     }
   }
 
@@ -135,7 +126,7 @@ export class VtTerminal {
     this.emulator.scrollToBottom()
   }
 
-  scrollbarState(): ScrollbarState | null {
+  scrollbarState(): ScrollbarState {
     this.ensureActive()
     const { length, viewportY } = this.emulator.buffer.active
     return { total: length, offset: viewportY, len: this.emulator.rows }
@@ -150,10 +141,6 @@ export class VtTerminal {
 
   isMouseTracking(): boolean {
     return this.modes.mouseTrackingMode !== 'none'
-  }
-
-  isMouseAnyEventTracking(): boolean {
-    return this.modes.mouseTrackingMode === 'any'
   }
 
   isAlternateScreen(): boolean {
@@ -183,10 +170,10 @@ export class VtTerminal {
   // ---- input
 
   /** Option with an arrow moves by words in the shells of macOS. Programs on the whole screen get the key itself. */
-  encodeMacWordShortcut(event: KeyInput, platform: string): string | null {
+  encodeMacWordShortcut(event: KeyInput): string | null {
     this.ensureActive()
     const { altKey, ctrlKey, metaKey, shiftKey, isComposing } = event
-    if (!altKey || ctrlKey || metaKey || shiftKey || isComposing || !isMac(platform)) return null
+    if (!altKey || ctrlKey || metaKey || shiftKey || isComposing || !isApplePlatform()) return null
     if (this.isAlternateScreen() || this.kittyFlags.current !== 0) return null
     return { ArrowLeft: '\x1bb', ArrowRight: '\x1bf', Backspace: '\x17' }[event.key] ?? null
   }
@@ -194,8 +181,7 @@ export class VtTerminal {
   encodeKey(event: KeyInput, action: 'press' | 'release' = 'press'): string {
     const { current: kittyFlags, tellsModifiers } = this.kittyFlags
     const modes = { applicationCursorKeys: this.isApplicationCursorKeys(), kittyFlags, tellsModifiers }
-    const platform = typeof navigator === 'undefined' ? '' : navigator.platform
-    return encodeKey(event, action, modes, { layout: this.keyboardLayout, isMac: isMac(platform) })
+    return encodeKey(event, action, modes, { layout: this.keyboardLayout, isMac: isApplePlatform() })
   }
 
   /** To be called with what the person has typed, before the program's answer to it is written. */
@@ -216,15 +202,10 @@ export class VtTerminal {
 
   // ---- selection and links
 
-  setSelection(start: GridPoint, end: GridPoint): void {
+  /** In rows from the top of the scrollback. */
+  setSelection(start: CellPoint, end: CellPoint): void {
     this.ensureActive()
-    this.selection.set(this.toScreen(start), this.toScreen(end))
-  }
-
-  selectAll(): void {
-    this.ensureActive()
-    const all = findAll(this.emulator.buffer.active)
-    if (all) this.selection.set(all.start, all.end)
+    this.selection.set(start, end)
   }
 
   /**
@@ -259,12 +240,12 @@ export class VtTerminal {
     this.selection.clear()
   }
 
-  selectWord(x: number, y: number): SelectionSpan | null {
+  selectWord(x: number, y: number): CellSpan | null {
     this.ensureActive()
     return this.select(findWord(this.emulator.buffer.active, this.toScreen({ x, y })))
   }
 
-  selectLine(x: number, y: number): SelectionSpan | null {
+  selectLine(x: number, y: number): CellSpan | null {
     this.ensureActive()
     return this.select(findLine(this.emulator.buffer.active, this.toScreen({ x, y }).y))
   }
@@ -293,23 +274,14 @@ export class VtTerminal {
     return point.y < this.emulator.buffer.active.length ? point : null
   }
 
-  screenPointToViewport(x: number, y: number): CellPoint | null {
-    this.ensureActive()
-    const row = y - this.emulator.buffer.active.viewportY
-    return row >= 0 && row < this.emulator.rows ? { x, y: row } : null
+  private select(found: CellSpan | null): CellSpan | null {
+    if (found) this.selection.set(found.start, found.end)
+    return found
   }
 
-  private select(found: CellSpan | null): SelectionSpan | null {
-    if (!found) return null
-    this.selection.set(found.start, found.end)
-    const { viewportY } = this.emulator.buffer.active
-    const toViewport = ({ x, y }: CellPoint) => ({ x, y: y - viewportY })
-    return { viewport: { start: toViewport(found.start), end: toViewport(found.end) }, screen: found }
-  }
-
-  private toScreen({ x, y, tag }: GridPoint): CellPoint {
-    const row = tag === screenRows ? y : y + this.emulator.buffer.active.viewportY
-    return { x: Math.min(Math.max(0, x), this.emulator.cols - 1), y: Math.max(0, row) }
+  /** From the rows that are shown to those of the whole scrollback. */
+  private toScreen({ x, y }: CellPoint): CellPoint {
+    return { x: Math.min(Math.max(0, x), this.emulator.cols - 1), y: Math.max(0, y + this.emulator.buffer.active.viewportY) }
   }
 
   // ---- drawing
@@ -350,8 +322,4 @@ function clampCols(cols: number): number {
 
 function clampRows(rows: number): number {
   return Math.min(largestSize, Math.max(1, Math.trunc(rows)))
-}
-
-function isMac(platform: string): boolean {
-  return /mac/i.test(platform)
 }

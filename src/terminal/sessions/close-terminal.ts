@@ -26,7 +26,7 @@ export async function closeTerminalTab(directory: string, tab: TerminalTab, t: T
     removeTab(directory, tab.id)
     return true
   } catch (error) {
-    toast.error(t('terminalView.close.failed'), { description: error instanceof Error ? error.message : undefined })
+    toast.failure(t('terminalView.close.failed'), error)
     return false
   }
 }

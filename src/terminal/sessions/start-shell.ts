@@ -7,7 +7,7 @@ import { createTerminal, endTerminal, newTerminalId } from './terminal-calls'
 import { changeTab, findTerminalTab } from './terminal-store'
 
 /** What a terminal must know of the view it appears in. */
-export type TerminalSurroundings = Pick<CreateTerminal, 'cols' | 'rows' | 'background'>
+type TerminalSurroundings = Pick<CreateTerminal, 'cols' | 'rows' | 'background'>
 
 /** Gives a tab a shell, in the place of one that has ended. */
 export async function startShell(directory: string, tabId: string, surroundings: TerminalSurroundings): Promise<void> {

@@ -11,7 +11,7 @@ const storedSchema = z.object({
   activeId: z.string().nullable(),
   tabs: z.array(z.object({ label: z.string(), terminalId: z.string() })),
 })
-export type StoredTerminals = z.output<typeof storedSchema>
+type StoredTerminals = z.output<typeof storedSchema>
 
 const keyOf = (folder: string) => `terminals\n${getRuntimeKey()}\n${folder}`
 

@@ -13,7 +13,7 @@ const confirmedAtOnce = 64 * 1024
 
 const isOpen = (socket: RuntimeSocket | null) => socket?.readyState === 1
 
-export type TerminalListener = (message: TerminalMessage) => void
+type TerminalListener = (message: TerminalMessage) => void
 
 /** Carries all terminals that a window shows, and comes back by itself for as long as it shows one. */
 export class TerminalSocket {

@@ -94,7 +94,7 @@ export function newTab(fields: Partial<TerminalTab> & { label: string }): Termin
 
 const defaultLabel = 'Terminal'
 
-export function nextTerminalLabel(tabs: readonly TerminalTab[]): string {
+function nextTerminalLabel(tabs: readonly TerminalTab[]): string {
   const numbers = tabs.flatMap(({ label }) => {
     const [match, number = '1'] = /^Terminal(?: (\d{1,9}))?$/.exec(label) ?? []
     return match ? Number(number) : []

@@ -6,7 +6,7 @@ import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdow
 import { SortableTabsStrip } from '../../ui/tabs/sortable-tab-strip'
 import { actionIcon } from '../actions/action-icons'
 import { changeTab, type FolderTerminals, moveTab, setActiveTab, type TerminalTab } from '../sessions/terminal-store'
-import { TerminalTabRenameDialog } from '../viewport/terminal-tab-rename-dialog'
+import { TerminalTabRenameDialog } from './terminal-tab-rename-dialog'
 
 type TerminalTabsProps = { directory: string; terminals: FolderTerminals; onClose: (tab: TerminalTab) => void }
 

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { CompactSearchField } from '../../chat/search/compact-search-field'
 import { useI18n } from '../../i18n/i18n-provider'
+import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 import { IconButton } from '../../ui/icon-button'
 import type { TerminalCanvas } from '../canvas/terminal-canvas'
 
@@ -8,8 +9,7 @@ type TerminalFindBarProps = { surface: TerminalCanvas; focusRequest: number; onC
 
 /** As in other terminals. The field of the browser and the chat's own don't reach into a terminal. */
 export function isFindKey({ key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent): boolean {
-  const isMac = /mac/i.test(navigator.platform)
-  return key.toLowerCase() === 'f' && !altKey && (isMac ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey)
+  return key.toLowerCase() === 'f' && !altKey && (isApplePlatform() ? metaKey && !ctrlKey && !shiftKey : ctrlKey && shiftKey && !metaKey)
 }
 
 /** Finds words in everything the terminal still has, from the newest to the oldest. */

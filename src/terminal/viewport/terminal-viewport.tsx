@@ -1,7 +1,6 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { loadMonoFont } from '../../theme/fonts'
-import { mergeClassNames } from '../../ui/class-names'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
@@ -17,8 +16,8 @@ import { writeChunks } from './write-chunks'
 
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
-  const { ref, sessionKey, chunks, onInput, onResize, onProvisionalSize, theme, monoFont, fontFamily, fontSize, className, onAddToChat } = props
-  const { enableTouchScroll = false, hasQuickKeys = false, autoFocus = false, isVisible = true, createSurface = TerminalCanvas.create } = props
+  const { ref, sessionKey, chunks, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat } = props
+  const { enableTouchScroll = false, hasQuickKeys = false, isVisible = true } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
   const written = useRef<number | null>(null)
@@ -34,9 +33,6 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
 
   useImperativeHandle(ref, () => ({
     focus: () => findInput()?.focus({ preventScroll: true }),
-    fit: () => {
-      if (surface?.fit()) surface.refresh()
-    },
     takeOutput: () => {
       const taken = surface?.takeOutput()
       return taken ? { text: taken.text, startLine: taken.span.start.y + 1, endLine: taken.span.end.y + 1 } : null
@@ -45,7 +41,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
 
   const guessSize = useEffectEvent(() => {
     const grid = container.current && measureTerminalGrid(container.current, fontFamily, fontSize)
-    if (grid) (onProvisionalSize ?? onResize)(grid.cols, grid.rows)
+    if (grid) onResize(grid.cols, grid.rows)
   })
   useEffect(() => guessSize(), [fontFamily, fontSize])
 
@@ -67,7 +63,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     return false
   })
   const create = useEffectEvent((mount: HTMLElement) =>
-    createSurface(mount, {
+    TerminalCanvas.create(mount, {
       theme: surfaceThemeOf(theme),
       font: { family: fontFamily, size: fontSize },
       loadFont: () => loadMonoFont(monoFont),
@@ -106,7 +102,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       created?.dispose()
       setSurface(null)
     }
-  }, [createSurface])
+  }, [])
 
   useEffect(() => surface?.setVisible(isVisible), [surface, isVisible])
   useEffect(() => surface?.setTheme(surfaceThemeOf(theme)), [surface, theme])
@@ -114,9 +110,6 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   useEffect(() => {
     if (surface) written.current = writeChunks(surface, chunks, written.current)
   }, [surface, chunks])
-  useEffect(() => {
-    if (autoFocus && isVisible) findInput()?.focus({ preventScroll: true })
-  }, [autoFocus, isVisible, sessionKey])
   useEffect(() => {
     if (!enableTouchScroll || !surface || !container.current) return
     return followTouches(container.current, () => surface, (event) => openMenu(event))
@@ -135,7 +128,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   }
 
   return (
-    <div className={mergeClassNames('flex size-full flex-col', className)}>
+    <div className="flex size-full flex-col">
       <div className="relative min-h-0 grow overflow-hidden">
         <div ref={container} data-terminal-owner="main" className="absolute inset-0" />
         {surface && findRequest > 0 && (

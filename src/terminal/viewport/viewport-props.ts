@@ -1,4 +1,3 @@
-import type { TerminalCanvas } from '../canvas/terminal-canvas'
 import type { TerminalPalette } from './terminal-palette'
 
 /** A piece of a tab's output. */
@@ -17,34 +16,25 @@ export type TerminalViewportProps = {
   chunks: readonly OutputChunk[]
   /** Keys, pastes, mouse reports and answers of the terminal, for the tab's shell. */
   onInput: (text: string) => void
+  /** First with the size that is guessed before the fonts are there. */
   onResize: (cols: number, rows: number) => void
-  /** The size guessed before the fonts are there; without it, `onResize` gets that guess. */
-  onProvisionalSize?: (cols: number, rows: number) => void
   theme: TerminalPalette
   /** The id of the chosen code font, whose files are waited for. */
   monoFont: string
   fontFamily: string
   fontSize: number
-  className?: string
   /** The menu offers it for the selected text, or for the last output. */
   onAddToChat?: () => void
   /** A finger scrolls, and selects after a long press. */
   enableTouchScroll?: boolean
   /** Shows the keys that a keyboard on the screen lacks. */
   hasQuickKeys?: boolean
-  /**
-   * Takes the focus whenever this turns true. Only for a click or key that asks for the terminal: whatever is being typed
-   * elsewhere would run as a command.
-   */
-  autoFocus?: boolean
   isVisible?: boolean
-  createSurface?: typeof TerminalCanvas.create
 }
 
 export type TerminalViewportHandle = {
   /** At once, also while the terminal is still being made: what is typed meanwhile is kept for it. */
   focus: () => void
-  fit: () => void
   /**
    * The selected text, else the last command with what it has written; with its first and last row, counted from 1 at the top of
    * the scrollback. Nothing is selected afterwards.

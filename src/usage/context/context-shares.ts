@@ -4,15 +4,15 @@ import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/
 // Who fills a session's context. OpenCode only tells the sum, so the shares are estimated from the length of the texts.
 
 export const contextAuthors = ['user', 'assistant', 'tool', 'other'] as const
-export type ContextAuthor = (typeof contextAuthors)[number]
+type ContextAuthor = (typeof contextAuthors)[number]
 /** In characters. */
-export type ContextContribution = Record<ContextAuthor, number>
+type ContextContribution = Record<ContextAuthor, number>
 
 const charactersPerToken = 4
 
 const nothing: ContextContribution = { user: 0, assistant: 0, tool: 0, other: 0 }
 
-export function estimatePartContribution(part: PartRecord, role: MessageRecord['role']): ContextContribution {
+function estimatePartContribution(part: PartRecord, role: MessageRecord['role']): ContextContribution {
   if (part.type === 'reasoning') return { ...nothing, assistant: part.text.length }
   if (part.type === 'tool') return { ...nothing, tool: measureCall(part) }
   const length = part.type === 'text' ? part.text.length : part.type === 'file' ? measureFile(part) : 0
@@ -58,7 +58,7 @@ export function messagesInContext(messages: readonly MessageWithParts[]): readon
 }
 
 /** In tokens. `rest`: instructions, descriptions of tools, and whatever else was not seen here. */
-export type ContextShares = ContextContribution & { rest: number }
+type ContextShares = ContextContribution & { rest: number }
 
 export function estimateShares(messages: readonly MessageWithParts[], usedTokens: number): ContextShares {
   const sum = { ...nothing }

@@ -1,12 +1,15 @@
+import { useCallback } from 'react'
 import { sumCost, useIsFamilyComplete, useSessionFamily } from '../../chat/work-status/session-family'
-import { findProviderModel } from '../../config/models/provider-records'
-import { selectProvidersForDirectory } from '../../config/config-reads'
+import { getCurrentModel, selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
-import type { MessageRecord } from '../../runtime/opencode/records'
+import { findProviderModel } from '../../config/models/provider-records'
+import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { ChildStoreState } from '../../sync/directories/child-store'
 import { measureMessageContext } from '../../sync/messages/message-context'
+import { visibleMessages } from '../../sync/messages/user-message-history'
 import { isSameContent } from '../../sync/same-content'
-import { useSessionMessagesSelector } from '../../sync/sync-hooks'
+import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 
 export type SessionContext = {
   /** Null after a compaction, until the next answer. */
@@ -17,24 +20,36 @@ export type SessionContext = {
   cost: number | null
 }
 
-type Measured = { usedTokens: number | null; providerId?: string; modelId?: string }
-
-function measure(messages: readonly MessageRecord[]): Measured | null {
+function measure(messages: readonly MessageRecord[]) {
   const context = measureMessageContext(messages)
   if (!context) return null
   const answer = messages.slice(0, context.index + 1).findLast((message) => message.role === 'assistant')
   return { usedTokens: context.state === 'measured' ? context.totalTokens : null, providerId: answer?.providerID, modelId: answer?.modelID }
 }
 
+const selectRevertPoint = (session: SessionRecord | undefined) => session?.revert?.messageID
+const selectModel = (session: SessionRecord | undefined) => session?.model
+
 /** How full the context of the window's session is. Null before the first answer. */
 export function useContextUsage(): SessionContext | null {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const directory = useSessionUiStore((state) => state.currentSessionDirectory)
-  const measured = useSessionMessagesSelector(sessionId, directory, measure, isSameContent)
+  const revertPoint = useSessionRecordSelector(sessionId, directory, selectRevertPoint)
+  const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
+    return measure(state && sessionId ? visibleMessages(state, sessionId, revertPoint) : messages)
+  }, [sessionId, revertPoint])
+  const measured = useSessionMessagesSelector(sessionId, directory, select, isSameContent)
   const totalCost = sumCost(useSessionFamily(sessionId ?? ''))
   const cost = (useIsFamilyComplete() && totalCost) || null
+  const model = useSessionRecordSelector(sessionId, directory, selectModel, isSameContent)
   const limit = useConfigStore((state) => {
-    return findProviderModel(selectProvidersForDirectory(state, directory), measured?.providerId, measured?.modelId)?.limit.context || null
+    const providers = selectProvidersForDirectory(state, directory)
+    const candidates = [
+      findProviderModel(providers, model?.providerID, model?.id),
+      findProviderModel(providers, measured?.providerId, measured?.modelId),
+      getCurrentModel(state),
+    ]
+    return candidates.map((candidate) => candidate?.limit.context).find(Boolean) ?? null
   })
   return measured && { usedTokens: measured.usedTokens, limit, cost }
 }

@@ -5,7 +5,7 @@ import {
 import { useConfigStore } from '../../config/config-store'
 import type { LimitProvider, ProviderLimit } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useStoredSetting } from '../../settings/pages/use-stored-setting'
+import { useStoredSetting } from '../../settings/preferences/use-stored-setting'
 import { useUIStore } from '../../shell/ui-store'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { LinkButton } from '../../ui/link-button'

@@ -39,7 +39,7 @@ export function ratio(part: number | null, whole: number | null): number | null 
 }
 
 export const tokenKinds = ['input', 'output', 'cacheRead', 'cacheWrite'] as const
-export type TokenKind = (typeof tokenKinds)[number]
+type TokenKind = (typeof tokenKinds)[number]
 
 /** Reasoning is written, and paid for, like the answer. */
 export function splitTokens({ input, output, reasoning, cacheRead, cacheWrite }: TokenCounts): Record<TokenKind, number> {

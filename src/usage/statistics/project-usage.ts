@@ -24,7 +24,7 @@ export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByP
 }
 
 /** `project` null: these sessions belong to none that is open. */
-export type ProjectUsage = UsageSum & { directory: string; project: ProjectRecord | null }
+type ProjectUsage = UsageSum & { directory: string; project: ProjectRecord | null }
 
 export function sumByProject(folders: UsageStats['folders'], { projects, worktreesByProject }: Projects): ProjectUsage[] {
   const owned = folders.map((folder) => {

@@ -14,8 +14,8 @@ import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-c
 import { type UsageRange, usageRanges } from './period'
 import { nameOfProject, scopeOfProject } from './project-usage'
 import { UsageNotes } from './usage-notes'
-import { UsageSummary } from './usage-summary'
 import { type UsageEntry, useUsageStats } from './usage-stats-store'
+import { UsageSummary } from './usage-summary'
 
 const allProjects = 'all'
 
@@ -37,7 +37,7 @@ export function UsagePage() {
       title={t('usageStats.title')}
       backLabel={t('usageStats.close')}
       isBackFocused
-      actions={<Button variant="ghost" size="sm" onClick={openLimits}>{t('usageStats.limits')}</Button>}
+      actions={<Button variant="ghost" size="sm" onClick={() => useUIStore.getState().requestSettingsJump('usage')}>{t('usageStats.limits')}</Button>}
       onLeave={leave}
     >
       <ScrollableOverlay outerClassName="min-h-0 grow">
@@ -65,12 +65,6 @@ export function UsagePage() {
       </ScrollableOverlay>
     </FullPage>
   )
-}
-
-function openLimits(): void {
-  const { setSettingsPage, setSettingsDialogOpen } = useUIStore.getState()
-  setSettingsPage('usage')
-  setSettingsDialogOpen(true)
 }
 
 function Freshness({ entry: { stats, fetchedAt, isLoading, error }, onRefresh }: { entry: UsageEntry; onRefresh: () => void }) {

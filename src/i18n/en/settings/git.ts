@@ -15,7 +15,6 @@ export const git = {
     'Who you commit as, and how you sign in to servers. Choose one for a repository at the top of its Git panel.',
   'settings.gitIdentities.page.new': 'New identity',
   'settings.gitIdentities.page.empty': 'Make one for work and one for home, each with its own name and key.',
-  'settings.gitIdentities.page.loadFailed': 'The identities could not be read.',
   'settings.gitIdentities.page.badge.default': 'Default',
   'settings.gitIdentities.page.global': 'This machine',
   'settings.gitIdentities.page.globalEmpty': 'Git knows no name on the server’s machine.',

@@ -3,7 +3,6 @@ export const sessions = {
   'settings.morvalen.defaults.field.defaultModel': 'Model',
   'settings.morvalen.defaults.field.defaultThinking': 'Thinking',
   'settings.morvalen.defaults.field.defaultAgent': 'Agent',
-  'settings.morvalen.defaults.option.default': 'Default',
   'settings.morvalen.defaults.actions.clear': 'Choose none',
   'settings.sessions.permissions.defaultMode': 'When the agent asks for permission',
   'settings.sessions.permissions.defaultModeInfo': 'What an agent’s own rules allow or deny comes first.',

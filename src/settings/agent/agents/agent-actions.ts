@@ -1,12 +1,12 @@
-import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
 import { isPrimaryAgentMode } from '../../../config/agent-labels'
-import { useConfigStore } from '../../../config/config-store'
+import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
 import type { CatalogueWriteResult } from '../../../config/catalogues/catalogue-store'
+import { useConfigStore } from '../../../config/config-store'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
-import { changeSessionDefaults } from '../../pages/session-defaults'
-import { isTouchedDraft } from '../kit/drafts'
-import { askBeforeUnload } from '../kit/item-edits'
+import { changeSessionDefaults } from '../../pages/sessions/session-defaults'
+import { isTouchedDraft } from '../kit/editing/drafts'
+import { askBeforeUnload } from '../kit/editing/item-edits'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 
 askBeforeUnload(() => isTouchedDraft(useAgentsStore.getState().agentDraft))

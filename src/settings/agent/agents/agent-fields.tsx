@@ -3,10 +3,10 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { NumberInput } from '../../../ui/number-input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { isTextEntryTarget } from '../../../ui/text-entry'
-import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
-import { ModelRows } from '../kit/model-rows'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { ModelRows } from '../kit/fields/model-rows'
+import { DescriptionRow, LongText } from '../kit/fields/text-fields'
 import type { AgentValues } from './agent-values'
 
 type AgentFieldsProps = {
@@ -30,21 +30,12 @@ export function AgentFields({ values, directory, edit, choose, children }: Agent
     <>
       <SettingsCard title={t('settings.agents.page.section.identity')}>
         {children}
-        <SettingsCardRow
-          label={t('settings.common.field.description')}
-          labelId={`${id}description`}
-          description={t('settings.agents.page.field.description.hint')}
+        <DescriptionRow
+          value={description}
+          placeholder={t('settings.agents.page.field.descriptionPlaceholder')}
+          hint={t('settings.agents.page.field.description.hint')}
           settingsItem="agents.description"
-          footer={
-            <Textarea
-              value={description}
-              rows={2}
-              className="min-h-12"
-              aria-labelledby={`${id}description`}
-              placeholder={t('settings.agents.page.field.descriptionPlaceholder')}
-              onChange={(event) => edit({ description: event.target.value })}
-            />
-          }
+          onChange={(description) => edit({ description })}
         />
         <SettingsCardRow label={t('settings.agents.page.field.mode')} description={t(`settings.agents.page.mode.${mode}.hint`)} settingsItem="agents.mode">
           <SettingsSegmentedControl
@@ -59,14 +50,12 @@ export function AgentFields({ values, directory, edit, choose, children }: Agent
         </SettingsCardRow>
       </SettingsCard>
       <SettingsCard title={t('settings.agents.page.section.prompt')} description={t('settings.agents.page.section.promptInfo')} settingsItem="agents.prompt">
-        <Textarea
+        <LongText
+          label={t('settings.agents.page.section.prompt')}
           value={system}
-          rows={12}
-          outerClassName="rounded-lg border-transparent"
-          className="max-h-[60vh] px-3.5 pt-2.5 leading-relaxed field-sizing-content"
-          aria-label={t('settings.agents.page.section.prompt')}
+          className="leading-relaxed"
           placeholder={t('settings.agents.page.field.systemPromptPlaceholder')}
-          onChange={(event) => edit({ system: event.target.value })}
+          onChange={(system) => edit({ system })}
         />
       </SettingsCard>
       <ModelCard values={values} directory={directory} edit={edit} choose={choose} />

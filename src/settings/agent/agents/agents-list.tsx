@@ -7,15 +7,15 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { toast } from '../../../ui/toast'
-import { mayReplaceDraft } from '../kit/drafts'
-import { useItemDialog } from '../kit/item-dialogs'
-import { dropEdits, itemEditsKey, saveItem } from '../kit/item-edits'
-import { ItemList, type ItemSection } from '../kit/item-list'
-import { type ItemAction, type ListedItem, toDraftRow } from '../kit/item-row'
+import { mayReplaceDraft } from '../kit/editing/drafts'
+import { dropEdits, itemEditsKey, saveItem } from '../kit/editing/item-edits'
+import { tellWriteResult } from '../kit/editing/write-result'
+import { useItemDialog } from '../kit/lists/item-dialogs'
+import { ItemList, type ItemSection } from '../kit/lists/item-list'
+import { type ItemAction, type ListedItem, toDraftRow } from '../kit/lists/item-row'
+import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { useListLoad } from '../kit/use-list-load'
-import { tellWriteResult } from '../write-result'
 import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent } from './agent-actions'
 import { agentEditsOf } from './agent-values'
 
@@ -63,7 +63,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       tellWriteResult(result, t)
     } catch (error) {
       const text = t(isOff ? 'settings.agents.sidebar.toast.disableFailed' : 'settings.agents.sidebar.toast.enableFailed', { name })
-      toast.error(text, { description: error instanceof Error ? error.message : undefined })
+      toast.failure(text, error)
     }
   }
   const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) => ask({

@@ -7,7 +7,7 @@ import { isSameContent } from '../../../sync/same-content'
 export type Effect = AgentPermissionRule['effect']
 
 /** `typed`: what the user is making of the resource. It counts once the field is left. */
-export type EditedRule = AgentPermissionRule & { typed?: string }
+type EditedRule = AgentPermissionRule & { typed?: string }
 export type Rules = readonly EditedRule[]
 
 /** The rule for everything of its kind. */

@@ -11,9 +11,9 @@ import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
-import { SaveNotice } from '../kit/save-notice'
-import { useItemEdits } from '../kit/use-item-edits'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { SaveNotice } from '../kit/editing/save-notice'
+import { useItemEdits } from '../kit/editing/use-item-edits'
 import { type BehaviorRecord, readBehavior, readInstructionsFile, writeInstructionsFile } from './behavior-record'
 
 export function BehaviorPage() {

@@ -1,7 +1,7 @@
 import { type CommandRecord, isBuiltInCommand, selectCommandsForDirectory, useCommandsStore } from '../../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
-import { isTouchedDraft } from '../kit/drafts'
-import { askBeforeUnload } from '../kit/item-edits'
+import { isTouchedDraft } from '../kit/editing/drafts'
+import { askBeforeUnload } from '../kit/editing/item-edits'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 
 askBeforeUnload(() => isTouchedDraft(useCommandsStore.getState().commandDraft))

@@ -1,10 +1,10 @@
 import { type ReactNode, useId } from 'react'
 import { AgentSelector } from '../../../chat/pickers/agent-selector'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
-import { ModelRows } from '../kit/model-rows'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { ModelRows } from '../kit/fields/model-rows'
+import { DescriptionRow, LongText } from '../kit/fields/text-fields'
 import type { CommandValues } from './command-values'
 
 type CommandFieldsProps = {
@@ -31,20 +31,11 @@ export function CommandFields({ values, directory, edit, choose, children }: Com
     <>
       <SettingsCard title={t('settings.commands.page.section.identity')}>
         {children}
-        <SettingsCardRow
-          label={t('settings.common.field.description')}
-          labelId={`${id}description`}
+        <DescriptionRow
+          value={values.description}
+          placeholder={t('settings.commands.page.field.descriptionPlaceholder')}
           settingsItem="commands.description"
-          footer={
-            <Textarea
-              value={values.description}
-              rows={2}
-              className="min-h-12"
-              aria-labelledby={`${id}description`}
-              placeholder={t('settings.commands.page.field.descriptionPlaceholder')}
-              onChange={(event) => edit({ description: event.target.value })}
-            />
-          }
+          onChange={(description) => edit({ description })}
         />
       </SettingsCard>
       <SettingsCard
@@ -52,14 +43,12 @@ export function CommandFields({ values, directory, edit, choose, children }: Com
         description={t('settings.commands.page.section.template.hint')}
         settingsItem="commands.template"
       >
-        <Textarea
+        <LongText
+          label={t('settings.commands.page.section.template')}
           value={values.template}
-          rows={12}
-          outerClassName="rounded-lg border-transparent"
-          className="max-h-[60vh] px-3.5 pt-2.5 font-mono text-code field-sizing-content"
-          aria-label={t('settings.commands.page.section.template')}
+          className="font-mono text-code"
           placeholder={t('settings.commands.page.field.templatePlaceholder')}
-          onChange={(event) => edit({ template: event.target.value })}
+          onChange={(template) => edit({ template })}
         />
         <ul className="flex flex-wrap gap-x-5 gap-y-1 px-3.5 py-2.5 text-meta text-muted-foreground">
           {hints.map(([sign, text]) => <li key={sign}><code className="text-foreground">{sign}</code> {t(text)}</li>)}

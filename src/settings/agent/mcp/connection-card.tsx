@@ -5,7 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
 import { toast } from '../../../ui/toast'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
 import { McpServerSignIn } from './mcp-server-sign-in'
 import { McpStatusPill } from './mcp-status'
 

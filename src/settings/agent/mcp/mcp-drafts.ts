@@ -1,6 +1,6 @@
 import { type KeyValueEntry, type McpServerConfig, type McpServerDraft } from '../../../config/catalogues/mcp-servers'
 
-export const mcpOauthDefaults = {
+const mcpOauthDefaults = {
   oauthEnabled: true, oauthClientId: '', oauthClientSecret: '', oauthScope: '', oauthRedirectUri: '', oauthCallbackPort: '',
 } satisfies Partial<McpServerDraft>
 

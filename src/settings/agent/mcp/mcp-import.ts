@@ -8,7 +8,7 @@ import { splitCommandLine } from './command-line'
 
 type Entry = Record<string, unknown>
 type ImportedFields = Omit<McpServerDraft, 'name' | 'scope'>
-export type McpImport =
+type McpImport =
   | { ok: true; name?: string; fields: ImportedFields }
   | { ok: false; problem: { key: TranslationKey; params?: TranslationParams } }
 
@@ -54,7 +54,7 @@ function describeSyntaxError(text: string, error: ParseError | undefined, isMemb
 }
 
 /** The one member that is a server, where there is no other object beside it. */
-export function findSingleNamedMcpEntry(object: Entry): { name: string; entry: Entry } | null {
+function findSingleNamedMcpEntry(object: Entry): { name: string; entry: Entry } | null {
   const members = Object.entries(object).filter((member): member is [string, Entry] => isRecord(member[1]))
   const [name, entry] = members.length === 1 ? members[0]! : []
   return name !== undefined && entry && looksLikeMcpEntry(entry) ? { name, entry } : null
@@ -66,7 +66,7 @@ function looksLikeMcpEntry(entry: Entry): boolean {
   return typeof entry.command === 'string' || Array.isArray(entry.command) || readUrl(entry) !== ''
 }
 
-export function normalizeMcpImportEntry(name: string, entry: Entry): McpImport {
+function normalizeMcpImportEntry(name: string, entry: Entry): McpImport {
   const isRemote = entry.command === undefined && readUrl(entry) !== ''
   const oauth = isRecord(entry.oauth) ? entry.oauth : {}
   const timeout = isRecord(entry.timeout) ? entry.timeout : {}

@@ -5,14 +5,13 @@ import { type McpServerStatus, useMcpStatusStore } from '../../../config/catalog
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { SettingsPageFrame } from '../../kit/page-frame'
-import { mayInterrupt } from '../interruption'
-import { DraftActions } from '../kit/draft-actions'
+import { ChangesForm } from '../kit/editing/changes-form'
+import { DraftActions } from '../kit/editing/draft-actions'
+import { mayInterrupt } from '../kit/editing/interruption'
+import { useItemEdits } from '../kit/editing/use-item-edits'
+import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
-import { SaveNotice } from '../kit/save-notice'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { useItemEdits } from '../kit/use-item-edits'
-import { clearOfSaveBar, SaveBar } from '../save-bar'
-import { tellWriteResult } from '../write-result'
 import { ConnectionCard } from './connection-card'
 import { ImportCard } from './import-card'
 import { readMcpDraft } from './mcp-drafts'
@@ -97,27 +96,14 @@ function StoredServer({ server, status, directory }: StoredServerProps) {
       void refreshStatus(directory)
     },
   })
-  const { values, isDirty, isSaving } = edits
+  const { values } = edits
   const problem = findMcpProblem(values, [])
-  const save = async () => {
-    if (!problem && (await mayInterrupt(t, t('settings.common.actions.saveChanges')))) await edits.save()
-  }
   return (
     <SettingsPageFrame title={name}>
-      <div data-unsaved={isDirty && 'kept'} className={clearOfSaveBar}>
-        <SaveNotice edits={edits} />
+      <ChangesForm edits={edits} problem={problem && t(problem)}>
         <ConnectionCard name={name} status={status} isEnabled={!server.disabled} directory={directory} />
         <div className="pt-7"><McpForm values={values} edit={edits.edit} /></div>
-        {isDirty && (
-          <SaveBar
-            action={t('settings.common.actions.saveChanges')}
-            isSaving={isSaving}
-            problem={problem && t(problem)}
-            onSave={() => void save()}
-            onDiscard={edits.drop}
-          />
-        )}
-      </div>
+      </ChangesForm>
     </SettingsPageFrame>
   )
 }

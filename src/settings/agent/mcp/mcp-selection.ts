@@ -1,7 +1,7 @@
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { McpServerDraft } from '../../../config/catalogues/mcp-servers'
 import { isSameContent } from '../../../sync/same-content'
-import { askBeforeUnload } from '../kit/item-edits'
+import { askBeforeUnload } from '../kit/editing/item-edits'
 import { newMcpDraft } from './mcp-drafts'
 
 /** Stands for the server that is being written: no stored one has an empty name. */

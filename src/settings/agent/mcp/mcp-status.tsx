@@ -2,7 +2,7 @@ import type { McpServerStatus } from '../../../config/catalogues/mcp-status-stor
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { StatusBadge, type StatusTone } from '../../../ui/badges'
-import { StatusDot } from '../status-dot'
+import { StatusDot } from '../kit/lists/status-dot'
 
 type Shown = { tone: StatusTone; label: TranslationKey }
 
@@ -17,7 +17,7 @@ const states: Partial<Record<string, Shown>> = {
 const unknown: Shown = { tone: 'neutral', label: 'settings.mcp.page.status.unknown' }
 
 /** `status`: as OpenCode tells it; left out when it doesn't know the server. */
-export type McpStatusProps = { status: McpServerStatus | undefined; isEnabled: boolean }
+type McpStatusProps = { status: McpServerStatus | undefined; isEnabled: boolean }
 
 function stateOf({ status, isEnabled }: McpStatusProps): Shown {
   return (isEnabled ? states[status?.status.status ?? ''] : states.disabled) ?? unknown

@@ -1,9 +1,9 @@
 import { type ReactNode } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { describeInterruption } from '../interruption'
-import { useItemDialog } from '../kit/item-dialogs'
-import { tellWriteResult } from '../write-result'
+import { describeInterruption } from '../kit/editing/interruption'
+import { tellWriteResult } from '../kit/editing/write-result'
+import { useItemDialog } from '../kit/lists/item-dialogs'
 
 /** Draw `dialog` somewhere. */
 export function useMcpDeletion(directory: string | null): { askToDelete: (name: string) => void; dialog: ReactNode } {

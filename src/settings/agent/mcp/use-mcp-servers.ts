@@ -1,6 +1,6 @@
 import { useMcpConfigStore, whyMcpConfigsFailed } from '../../../config/catalogues/mcp-config-store'
 import { useMcpStatusStore } from '../../../config/catalogues/mcp-status-store'
-import { useListLoad } from '../kit/use-list-load'
+import { useListLoad } from '../kit/lists/use-list-load'
 
 const statusLastsFor = 30_000
 

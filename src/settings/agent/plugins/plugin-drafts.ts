@@ -2,7 +2,7 @@ import { type PluginDraft, type PluginEntry, usePluginsStore } from '../../../co
 import { pluginFileName } from '../../../contract/config'
 import type { TranslationKey } from '../../../i18n/translate'
 import { isRecord } from '../../../lib/is-record'
-import { askBeforeUnload } from '../kit/item-edits'
+import { askBeforeUnload } from '../kit/editing/item-edits'
 
 /** Stands for the plugin that is being written: no stored one has an empty id. */
 export const draftId = ''
@@ -38,7 +38,7 @@ export function discardPluginDraft(): void {
   setSelected(null)
 }
 
-export function formatOptions(options: unknown): string {
+function formatOptions(options: unknown): string {
   return options === undefined || options === null ? '' : JSON.stringify(options, null, 2)
 }
 

@@ -7,7 +7,7 @@ export function pluginDisplayName(spec: string): string {
   return pluginPackageName(trimmed)
 }
 
-export function isPluginPath(spec: string): boolean {
+function isPluginPath(spec: string): boolean {
   return /^(?:file:\/\/|\.\.?\/|\/|~\/|[a-z]:[\\/])/i.test(spec)
 }
 

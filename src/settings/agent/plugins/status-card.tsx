@@ -4,9 +4,9 @@ import { captureRuntime } from '../../../runtime/runtime-guard'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { toast } from '../../../ui/toast'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
-import { mayInterrupt } from '../interruption'
-import { tellWriteResult } from '../write-result'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { mayInterrupt } from '../kit/editing/interruption'
+import { tellWriteResult } from '../kit/editing/write-result'
 import { type PluginStatus, usePluginStatus } from './plugin-status'
 
 /** How a plugin does, and the newer version if there is one. */

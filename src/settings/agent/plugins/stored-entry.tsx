@@ -3,13 +3,11 @@ import { type PluginEntry, usePluginsStore } from '../../../config/catalogues/pl
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { SettingsPageFrame } from '../../kit/page-frame'
-import { SettingsCard } from '../../preferences/preference-section'
-import { mayInterrupt } from '../interruption'
-import { SaveNotice } from '../kit/save-notice'
-import { ScopeChoice } from '../kit/scope-choice'
-import { useItemEdits } from '../kit/use-item-edits'
-import { clearOfSaveBar, SaveBar } from '../save-bar'
-import { tellWriteResult } from '../write-result'
+import { SettingsCard } from '../../kit/settings-card'
+import { ChangesForm } from '../kit/editing/changes-form'
+import { useItemEdits } from '../kit/editing/use-item-edits'
+import { tellWriteResult } from '../kit/editing/write-result'
+import { ScopeChoice } from '../kit/fields/scope-choice'
 import { findEntryProblem, readEntryValues, readOptions, type StoredEntryValues } from './plugin-drafts'
 import { EntryFields } from './plugin-fields'
 import { pluginDisplayName } from './plugin-names'
@@ -32,30 +30,17 @@ export function StoredEntry({ entry, directory }: { entry: PluginEntry; director
       tellWriteResult(result, t)
     },
   })
-  const { values, isDirty, isSaving } = edits
+  const { values } = edits
   const problem = findEntryProblem(values)
-  const save = async () => {
-    if (!problem && (await mayInterrupt(t, t('settings.common.actions.saveChanges')))) await edits.save()
-  }
   return (
     <SettingsPageFrame title={name}>
-      <div data-unsaved={isDirty && 'kept'} className={clearOfSaveBar}>
-        <SaveNotice edits={edits} />
+      <ChangesForm edits={edits} problem={problem && t(problem)}>
         <StatusCard item={entry} />
         <SettingsCard title={t('settings.plugins.page.section.plugin')} settingsItem="plugins.spec">
           <EntryFields values={values} edit={edits.edit} />
           <ScopeChoice value={values.scope} own="user" project={project} onChange={(scope) => edits.edit({ scope })} />
         </SettingsCard>
-        {isDirty && (
-          <SaveBar
-            action={t('settings.common.actions.saveChanges')}
-            isSaving={isSaving}
-            problem={problem && t(problem)}
-            onSave={() => void save()}
-            onDiscard={edits.drop}
-          />
-        )}
-      </div>
+      </ChangesForm>
     </SettingsPageFrame>
   )
 }

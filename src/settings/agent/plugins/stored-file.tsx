@@ -5,11 +5,9 @@ import { formatPathForDisplay } from '../../../lib/paths'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { mayInterrupt } from '../interruption'
-import { SaveNotice } from '../kit/save-notice'
-import { useItemEdits } from '../kit/use-item-edits'
-import { clearOfSaveBar, SaveBar } from '../save-bar'
-import { tellWriteResult } from '../write-result'
+import { ChangesForm } from '../kit/editing/changes-form'
+import { useItemEdits } from '../kit/editing/use-item-edits'
+import { tellWriteResult } from '../kit/editing/write-result'
 import { ProgramField } from './plugin-fields'
 import { StatusCard } from './status-card'
 
@@ -56,15 +54,9 @@ function FileEditor({ file: { id, fileName }, directory, content, onSaved }: Sto
       tellWriteResult(result, t)
     },
   })
-  const action = t('settings.common.actions.saveChanges')
-  const save = async () => {
-    if (await mayInterrupt(t, action)) await edits.save()
-  }
   return (
-    <div data-unsaved={edits.isDirty && 'kept'} className={`pt-7 ${clearOfSaveBar}`}>
-      <SaveNotice edits={edits} />
+    <ChangesForm edits={edits} className="pt-7">
       <ProgramField value={edits.values.content} onChange={(next) => edits.edit({ content: next })} />
-      {edits.isDirty && <SaveBar action={action} isSaving={edits.isSaving} onSave={() => void save()} onDiscard={edits.drop} />}
-    </div>
+    </ChangesForm>
   )
 }

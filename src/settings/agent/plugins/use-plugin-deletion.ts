@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react'
 import { type PluginEntry, type PluginFile, usePluginsStore } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { describeInterruption } from '../interruption'
-import { useItemDialog } from '../kit/item-dialogs'
-import { tellWriteResult } from '../write-result'
+import { describeInterruption } from '../kit/editing/interruption'
+import { tellWriteResult } from '../kit/editing/write-result'
+import { useItemDialog } from '../kit/lists/item-dialogs'
 import { pluginDisplayName } from './plugin-names'
 
 /** Draw `dialog` somewhere. */

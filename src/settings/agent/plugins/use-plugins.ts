@@ -1,6 +1,6 @@
 import { usePluginsStore, whyPluginsFailed } from '../../../config/catalogues/plugins-store'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
-import { useListLoad } from '../kit/use-list-load'
+import { useListLoad } from '../kit/lists/use-list-load'
 
 const load = () => usePluginsStore.getState().loadPlugins()
 

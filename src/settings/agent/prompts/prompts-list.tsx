@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { ItemList } from '../kit/item-list'
-import { StatusDot } from '../status-dot'
-import { findMagicPromptPage, type MagicPromptPageDefinition, magicPromptSidebarGroups } from './prompt-pages'
+import { ItemList } from '../kit/lists/item-list'
+import { StatusDot } from '../kit/lists/status-dot'
+import { findMagicPromptPage, type MagicPromptPageDefinition, magicPromptPages } from './prompt-pages'
 import { loadMagicPrompts, selectMagicPrompt, useMagicPromptsStore } from './prompts-store'
 
 export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => void }) {
@@ -12,10 +12,10 @@ export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => voi
   return (
     <ItemList
       title={t('settings.magicPrompts.sidebar.title')}
-      sections={magicPromptSidebarGroups.map(({ titleKey, pages }) => ({
-        title: t(titleKey),
-        items: pages.map((page) => ({ name: page.id, label: t(page.titleKey), description: page.command, marker: <PageMark page={page} /> })),
-      }))}
+      sections={[{
+        title: t('settings.magicPrompts.sidebar.group.session'),
+        items: magicPromptPages.map((page) => ({ name: page.id, label: t(page.titleKey), description: page.command, marker: <PageMark page={page} /> })),
+      }]}
       // Where a choice leads on, nothing is chosen yet.
       selected={onItemSelect ? null : findMagicPromptPage(selectedId).id}
       onSelect={(id) => {

@@ -6,13 +6,13 @@ import type { TranslationKey } from '../../../i18n/translate'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
-import { Textarea } from '../../../ui/textarea'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SettingsCard } from '../../preferences/preference-section'
-import { SaveNotice } from '../kit/save-notice'
-import { useItemEdits } from '../kit/use-item-edits'
+import { SettingsCard } from '../../kit/settings-card'
+import { SaveNotice } from '../kit/editing/save-notice'
+import { useItemEdits } from '../kit/editing/use-item-edits'
+import { LongText } from '../kit/fields/text-fields'
 import { findMagicPromptPage, isVisiblePrompt } from './prompt-pages'
 import {
   loadMagicPrompts, resetEveryMagicPrompt, resetMagicPrompt, savedMagicPrompt, saveMagicPrompt, useMagicPromptsStore,
@@ -117,12 +117,11 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
           <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void reset()}>{t('settings.magicPrompts.page.actions.resetToDefault')}</Button>
         )}
       >
-        <Textarea
+        <LongText
+          label={title}
           value={edits.values.text}
-          outerClassName="rounded-lg border-transparent"
-          className={`max-h-[60vh] px-3.5 pt-2.5 font-mono text-code field-sizing-content ${isVisible ? 'min-h-16' : 'min-h-40'}`}
-          aria-label={title}
-          onChange={(event) => edits.edit({ text: event.target.value })}
+          className={`font-mono text-code ${isVisible ? 'min-h-16' : 'min-h-40'}`}
+          onChange={(text) => edits.edit({ text })}
         />
         {placeholders.length > 0 && (
           <p className="px-3.5 py-2 text-meta text-muted-foreground">

@@ -8,11 +8,11 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { ScopeChip, StatusBadge, type StatusTone } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { fuzzyFilter } from '../../../ui/fuzzy'
+import { SearchInput } from '../../../ui/search-input'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SearchInput } from '../../../ui/search-input'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { EnterprisePolicyBanner } from './enterprise-policy-banner'
 import type { ProvidersView } from './providers-page'
@@ -96,7 +96,7 @@ const tones: Record<ProviderCardStatus['kind'], StatusTone> = {
   signInNeeded: 'warning', reauthNeeded: 'warning', environment: 'neutral', accounts: 'success', connected: 'success',
 }
 
-export function ProviderStatusBadge({ status }: { status: ProviderCardStatus }) {
+function ProviderStatusBadge({ status }: { status: ProviderCardStatus }) {
   const { t } = useI18n()
   const count = status.kind === 'accounts' ? status.count : 0
   return <StatusBadge tone={tones[status.kind]}>{t(`settings.providers.card.status.${status.kind}`, { count })}</StatusBadge>
@@ -108,7 +108,7 @@ function DisabledProviders({ ids }: { ids: readonly string[] }) {
   const enable = async (id: string) => {
     setBusyId(id)
     await setProviderDisabled(id, false).catch((error: Error) => {
-      toast.error(t('settings.providers.disabled.enableFailed'), { description: error.message })
+      toast.failure(t('settings.providers.disabled.enableFailed'), error)
     })
     setBusyId(null)
   }

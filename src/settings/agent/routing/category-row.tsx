@@ -10,15 +10,15 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
-import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
+import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { fieldWidth } from '../../kit/field-width'
+import { ThinkingVariantSelect, useThinkingVariants } from '../../kit/thinking-variant-select'
 import { builtInCategory, changeCategory, removeCategory } from './categories'
 import { changeRouting } from './routing-edits'
-import { ThinkingVariantSelect, useThinkingVariants } from './thinking-variant-select'
 
 type RoutingCategoryRowProps = {
   category: RoutingCategory

@@ -10,11 +10,11 @@ import { parseModelReference } from '../../../runtime/opencode/model-reference'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { ThinkingVariantSelect } from '../../kit/thinking-variant-select'
 import { CategoriesCard } from './categories-card'
 import { ClassifierCard } from './classifier-card'
 import { changeRouting, saveRoutingChanges, useEditedRouting, useRoutingEdits } from './routing-edits'
-import { ThinkingVariantSelect } from './thinking-variant-select'
 
 export function RoutingPage() {
   const { t } = useI18n()

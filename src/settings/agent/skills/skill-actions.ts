@@ -1,13 +1,13 @@
-import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { SkillRecord } from '../../../config/catalogues/skill-records'
+import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { Translate } from '../../../i18n/translate'
-import { isTouchedDraft } from '../kit/drafts'
-import { askBeforeUnload } from '../kit/item-edits'
+import { isTouchedDraft } from '../kit/editing/drafts'
+import { askBeforeUnload } from '../kit/editing/item-edits'
 import { nameItemCopy, nameNewItem, toItemName } from '../kit/item-names'
 
 askBeforeUnload(() => isTouchedDraft(useSkillsStore.getState().skillDraft))
 
-export function listSkillNames(directory: string | null): string[] {
+function listSkillNames(directory: string | null): string[] {
   return selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name)
 }
 

@@ -1,8 +1,8 @@
 import { type ReactNode, useId } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { DescriptionRow, LongText } from '../kit/fields/text-fields'
 
 export type SkillValues = { description: string; instructions: string; disableModelInvocation: boolean }
 
@@ -23,20 +23,11 @@ export function SkillFields({ values: { description, instructions, disableModelI
     <>
       <SettingsCard title={t('settings.skills.page.section.basic')} settingsItem="skills.basic-information">
         {children}
-        <SettingsCardRow
-          label={t('settings.common.field.description')}
-          labelId={`${id}description`}
-          description={t('settings.skills.page.field.description.hint')}
-          footer={
-            <Textarea
-              value={description}
-              rows={2}
-              className="min-h-12"
-              aria-labelledby={`${id}description`}
-              placeholder={t('settings.skills.page.field.descriptionPlaceholder')}
-              onChange={(event) => edit({ description: event.target.value })}
-            />
-          }
+        <DescriptionRow
+          value={description}
+          placeholder={t('settings.skills.page.field.descriptionPlaceholder')}
+          hint={t('settings.skills.page.field.description.hint')}
+          onChange={(description) => edit({ description })}
         />
         <SettingsCardRow
           label={t('settings.skills.page.field.onlyUser')}
@@ -51,14 +42,12 @@ export function SkillFields({ values: { description, instructions, disableModelI
         </SettingsCardRow>
       </SettingsCard>
       <SettingsCard title={t('settings.skills.page.section.instructions')} description={t('settings.skills.page.section.instructions.hint')} settingsItem="skills.instructions">
-        <Textarea
+        <LongText
+          label={t('settings.skills.page.section.instructions')}
           value={instructions}
-          rows={12}
-          outerClassName="rounded-lg border-transparent"
-          className="max-h-[60vh] px-3.5 pt-2.5 leading-relaxed field-sizing-content"
-          aria-label={t('settings.skills.page.section.instructions')}
+          className="leading-relaxed"
           placeholder={t('settings.skills.page.field.instructionsPlaceholder')}
-          onChange={(event) => edit({ instructions: event.target.value })}
+          onChange={(instructions) => edit({ instructions })}
         />
       </SettingsCard>
     </>

@@ -4,7 +4,7 @@ import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
-import { SettingsCard } from '../../preferences/preference-section'
+import { SettingsCard } from '../../kit/settings-card'
 
 type SkillFilesCardProps = {
   paths: readonly string[]

@@ -1,6 +1,6 @@
 import { selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
-import { isTouchedDraft } from '../kit/drafts'
-import { askBeforeUnload } from '../kit/item-edits'
+import { isTouchedDraft } from '../kit/editing/drafts'
+import { askBeforeUnload } from '../kit/editing/item-edits'
 import { nameNewItem } from '../kit/item-names'
 
 askBeforeUnload(() => isTouchedDraft(useSnippetsStore.getState().snippetDraft))

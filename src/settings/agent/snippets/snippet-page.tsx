@@ -3,19 +3,19 @@ import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../.
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
-import { Textarea } from '../../../ui/textarea'
 import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
-import { SettingsCard, SettingsCardRow } from '../../preferences/preference-section'
-import { DraftActions } from '../kit/draft-actions'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+import { DraftActions } from '../kit/editing/draft-actions'
+import { SaveNotice } from '../kit/editing/save-notice'
+import { useItemEdits } from '../kit/editing/use-item-edits'
 import { EmptyPage } from '../kit/empty-page'
+import { ScopeChoice } from '../kit/fields/scope-choice'
+import { LongText } from '../kit/fields/text-fields'
 import { toItemName } from '../kit/item-names'
 import { ItemPath } from '../kit/item-path'
-import { SaveNotice } from '../kit/save-notice'
-import { ScopeChoice } from '../kit/scope-choice'
 import { ScopeMark } from '../kit/scope-mark'
 import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
-import { useItemEdits } from '../kit/use-item-edits'
 import { beginSnippet, readAliases } from './snippet-actions'
 
 /** The snippet that is selected in the list, or the new one. */
@@ -142,14 +142,12 @@ function SnippetFields({ values: { description, aliases, content }, edit, childr
         </SettingsCardRow>
       </SettingsCard>
       <SettingsCard title={t('settings.snippets.page.field.content')} description={t('settings.snippets.page.hint')} settingsItem="snippets.content">
-        <Textarea
+        <LongText
+          label={t('settings.snippets.page.field.content')}
           value={content}
-          rows={12}
-          outerClassName="rounded-lg border-transparent"
-          className="max-h-[60vh] min-h-40 px-3.5 pt-2.5 font-mono text-code field-sizing-content"
-          aria-label={t('settings.snippets.page.field.content')}
+          className="min-h-40 font-mono text-code"
           placeholder={t('settings.snippets.page.field.contentPlaceholder')}
-          onChange={(event) => edit({ content: event.target.value })}
+          onChange={(content) => edit({ content })}
         />
       </SettingsCard>
     </>

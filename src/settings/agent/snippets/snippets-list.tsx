@@ -1,11 +1,11 @@
 import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useItemDialog } from '../kit/item-dialogs'
-import { ItemList } from '../kit/item-list'
-import { type ListedItem, toDraftRow } from '../kit/item-row'
+import { useItemDialog } from '../kit/lists/item-dialogs'
+import { ItemList } from '../kit/lists/item-list'
+import { type ListedItem, toDraftRow } from '../kit/lists/item-row'
+import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { useListLoad } from '../kit/use-list-load'
 import { beginSnippet } from './snippet-actions'
 
 const longestPreview = 80

@@ -1,8 +1,8 @@
 import { type FormEvent, type ReactNode, useState } from 'react'
-import { selectProvidersForDirectory } from '../../../config/config-reads'
-import { useConfigStore } from '../../../config/config-store'
 import type { NamedProvider, WebSearchConnect, WebSearchCredentialAccess } from '../../../config/catalogues/web-search-credentials'
 import { useWebSearchStore, type WebSearchSnapshot } from '../../../config/catalogues/web-search-store'
+import { selectProvidersForDirectory } from '../../../config/config-reads'
+import { useConfigStore } from '../../../config/config-store'
 import { useEnterpriseMode } from '../../../config/enterprise-policy-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { StatusBadge } from '../../../ui/badges'
@@ -11,8 +11,8 @@ import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { toast } from '../../../ui/toast'
-import { SettingsCardRow } from '../../preferences/preference-section'
-import { SecretField } from '../secret-field'
+import { SecretField } from '../../kit/secret-field'
+import { SettingsCardRow } from '../../kit/settings-card'
 
 /** A service that can't be searched with yet. */
 export function ConnectableRow({ provider, snapshot }: { provider: NamedProvider; snapshot: WebSearchSnapshot }) {

@@ -9,9 +9,9 @@ import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { PageProblem } from '../../kit/page-problem'
-import { SettingsCard } from '../../preferences/preference-section'
-import { ChoiceRow } from '../choice-row'
-import { mayInterrupt } from '../interruption'
+import { SettingsCard } from '../../kit/settings-card'
+import { mayInterrupt } from '../kit/editing/interruption'
+import { ChoiceRow } from '../kit/fields/choice-row'
 import { ConnectableRow, useProviderKey } from './provider-key'
 
 export function WebSearchPage() {

@@ -4,7 +4,7 @@ import { listCustomizableShortcutActions, type ShortcutAction, type ShortcutOver
 import { findShortcutConflicts, isBrowserReservedBinding } from '../../../shell/shortcuts/conflicts'
 import { nameOf, spellKeys } from './shortcut-keys'
 
-export type Judgement = {
+type Judgement = {
   /** What speaks against the keys, in plain words. */
   remarks: readonly string[]
   /** They can't be given to the action. */

@@ -6,7 +6,7 @@ import { Button } from '../../../../ui/button'
 import { IconButton } from '../../../../ui/icon-button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Input } from '../../../../ui/input'
-import { SecretField } from '../../secret-field'
+import { SecretField } from '../../../kit/secret-field'
 
 type CustomHeadersProps = { headers: readonly CustomHeaderRow[]; errors: readonly HeaderErrors[] }
 

@@ -1,5 +1,5 @@
-import { credentialsOf, type IntegrationRecord } from '../../../../config/models/accounts/integrations'
 import { readProviderSources } from '../../../../config/models/accounts/change-accounts'
+import { credentialsOf, type IntegrationRecord } from '../../../../config/models/accounts/integrations'
 import { getAccountsDirectory } from '../../../../config/models/accounts/integrations-store'
 import { beginCustomProvider, isDraftTyped, useCustomProviderDraft } from '../../../../config/models/custom/draft-store'
 import { customProviderFormForEdit } from '../../../../config/models/custom/provider-form'
@@ -26,7 +26,7 @@ export async function editCustomProvider(provider: ProviderRecord, integration: 
     beginCustomProvider(customProviderFormForEdit(provider, config.providers?.[id], icon), edited)
     return true
   } catch (error) {
-    toast.error(translateNow('settings.providers.page.custom.readFailed'), { description: error instanceof Error ? error.message : undefined })
+    toast.failure(translateNow('settings.providers.page.custom.readFailed'), error)
     return false
   }
 }

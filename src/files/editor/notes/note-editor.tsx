@@ -1,0 +1,90 @@
+import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
+import { EditorState } from '@codemirror/state'
+import { EditorView, keymap } from '@codemirror/view'
+import { tags } from '@lezer/highlight'
+import { useLayoutEffect, useRef } from 'react'
+import { textOf } from '../../../chat/editor/editor-text'
+import { lineEnds } from '../line-ends'
+import { isFromOutside, OutsideText } from '../outside-text'
+import { noteDecorations } from './note-decorations'
+import './note-editor.css'
+
+type NoteEditorProps = {
+  /** Markdown. */
+  value: string
+  onChange: (text: string) => void
+  onBlur: () => void
+  ariaLabel: string
+  /** Typing and pasting stop here. */
+  maxLength: number
+}
+
+/** Edits markdown that looks almost as it will be read: its signs show only on the lines that are being edited. */
+export function NoteEditor(props: NoteEditorProps) {
+  const { value } = props
+  const containerRef = useRef<HTMLDivElement>(null)
+  const outsideText = useRef<OutsideText | null>(null)
+  const latest = useRef(props)
+
+  useLayoutEffect(() => {
+    latest.current = props
+  })
+
+  useLayoutEffect(() => {
+    const { value: text, ariaLabel, maxLength } = latest.current
+    const view = new EditorView({
+      doc: text,
+      extensions: [
+        lineEnds,
+        history(),
+        keymap.of([...defaultKeymap, ...historyKeymap]),
+        markdown({ base: markdownLanguage }),
+        syntaxHighlighting(noteColors),
+        noteDecorations,
+        EditorView.lineWrapping,
+        EditorView.contentAttributes.of({ 'aria-label': ariaLabel, tabindex: '0', spellcheck: 'true' }),
+        limitLength(maxLength),
+        EditorView.updateListener.of(({ docChanged, state }) => {
+          if (!docChanged) return
+          outsideText.current?.noteReport(textOf(state), latest.current.value)
+          latest.current.onChange(textOf(state))
+        }),
+        EditorView.domEventHandlers({ blur: () => latest.current.onBlur() }),
+      ],
+    })
+    outsideText.current = new OutsideText(view)
+    containerRef.current?.append(view.dom)
+    return () => view.destroy()
+  }, [])
+
+  useLayoutEffect(() => outsideText.current?.take(value), [value])
+
+  return (
+    <div
+      ref={containerRef}
+      className="mv-note-editor min-h-0 flex-1 text-markdown text-foreground"
+      // The editor reads the input method's last letters after this event.
+      onCompositionEnd={() => setTimeout(() => outsideText.current?.showWithheld())}
+    />
+  )
+}
+
+/** A note that is too long already can be shortened step by step, and one that comes from outside is shown as it is. */
+function limitLength(most: number) {
+  return EditorState.transactionFilter.of((transaction) => {
+    if (!transaction.docChanged || isFromOutside(transaction)) return transaction
+    const { length } = transaction.newDoc
+    return length > most && length >= transaction.startState.doc.length ? [] : transaction
+  })
+}
+
+const noteColors = HighlightStyle.define([
+  { tag: [tags.heading, tags.strong], fontWeight: '600' },
+  { tag: tags.emphasis, fontStyle: 'italic' },
+  { tag: tags.strikethrough, textDecoration: 'line-through' },
+  { tag: tags.link, color: 'var(--markdown-link)', textDecoration: 'underline' },
+  { tag: tags.monospace, fontFamily: 'var(--font-mono)', fontSize: '0.9em' },
+  { tag: [tags.url, tags.processingInstruction, tags.quote], color: 'var(--surface-muted-foreground)' },
+])

@@ -1,0 +1,74 @@
+import { useEffect, useState } from 'react'
+import { CompactSearchField } from '../../../chat/search/compact-search-field'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { IconButton } from '../../../ui/icon-button'
+import { useDebouncedValue } from '../../../ui/use-debounced-value'
+import { findPreviewMatches, paintPreviewMatches } from './preview-matches'
+
+type PreviewFindBarProps = { container: HTMLElement; focusRequest: number; onClose: () => void }
+
+/** In milliseconds. */
+const typingPause = 150
+
+/** Finds words in a preview and steps through them. */
+export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFindBarProps) {
+  const { t } = useI18n()
+  const [text, setText] = useState('')
+  const query = useDebouncedValue(text, typingPause).trim()
+  const matches = usePreviewMatches(container, query)
+  const [chosen, setChosen] = useState({ query, index: 0 })
+  const index = chosen.query === query ? Math.min(chosen.index, matches.length - 1) : 0
+  const current = matches[index]
+  const step = (by: number) => matches.length > 0 && setChosen({ query, index: (index + by + matches.length) % matches.length })
+
+  useEffect(() => paintPreviewMatches(matches, current), [matches, current])
+  useEffect(() => {
+    current?.startContainer.parentElement?.scrollIntoView({ block: 'nearest' })
+  }, [current])
+
+  const close = () => {
+    onClose()
+    // The arrow keys go on scrolling from the match.
+    container.querySelector<HTMLElement>('[role="region"][tabindex="0"]')?.focus({ preventScroll: true })
+  }
+  const count = current ? `${index + 1}/${matches.length}` : query && t('filesView.preview.find.noMatches')
+  return (
+    <div className="pointer-events-none absolute end-4 top-2 z-20">
+      <CompactSearchField
+        query={text}
+        placeholder={t('filesView.preview.find.placeholder')}
+        onQueryChange={setText}
+        onEnter={(isBackwards) => step(isBackwards ? -1 : 1)}
+        onClose={close}
+        focusRequest={focusRequest}
+      >
+        <span role="status" className="pe-1 text-meta whitespace-nowrap text-muted-foreground tabular-nums">{count}</span>
+        <IconButton icon="arrow-up-s" label={t('filesView.preview.find.previousAria')} disabled={!current} onClick={() => step(-1)} />
+        <IconButton icon="arrow-down-s" label={t('filesView.preview.find.nextAria')} disabled={!current} onClick={() => step(1)} />
+      </CompactSearchField>
+    </div>
+  )
+}
+
+/** Also those in what is drawn later. */
+function usePreviewMatches(container: HTMLElement, query: string): Range[] {
+  const [found, setFound] = useState<{ query: string; ranges: Range[] }>({ query: '', ranges: [] })
+  useEffect(() => {
+    if (!query) return undefined
+    let frame = 0
+    const find = () => {
+      frame = 0
+      setFound({ query, ranges: findPreviewMatches(container, query) })
+    }
+    const changes = new MutationObserver(() => (frame ||= requestAnimationFrame(find)))
+    changes.observe(container, { childList: true, subtree: true, characterData: true })
+    find()
+    return () => {
+      changes.disconnect()
+      cancelAnimationFrame(frame)
+    }
+  }, [container, query])
+  return found.query === query ? found.ranges : noRanges
+}
+
+const noRanges: Range[] = []

@@ -1,0 +1,169 @@
+import { useEffect, useEffectEvent } from 'react'
+import { isPathWithin, resolvePath } from '../../../lib/paths'
+import { runtimeFetch } from '../../../runtime/request'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { applyPictureColorScheme, type ColorScheme } from './picture-color-scheme'
+
+/** In bytes. */
+const largestImage = 25 * 1024 * 1024
+const loadingTime = 30_000
+
+type LocalPreviewAssets = {
+  container: HTMLElement | null
+  /** The document that the container shows: its references start from its folder. */
+  filePath: string
+  workspaceRoot: string | undefined
+  onOpenFile: (path: string) => void
+  enabled: boolean
+  colorScheme: ColorScheme
+}
+
+/** Ties a rendered document to the files around it: pictures load from there, and links lead there. */
+export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOpenFile, enabled, colorScheme }: LocalPreviewAssets): void {
+  const openFile = useEffectEvent(onOpenFile)
+  const applyColorScheme = useEffectEvent((element: HTMLElement) => applyPictureColorScheme(element, colorScheme))
+
+  useEffect(() => {
+    if (!enabled || !container || !filePath) return
+    const folder = filePath.slice(0, filePath.lastIndexOf('/') + 1) || '/'
+    const images = createImageLoader(workspaceRoot)
+    const scan = () => {
+      for (const image of container.querySelectorAll<HTMLImageElement>('img[data-file-src]')) void showImage(image, folder, images.load)
+      for (const element of container.querySelectorAll<HTMLElement>('[data-file-srcset]')) void showSources(element, folder, images.load)
+      // Elsewhere such links lead nowhere, and don't look like links (markdown.css).
+      for (const link of container.querySelectorAll('a.external-link')) if (leadsIntoWorkspace(link, folder)) link.classList.remove('external-link')
+      applyColorScheme(container)
+    }
+    const changes = new MutationObserver(scan)
+    changes.observe(container, { childList: true, subtree: true, attributes: true, attributeFilter: ['src', 'srcset', 'media'] })
+    const followLink = (event: MouseEvent) => handleClick(event, container, folder, openFile)
+    container.addEventListener('click', followLink, { capture: true })
+    scan()
+    return () => {
+      changes.disconnect()
+      container.removeEventListener('click', followLink, { capture: true })
+      images.close()
+    }
+  }, [container, filePath, workspaceRoot, enabled])
+
+  useEffect(() => {
+    if (enabled && container) applyPictureColorScheme(container, colorScheme)
+  }, [enabled, container, colorScheme])
+}
+
+// ---- references
+
+/** The file that a reference names, or null when it leads to the web, into the document itself, or nowhere. */
+export function resolveLocalReference(reference: string, folder: string): string | null {
+  const text = reference.trim()
+  if (!text || text.startsWith('#') || text.startsWith('//') || /^[a-z][a-z\d+.-]*:/i.test(text)) return null
+  const path = text.replace(/[?#].*$/s, '')
+  return path ? resolvePath(folder, decode(path)) : null
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+// ---- pictures
+
+type LoadImage = (path: string) => Promise<string>
+
+function createImageLoader(workspaceRoot: string | undefined): { load: LoadImage; close(): void } {
+  const runtime = captureRuntime()
+  const closed = new AbortController()
+  const loads = new Map<string, Promise<string>>()
+
+  async function fetchImage(path: string): Promise<string> {
+    const isOutside = !workspaceRoot || !isPathWithin(path, workspaceRoot)
+    const response = await runtimeFetch('/api/fs/raw', {
+      query: { path, allowOutsideWorkspace: isOutside || undefined, directory: workspaceRoot || undefined },
+      signal: AbortSignal.any([closed.signal, AbortSignal.timeout(loadingTime)]),
+    })
+    if (!response.ok) throw new Error(`Image read failed (${response.status})`)
+    if (Number(response.headers.get('content-length')) > largestImage) throw new Error('Image too large for preview')
+    const image = await response.blob()
+    if (image.size > largestImage) throw new Error('Image too large for preview')
+    if (closed.signal.aborted || !runtime.isCurrent()) throw new Error('Preview closed')
+    return URL.createObjectURL(image)
+  }
+
+  return {
+    load(path) {
+      const load = loads.get(path) ?? fetchImage(path)
+      loads.set(path, load)
+      // What failed may be there the next time.
+      load.catch(() => loads.delete(path))
+      return load
+    },
+    close() {
+      closed.abort()
+      for (const load of loads.values()) load.then(URL.revokeObjectURL, () => {})
+    },
+  }
+}
+
+/** Which files an element shows, or is about to. */
+const assetName = 'data-mv-local-asset'
+
+async function showImage(image: HTMLImageElement, folder: string, load: LoadImage): Promise<void> {
+  const path = resolveLocalReference(image.dataset.fileSrc ?? '', folder)
+  if (path === null || image.getAttribute(assetName) === path) return
+  await replaceSource(image, 'src', path, () => load(path))
+}
+
+async function showSources(element: HTMLElement, folder: string, load: LoadImage): Promise<void> {
+  const candidates = (element.dataset.fileSrcset ?? '').split(',').flatMap((candidate) => {
+    const [url, ...descriptor] = candidate.trim().split(/\s+/)
+    return url ? [{ url, descriptor: descriptor.join(' '), path: resolveLocalReference(url, folder) }] : []
+  })
+  const mark = candidates.map(({ url, path }) => path ?? url).join(',')
+  if (candidates.every(({ path }) => path === null) || element.getAttribute(assetName) === mark) return
+  await replaceSource(element, 'srcset', mark, async () => {
+    const loaded = await Promise.all(
+      candidates.map(async ({ url, descriptor, path }) => `${path === null ? url : await load(path)} ${descriptor}`.trim()),
+    )
+    return loaded.join(', ')
+  })
+}
+
+async function replaceSource(element: HTMLElement, name: 'src' | 'srcset', mark: string, load: () => Promise<string>): Promise<void> {
+  element.setAttribute(assetName, mark)
+  try {
+    const source = await load()
+    if (element.getAttribute(assetName) === mark) element.setAttribute(name, source)
+  } catch {
+    if (element.getAttribute(assetName) === mark) element.removeAttribute(assetName)
+  }
+}
+
+// ---- links
+
+function leadsIntoWorkspace(link: Element, folder: string): boolean {
+  const address = link.getAttribute('href') ?? ''
+  return address.startsWith('#') || resolveLocalReference(address, folder) !== null
+}
+
+function handleClick(event: MouseEvent, container: HTMLElement, folder: string, openFile: (path: string) => void): void {
+  const hasModifier = event.metaKey || event.ctrlKey || event.shiftKey || event.altKey
+  if (event.defaultPrevented || event.button !== 0 || hasModifier || !(event.target instanceof Element)) return
+  const link = event.target.closest('a[href]')
+  if (!link || !container.contains(link)) return
+  const address = link.getAttribute('href') ?? ''
+  const path = resolveLocalReference(address, folder)
+  if (!address.startsWith('#') && path === null) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (path !== null) return openFile(path)
+  const name = decode(address.slice(1)).toLowerCase()
+  const headings = [...container.querySelectorAll('h1, h2, h3, h4, h5, h6')]
+  headings.find((heading) => heading.id.toLowerCase() === name || slugOf(heading) === name)?.scrollIntoView({ block: 'start' })
+}
+
+function slugOf({ textContent }: Element): string {
+  return (textContent ?? '').trim().toLowerCase().replace(/[^\p{L}\p{N}\s-]/gu, '').replace(/\s+/g, '-')
+}

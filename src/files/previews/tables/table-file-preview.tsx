@@ -1,0 +1,99 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
+import { useMemo, useRef } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatFileSize } from '../../../lib/file-size'
+import { ArtifactInfoBar } from '../artifact-info-bar'
+import { type DelimitedTable, parseDelimitedText } from './parse-delimited-text'
+
+type TableFilePreviewProps = {
+  /** Its ending tells what separates the fields. */
+  path: string
+  content: string
+  sizeBytes: number | undefined
+}
+
+/** The text of a spreadsheet as a table. */
+export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewProps) {
+  const { t } = useI18n()
+  const table = useMemo(() => parseDelimitedText(content, path.toLowerCase().endsWith('.tsv') ? '\t' : ','), [path, content])
+  const { rows, totalRows, columnCount, truncated } = table
+  const counts = { rows: totalRows.toLocaleString(), columns: columnCount }
+  return (
+    <div className="flex h-full min-h-0 flex-col">
+      <ArtifactInfoBar
+        items={[
+          t(totalRows === 1 ? 'filesView.artifact.table.rowsSingle' : 'filesView.artifact.table.rowsPlural', counts),
+          truncated && t('filesView.artifact.table.truncated', { shown: rows.length.toLocaleString(), total: totalRows.toLocaleString() }),
+          formatFileSize(sizeBytes),
+        ]}
+      />
+      {columnCount === 0 ? (
+        <p className="m-auto p-6 text-muted-foreground">{t('filesView.artifact.table.empty')}</p>
+      ) : (
+        <Rows table={table} label={path.slice(path.lastIndexOf('/') + 1)} />
+      )}
+    </div>
+  )
+}
+
+const rowHeight = 28
+/** In characters: 32 rem at the size of the table. */
+const widestColumn = 66
+
+/** Only the rows in sight are in the page, so that the widths of the columns can't follow from them. */
+function Rows({ table: { header, rows, columnCount }, label }: { table: DelimitedTable; label: string }) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const widths = useMemo(() => measureColumns([header, ...rows], columnCount), [header, rows, columnCount])
+  // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
+  const list = useVirtualizer({
+    count: rows.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => rowHeight,
+    overscan: 20,
+  })
+  const shown = list.getVirtualItems()
+  const columns = Array.from({ length: columnCount }, (_, column) => column)
+  const [before, after] = [shown[0]?.start ?? 0, list.getTotalSize() - (shown.at(-1)?.end ?? 0)]
+  return (
+    <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto">
+      <table aria-rowcount={rows.length + 1} className="table-fixed border-separate border-spacing-0 font-mono text-meta" style={{ width: 0 }}>
+        <colgroup>
+          {columns.map((column) => <col key={column} style={{ width: `calc(${widths[column]}ch + 1.75rem)` }} />)}
+        </colgroup>
+        <thead>
+          <tr aria-rowindex={1} className="h-7">
+            {columns.map((column) => (
+              <th
+                key={column}
+                scope="col"
+                title={header[column]}
+                className="sticky top-0 truncate border-e border-b bg-muted px-3 text-start font-medium last:border-e-0"
+              >
+                {header[column]}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {before > 0 && <tr aria-hidden="true" style={{ height: before }} />}
+          {shown.map(({ index }) => (
+            <tr key={index} aria-rowindex={index + 2} className={index % 2 === 1 ? 'h-7 bg-muted' : 'h-7'}>
+              {columns.map((column) => (
+                <td key={column} title={rows[index]![column]} className="truncate px-3">{rows[index]![column]}</td>
+              ))}
+            </tr>
+          ))}
+          {after > 0 && <tr aria-hidden="true" style={{ height: after }} />}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+function measureColumns(records: readonly string[][], count: number): number[] {
+  const widths = Array.from({ length: count }, () => 2)
+  for (const record of records) {
+    for (const [column, { length }] of record.entries()) widths[column] = Math.min(widestColumn, Math.max(widths[column]!, length))
+  }
+  return widths
+}

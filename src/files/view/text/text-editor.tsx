@@ -1,0 +1,155 @@
+import { type Extension, Prec } from '@codemirror/state'
+import { EditorView, highlightActiveLineGutter, keymap, type ViewUpdate } from '@codemirror/view'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import { fileExtension } from '../../../lib/file-kinds'
+import { normalizePath, pathBaseName } from '../../../lib/paths'
+import { shortcutActionRegistry } from '../../../shell/shortcuts/action-registry'
+import { getShortcutBinding, type ShortcutActionId } from '../../../shell/shortcuts/actions'
+import { matchesShortcut } from '../../../shell/shortcuts/matching'
+import { useUIStore } from '../../../shell/ui-store'
+import { takeFileFocus } from '../../content/file-focus'
+import { CodeEditor } from '../../editor/code-editor'
+import { longestColoredText, useFileLanguage } from '../../editor/file-language'
+import { onWorkspacePathMoved, remapMovedPath } from '../../tabs/workspace-path-moves'
+import type { OpenFile } from '../open-file'
+import { DocumentSymbolPicker } from './document-symbol-picker'
+import { noteEditorPlace, restoreEditorPlace, restoreHistory } from './editor-places'
+import { folding } from './folding'
+import { gitGutter } from './git-gutter'
+import { GoToLineBox } from './go-to-line-box'
+import { quoteSelectedLines } from './quote-lines'
+import { offsetOfPlace, showPlace } from './show-place'
+import { useGitGutter } from './use-git-gutter'
+import { useLineComments } from './use-line-comments'
+
+const isShortcut = (event: KeyboardEvent, name: ShortcutActionId) =>
+  matchesShortcut(event, getShortcutBinding(name, useUIStore.getState().shortcutOverrides))
+
+/** The ways back to the chat. The editor would have another use for their keys. */
+function leaving(quote: (view: EditorView) => boolean): Extension {
+  return Prec.highest(
+    keymap.of([{
+      any: (view, event) =>
+        (isShortcut(event, 'add_selection_to_chat') && quote(view)) ||
+        (isShortcut(event, 'focus_input') && shortcutActionRegistry.invoke('focus_input')),
+    }]),
+  )
+}
+
+/** What helps to find a place, one at a time. */
+export type FileAid = 'find' | 'line' | 'symbols'
+
+type TextEditorProps = {
+  path: string
+  directory: string
+  file: OpenFile
+  readOnly: boolean
+  visible: boolean
+  aid: FileAid | null
+  onAidChange: (aid: FileAid | null) => void
+  /** Gets what takes the selected text into the next message; null while nothing is selected. */
+  onQuotable: (quote: (() => void) | null) => void
+  /** Gets what comments on the selected lines. */
+  onCommentable: (comment: (() => void) | null) => void
+}
+
+export function TextEditor({ path, directory, file, readOnly, visible, aid, onAidChange, onQuotable, onCommentable }: TextEditorProps) {
+  const text = useStore(file.store, (state) => state.text)
+  const [view, setView] = useState<EditorView | null>(null)
+  const [past] = useState(() => restoreHistory(path, text))
+  const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
+  const language = useFileLanguage(path, text.length)
+  const isSmall = text.length <= longestColoredText
+  // Prose has a line for each paragraph.
+  const isProse = isSmall && ['md', 'markdown', 'txt'].includes(fileExtension(path))
+  const quoting = useMemo(() => {
+    const quote = (quoted: EditorView) => quoteSelectedLines(quoted, path, directory)
+    const tell = ({ startState, state, view: changed }: ViewUpdate) => {
+      const { empty } = state.selection.main
+      if (empty !== startState.selection.main.empty) onQuotable(empty ? null : () => void quote(changed))
+    }
+    return [leaving(quote), EditorView.updateListener.of(tell)]
+  }, [path, directory, onQuotable])
+  const extensions = useMemo(
+    () => [past, quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding] : [], isProse ? EditorView.lineWrapping : []],
+    [past, quoting, language, isSmall, isProse],
+  )
+  useEffect(() => () => onQuotable(null), [onQuotable])
+  const { above, commentOnSelection, ...comments } = useLineComments({ path, file, view, visible })
+  const comment = useEffectEvent(commentOnSelection)
+  useEffect(() => {
+    onCommentable(() => comment())
+    return () => onCommentable(null)
+  }, [onCommentable])
+
+  // Noted while the editor still has its size.
+  useLayoutEffect(() => {
+    return view && visible ? () => noteEditorPlace(path, view) : undefined
+  }, [path, view, visible])
+  // The file goes on under its new name in an editor of its own.
+  useEffect(() => {
+    if (!view || !visible) return
+    return onWorkspacePathMoved(({ from, to }) => {
+      const moved = remapMovedPath(path, from, to)
+      if (moved) noteEditorPlace(moved, view)
+    })
+  }, [path, view, visible])
+  useRequestedPlace({ path, file, view, visible })
+  useGitGutter(isSmall && visible ? view : null, { path, directory, file })
+
+  return (
+    <>
+      {above}
+      <div className="relative min-h-0 grow">
+        <CodeEditor
+          value={text}
+          ariaLabel={pathBaseName(path)}
+          detached={!visible}
+          enableSearch
+          searchOpen={aid === 'find'}
+          vimMode={hasVimKeys}
+          onSearchOpenChange={(isOpen) => {
+            if (isOpen || aid === 'find') onAidChange(isOpen ? 'find' : null)
+          }}
+          onSave={() => void file.save()}
+          onViewReady={(ready) => {
+            restoreEditorPlace(path, ready)
+            setView(ready)
+          }}
+          onViewDestroy={() => setView(null)}
+          onChange={file.type}
+          {...{ extensions, readOnly }}
+          {...comments}
+        />
+        {view && visible && aid === 'line' && <GoToLineBox view={view} onClose={() => onAidChange(null)} />}
+        {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} language={language} onClose={() => onAidChange(null)} />}
+      </div>
+    </>
+  )
+}
+
+type RequestedPlace = Pick<TextEditorProps, 'path' | 'file' | 'visible'> & { view: EditorView | null }
+
+/** Goes to the line that another part of the window has asked for, once the text is the one on the disk. */
+function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void {
+  const place = useUIStore(useShallow(({ pendingFileNavigation }) => pendingFileNavigation))
+  const [checkedPlace, setCheckedPlace] = useState<typeof place>(null)
+  const isWanted = visible && view !== null && place !== null && normalizePath(place.path) === path
+  useEffect(() => {
+    if (!isWanted) return
+    let isCurrent = true
+    // An agent may have changed it just now.
+    void file.check().then(() => isCurrent && setCheckedPlace(place))
+    return () => {
+      isCurrent = false
+    }
+  }, [isWanted, place, file])
+  useEffect(() => {
+    if (!isWanted || checkedPlace !== place) return
+    if (place.line) showPlace(view, offsetOfPlace(view, place.line, place.column ?? 1))
+    takeFileFocus(view)
+    useUIStore.getState().setPendingFileNavigation(null)
+  }, [isWanted, checkedPlace, place, view])
+}

@@ -1,0 +1,46 @@
+import type { AccountRef } from '../../../contract/source-control'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { accountLabel, hostNameOf, useHostAccounts, type ListedAccount } from '../../../source-control/accounts-store'
+import { LinkButton } from '../../../ui/link-button'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
+
+const keyOf = ({ provider, instance, accountId }: AccountRef) => `${provider} ${instance} ${accountId}`
+const refOf = ({ provider, instance, accountId }: ListedAccount): AccountRef => ({ provider, instance, accountId })
+
+type AccountPickerProps = {
+  id: string
+  value: AccountRef | null
+  onChange: (account: AccountRef) => void
+  isInvalid: boolean
+  /** Leads to where accounts are connected. */
+  onConnect: () => void
+}
+
+/** One of the accounts that are connected on their own page of the settings. */
+export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: AccountPickerProps) {
+  const { t } = useI18n()
+  const { accounts, isLoading, failure, reload } = useHostAccounts()
+  const chosen = value && accounts.find((listed) => keyOf(listed) === keyOf(value))
+  const shown = chosen ? accountLabel(chosen, chosen.account) : value ? hostNameOf(value) : t('settings.gitIdentities.editor.field.chooseAccount')
+  const choose = (key: string) => {
+    const next = accounts.find((listed) => keyOf(listed) === key)
+    if (next) onChange(refOf(next))
+  }
+  return (
+    <div className="flex flex-col gap-1.5">
+      <Select value={value ? keyOf(value) : ''} disabled={accounts.length === 0} onValueChange={choose}>
+        <SelectTrigger id={id} className="w-full" aria-invalid={isInvalid || undefined}><SelectValue>{shown}</SelectValue></SelectTrigger>
+        <SelectContent>
+          {accounts.map((listed) => <SelectItem key={keyOf(listed)} value={keyOf(listed)}>{accountLabel(listed, listed.account)}</SelectItem>)}
+        </SelectContent>
+      </Select>
+      {failure && <p role="alert" className="text-meta text-error">{failure} <LinkButton onClick={reload}>{t('settings.common.actions.tryAgain')}</LinkButton></p>}
+      {!failure && !isLoading && accounts.length === 0 && (
+        <p className="text-meta text-muted-foreground">
+          {t('settings.gitIdentities.editor.field.noAccounts')}{' '}
+          <LinkButton onClick={onConnect}>{t('settings.gitIdentities.editor.field.connectAccount')}</LinkButton>
+        </p>
+      )}
+    </div>
+  )
+}

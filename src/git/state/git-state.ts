@@ -1,0 +1,196 @@
+import type { ChangedFile, GitStatus } from '../../contract/git'
+import { hasSameItems } from '../../lib/collections'
+import { isPathWithin, normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { getGitBranches } from '../api/branches-api'
+import { onGitMutation } from '../api/change-repository'
+import { getChangedLines } from '../api/changes-api'
+import { getGitStatus } from '../api/repository-api'
+import { moveFiles, type MoveDirection } from '../changes/moved-files'
+import { getRepositoryIdentity } from '../identities/identities-api'
+import { useGitStore, type GitDirectoryState } from './git-store'
+import { isBeingMade, refreshGitState } from './read-branch'
+import { beginReading, outdatedSince, outdateReadings, type Reading } from './readings'
+
+// Keeps the git store up to date for the git panel. Nothing here rejects: what can't be read stays as it was last known.
+
+// ---- what was just staged
+
+type Move = { paths: ReadonlySet<string>; direction: MoveDirection; endedAt: number }
+
+/** What git said last, without the moves it is still at. */
+const told = new Map<string, GitStatus | undefined>()
+const moves = new Map<string, readonly Move[]>()
+
+/** Shows the files as staged or unstaged at once. Call the answer when git has done it, or refused: what is read from then on tells. */
+export function showMovedFiles(path: string, paths: Iterable<string>, direction: MoveDirection): () => void {
+  const directory = normalizePath(path)
+  const move: Move = { paths: new Set(paths), direction, endedAt: Infinity }
+  const runtime = captureRuntime()
+  moves.set(directory, [...(moves.get(directory) ?? []), move])
+  useGitStore.getState().changeDirectory(directory, shownStatus(directory))
+  return () => {
+    if (runtime.isCurrent()) move.endedAt = outdatedSince(directory)
+  }
+}
+
+function storeStatus(directory: string, { pick, beganAt }: Reading, answer: GitDirectoryState): void {
+  const news = pick(answer)
+  if ('status' in news) {
+    told.set(directory, news.status && { ...news.status, files: keepFiles(told.get(directory)?.files ?? [], news.status.files) })
+    moves.set(directory, (moves.get(directory) ?? []).filter(({ endedAt }) => endedAt > beganAt))
+  }
+  useGitStore.getState().changeDirectory(directory, { ...news, ...shownStatus(directory) })
+}
+
+/** Rows of files that didn't change are not drawn again. */
+function keepFiles(known: ChangedFile[], next: ChangedFile[]): ChangedFile[] {
+  let byPath: Map<string, ChangedFile> | null = null
+  const kept = next.map((file, index) => {
+    // Most are where they were.
+    const inPlace = known[index]
+    const former = inPlace?.path === file.path ? inPlace : (byPath ??= new Map(known.map((one) => [one.path, one]))).get(file.path)
+    return former && isSameFile(former, file) ? former : file
+  })
+  return hasSameItems(known, kept) ? known : kept
+}
+
+/** By name: there may be thousands, every few seconds. */
+function isSameFile(one: ChangedFile, other: ChangedFile): boolean {
+  return one.index === other.index && one.working_dir === other.working_dir && one.from === other.from && one.nested === other.nested
+}
+
+function shownStatus(directory: string): Pick<GitDirectoryState, 'status'> {
+  const status = told.get(directory)
+  const waiting = moves.get(directory) ?? []
+  return { status: status && waiting.reduce((shown, { paths, direction }) => moveFiles(shown, paths, direction), status) }
+}
+
+// ---- reading
+
+type Run = { promise: Promise<void>; next?: Promise<void> }
+const runs = new Map<string, Run>()
+
+/** Answers when it has run once from the beginning after this call. Many calls during one run have one more run in common. */
+function runAfresh(key: string, read: () => Promise<void>): Promise<void> {
+  const running = runs.get(key)
+  if (running) return (running.next ??= running.promise.then(() => runAfresh(key, read)))
+  const run: Run = { promise: read().finally(() => runs.get(key) === run && runs.delete(key)) }
+  runs.set(key, run)
+  return run.promise
+}
+
+/** Reads the changed files, and then their changed lines if somebody shows them. */
+export function fetchStatus(path: string): Promise<void> {
+  const directory = normalizePath(path)
+  if (!directory || isBeingMade(directory)) return Promise.resolve()
+  return runAfresh(`status\n${directory}`, async () => {
+    const isRepository = () => useGitStore.getState().directories.get(directory)?.isGitRepo
+    if (!isRepository()) await refreshGitState(directory)
+    if (!isRepository()) return
+    await readStatus(directory)
+    // While git is at work the next status follows soon, and files that are being written can't be compared.
+    const isAtWork = moves.get(directory)?.some(({ endedAt }) => endedAt === Infinity)
+    if (!isAtWork && watchers.get(directory)?.some(({ showsLines }) => showsLines)) void fetchChangedLines(directory)
+  })
+}
+
+async function readStatus(directory: string): Promise<void> {
+  const reading = beginReading(directory)
+  try {
+    const status = await getGitStatus(directory)
+    storeStatus(directory, reading, { isGitRepo: true, branch: status.current, status, statusError: undefined })
+  } catch (error) {
+    const isNone = error instanceof ServerCallError && error.code === 'NOT_A_REPOSITORY'
+    if (isNone) storeStatus(directory, reading, { isGitRepo: false, branch: undefined, status: undefined, statusError: undefined })
+    else reading.store({ statusError: describe(error) })
+  }
+}
+
+function fetchChangedLines(directory: string): Promise<void> {
+  return runAfresh(`lines\n${directory}`, async () => {
+    const reading = beginReading(directory)
+    // A file without its numbers is no failure.
+    const changedLines = await getChangedLines(directory).catch(() => null)
+    if (changedLines) reading.store({ changedLines })
+  })
+}
+
+export function fetchBranches(path: string): Promise<void> {
+  const directory = normalizePath(path)
+  return runAfresh(`branches\n${directory}`, async () => {
+    const reading = beginReading(directory)
+    try {
+      reading.store({ branches: await getGitBranches(directory), branchesError: undefined })
+    } catch (error) {
+      reading.store({ branchesError: describe(error) })
+    }
+  })
+}
+
+export function fetchIdentity(path: string): Promise<void> {
+  const directory = normalizePath(path)
+  return runAfresh(`identity\n${directory}`, async () => {
+    const reading = beginReading(directory)
+    const identity = await getRepositoryIdentity(directory).catch(() => null)
+    if (identity) reading.store({ identity })
+  })
+}
+
+function describe(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
+// ---- when to read again
+
+type Watcher = { showsLines: boolean }
+
+/** Who shows the status of a folder. Nothing is read for those that nobody sees. */
+const watchers = new Map<string, readonly Watcher[]>()
+
+/** Reads the status whenever something has changed it here, until the answer is called. */
+export function watchStatus(path: string, watcher: Watcher): () => void {
+  const directory = normalizePath(path)
+  watchers.set(directory, [...(watchers.get(directory) ?? []), watcher])
+  return () => void watchers.set(directory, (watchers.get(directory) ?? []).filter((other) => other !== watcher))
+}
+
+/** Whether the git panel of the folder is on screen. */
+export function isRepositoryShown(path: string): boolean {
+  return watchers.get(normalizePath(path))?.some(({ showsLines }) => showsLines) ?? false
+}
+
+function readWatched(directory: string): Promise<void> | null {
+  return watchers.get(directory)?.length ? fetchStatus(directory) : null
+}
+
+/** Reads again whatever is known of the folder. */
+export async function refreshRepository(path: string): Promise<void> {
+  const directory = normalizePath(path)
+  const { branches, identity } = useGitStore.getState().directories.get(directory) ?? {}
+  await Promise.all([
+    readWatched(directory) ?? refreshGitState(directory),
+    branches && fetchBranches(directory),
+    identity && fetchIdentity(directory),
+  ])
+}
+
+onGitMutation((path) => {
+  const directory = normalizePath(path)
+  outdateReadings(directory)
+  void refreshRepository(directory)
+})
+
+onGitRefreshHint(({ directory: changed }) => {
+  for (const directory of useGitStore.getState().directories.keys()) {
+    if (!isPathWithin(changed, directory) && !isPathWithin(directory, changed)) continue
+    void readWatched(directory)
+  }
+})
+
+registerRuntimeReset('git', () => {
+  for (const known of [told, moves, runs]) known.clear()
+})

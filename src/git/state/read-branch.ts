@@ -1,0 +1,43 @@
+import { isPathWithin, normalizePath } from '../../lib/paths'
+import { readRepository } from '../../sessions/worktrees/read-repository'
+import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { useGitStore, type GitDirectoryState } from './git-store'
+import { beginReading } from './readings'
+
+// What the first screen knows of git. The rest stands in `git-state.ts`, which comes with the git panel.
+
+/** Whether the folder is a repository, and its branch. Never rejects: what can't be read stays as it was last known. */
+export async function refreshGitState(path: string): Promise<void> {
+  const directory = normalizePath(path)
+  if (!directory || isBeingMade(directory)) return
+  const reading = beginReading(directory)
+  try {
+    const { repository } = await readRepository(directory)
+    reading.store({ isGitRepo: repository !== undefined, branch: repository?.branch, statusError: undefined })
+  } catch (error) {
+    reading.store({ statusError: error instanceof Error ? error.message : String(error) })
+  }
+}
+
+/** Git can't say anything of a worktree that is still being checked out. */
+export function isBeingMade(directory: string): boolean {
+  return getWorktreeBootstrapState(directory)?.status === 'pending'
+}
+
+/** Null: no branch is checked out there, or that is not known. */
+export function currentBranchOf(state: GitDirectoryState | undefined): string | null {
+  const branch = state?.branch
+  return branch && branch !== 'HEAD' ? branch : null
+}
+
+export async function readCurrentBranchName(directory: string): Promise<string | null> {
+  await refreshGitState(directory)
+  return currentBranchOf(useGitStore.getState().directories.get(normalizePath(directory)))
+}
+
+onGitRefreshHint(({ directory: changed, paths }) => {
+  // An edited file changes neither.
+  if (paths) return
+  for (const directory of useGitStore.getState().directories.keys()) if (isPathWithin(changed, directory)) void refreshGitState(directory)
+})

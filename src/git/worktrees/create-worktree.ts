@@ -1,0 +1,119 @@
+import type { CreatedWorktree, CreateWorktreeRequest, GitBranches, GitStatus } from '../../contract/git'
+import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
+import { pause } from '../../lib/pause'
+import { isTransientNetworkError } from '../../runtime/opencode/errors'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
+import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
+import { recordWorktreeBootstrapStatus, watchWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { invalidateWorktreeDiscovery, setWorktreeStatus } from '../../sessions/worktrees/worktree-discovery'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import { resolveProjectDirectory } from '../../sessions/worktrees/worktree-server'
+import { toast } from '../../ui/toast'
+import { getGitBranches } from '../api/branches-api'
+import { normalizeBranchName } from '../branches/branch-name'
+import { createGitWorktree } from './worktrees-api'
+
+type WorktreeCreateOptions = WorktreeWish & {
+  setupCommands?: readonly string[]
+  returnAfterDirectoryCreated?: boolean
+  /** Of a request that was perhaps made before. */
+  requestId?: string
+}
+
+const timeToReconnect = 1_000
+
+/** Makes a worktree and shows it at once; its checkout and its setup may still be under way. */
+export async function createProjectWorktree(project: { path: string }, options: WorktreeCreateOptions): Promise<WorktreeRecord> {
+  const runtime = captureRuntime()
+  const guard = () => {
+    if (!runtime.isCurrent()) throw new Error('Server changed during worktree creation')
+  }
+  const projectPath = normalizePath(project.path)
+  const projectDirectory = normalizePath(await resolveProjectDirectory(projectPath).catch(() => projectPath))
+  guard()
+  // Not the status: that one looks at every file.
+  const root = await getGitBranches(projectDirectory, { remote: 'local' }).then(describeRoot, () => null)
+  guard()
+  const { requestId = createWorktreeRequestId() } = options
+  const create = () => createGitWorktree(projectPath, { ...buildWorktreeCreateRequest(options, root), requestId })
+  const created = await create().catch(async (error: unknown) => {
+    // Where only the answer was lost, this one brings it. Some browsers also break off their requests just before a reload.
+    if (!isTransientNetworkError(error)) throw error
+    await pause(timeToReconnect)
+    guard()
+    return create()
+  })
+  guard()
+  tellDetours(created)
+
+  const path = normalizePath(created.path)
+  const { name, branch, bootstrapStatus } = created
+  const worktree: WorktreeRecord = {
+    source: 'sdk',
+    name,
+    path,
+    projectDirectory,
+    branch,
+    label: branch || name,
+    worktreeRoot: path,
+    worktreeStatus: bootstrapStatus.status === 'failed' ? 'invalid' : bootstrapStatus.status,
+    headState: branch ? 'branch' : 'unborn',
+    worktreeSource: 'created-for-session',
+  }
+  recordWorktreeBootstrapStatus(path, bootstrapStatus)
+  invalidateWorktreeDiscovery(projectPath)
+  publish(projectPath, worktree)
+  watchWorktreeBootstrap(path, { onReady: () => setWorktreeStatus(path, 'ready'), onFailed: () => setWorktreeStatus(path, 'invalid') })
+  return worktree
+}
+
+type RootStatus = Pick<GitStatus, 'current' | 'tracking' | 'ahead'>
+
+function describeRoot({ current, branches }: GitBranches): RootStatus {
+  const { tracking = null, ahead = 0 } = branches[current] ?? {}
+  return { current, tracking, ahead }
+}
+
+/** `root`: the state of the main checkout. A new branch will be pushed to the remote that the main checkout follows. */
+export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root: RootStatus | null): CreateWorktreeRequest {
+  const mode = options.mode ?? 'new'
+  const clean = (name: string | undefined) => normalizeBranchName(name ?? '') || undefined
+  const branchName = clean(options.branchName ?? (mode === 'new' ? options.preferredName : undefined))
+  const upstreamRemote = root?.tracking?.includes('/') ? root.tracking.split('/')[0] : undefined
+  return {
+    mode,
+    worktreeName: clean(options.worktreeName ?? options.preferredName),
+    branchName,
+    // One that exists is called whatever git allows.
+    existingBranch: options.existingBranch?.trim() || branchName,
+    startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, root) : undefined,
+    startCommand: options.setupCommands?.map((command) => command.trim()).filter(Boolean).join(' && ') || undefined,
+    ...(mode === 'new' && upstreamRemote && branchName && { setUpstream: true, upstreamRemote, upstreamBranch: branchName }),
+    ...(options.returnAfterDirectoryCreated && { returnAfterDirectoryCreated: true }),
+  }
+}
+
+/** A start at the branch of the main checkout means the newest state of that branch, unless it has commits of its own. */
+function resolveStartRef(startRef: string | undefined, root: RootStatus | null): string | undefined {
+  if (!root?.tracking?.includes('/') || root.ahead > 0) return startRef
+  const isRootBranch = !startRef || startRef === 'HEAD' || startRef.replace(/^refs\/heads\//, '') === root.current
+  return isRootBranch ? `remotes/${root.tracking}` : startRef
+}
+
+function tellDetours({ sourceFetchFailed, sourceFetchReason, branch, branchBackup }: CreatedWorktree): void {
+  if (sourceFetchFailed) {
+    toast.warning(translateNow(`session.newWorktree.toast.${sourceFetchReason === 'access' ? 'fetchSourceAccess' : 'fetchSourceFailed'}`))
+  }
+  if (branchBackup) toast.info(translateNow('session.newWorktree.toast.branchBackup', { branch, backup: branchBackup }))
+}
+
+function publish(projectPath: string, worktree: WorktreeRecord): void {
+  const { availableWorktreesByProject, setAvailableWorktrees } = useSessionUiStore.getState()
+  // The server's notice may have been quicker.
+  const owner = [...availableWorktreesByProject].find(([, list]) => list.some(({ path }) => path === worktree.path))?.[0] ?? projectPath
+  const others = availableWorktreesByProject.get(owner)?.filter(({ path }) => path !== worktree.path) ?? []
+  setAvailableWorktrees(new Map(availableWorktreesByProject).set(owner, [...others, worktree]))
+}

@@ -1,0 +1,100 @@
+import type { TranslationKey } from '../../i18n/translate'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import {
+  draftAwaiting, openNewSessionDraft, overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget, setNewSessionDraftTarget,
+} from '../../sessions/drafts/session-draft'
+import { notify } from '../../sessions/notify'
+import { whenPageStays } from '../../sessions/page-leave'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
+import { useSessionUiStore, type SessionUiState } from '../../sessions/session-ui-store'
+import {
+  forgetAwaitedWorktree, noteAwaitedWorktree, type AwaitedWorktree, type WorktreeWish,
+} from '../../sessions/worktrees/awaited-worktree'
+import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+
+/** The project that a folder belongs to, also by way of one of its worktrees. */
+export function findProjectForPath(path: string | null | undefined): ProjectRecord | null {
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)?.project ?? null
+}
+
+type DraftTexts = { title?: string; initialPrompt?: string }
+
+/** Makes a worktree of the draft's project, on a branch with a name of its own. */
+export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string | null> {
+  const draft = readDraft()
+  // A second press asks for the same one.
+  if (draft.open && draft.pendingWorktreeRequestId) return null
+  const { projects, getActiveProject } = useProjectsStore.getState()
+  const project = (draft.open && projects.find(({ id }) => id === draft.selectedProjectId)) || getActiveProject()
+  if (!project || (draft.open && draft.target === 'chat')) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
+  return startDraftWorktree(project, {}, texts)
+}
+
+/**
+ * Points the draft of a new session at a worktree that is made for it. The draft waits for it from this moment on, so that nothing
+ * written meanwhile goes elsewhere. Answers the worktree's folder; failures are told to the user.
+ */
+export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish, texts: DraftTexts = {}): Promise<string | null> {
+  const { open, pendingWorktreeRequestId, target, selectedProjectId } = readDraft()
+  // One that waits for another worktree keeps it, and what was written for it.
+  const isFree = open && !pendingWorktreeRequestId
+  if (isFree && (target === 'chat' || selectedProjectId !== project.id)) {
+    setNewSessionDraftTarget({ projectId: project.id, directoryOverride: project.path })
+  }
+  const formerDirectory = (isFree && readDraft().directoryOverride) || project.path
+  const awaited = noteAwaitedWorktree({ projectId: project.id, formerDirectory, wish })
+  const waiting = { ...texts, ...draftAwaiting(awaited) }
+  if (isFree) overrideNewSessionDraftTarget(waiting)
+  else openNewSessionDraft(waiting)
+  return finishDraftWorktree(awaited)
+}
+
+/** The draft waits for it already. */
+export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<string | null> {
+  const { requestId, projectId, formerDirectory } = awaited
+  const runtime = captureRuntime()
+  const isAwaited = ({ newSessionDraft: draft }: SessionUiState) => draft.open && draft.pendingWorktreeRequestId === requestId
+  // Whoever has left the draft does not find it again after a reload.
+  const stopFollowing = useSessionUiStore.subscribe((state, before) => {
+    if (isAwaited(before) && !isAwaited(state)) forgetAwaitedWorktree(requestId)
+  })
+  try {
+    const { makeDraftWorktree } = await import('./make-draft-worktree')
+    runtime.assertCurrent()
+    const path = await makeDraftWorktree(awaited)
+    pendingWorktreeRequests.resolve(requestId, path)
+    // The user may have gone elsewhere meanwhile, and stays there.
+    if (isAwaited(useSessionUiStore.getState())) {
+      overrideNewSessionDraftTarget({
+        selectedProjectId: projectId, directoryOverride: path, pendingWorktreeRequestId: null, bootstrapPendingDirectory: path,
+      })
+    }
+    return path
+  } catch (error) {
+    // Else the next page goes on waiting for it.
+    await whenPageStays()
+    pendingWorktreeRequests.reject(requestId, error)
+    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
+      bootstrapPendingDirectory: null, preserveDirectoryOverride: false, worktreeFailedAt: Date.now(),
+    })
+    if (runtime.isCurrent()) {
+      const report = import('./make-draft-worktree').then((module) => module.reportFailedWorktree(awaited, error))
+      report.catch(() => notify('error', 'worktree.quick.failed', String(error)))
+    }
+    return null
+  } finally {
+    stopFollowing()
+    forgetAwaitedWorktree(requestId)
+  }
+}
+
+function readDraft() {
+  return useSessionUiStore.getState().newSessionDraft
+}
+
+function refuse(title: TranslationKey, key: TranslationKey): null {
+  notify('error', title, { key })
+  return null
+}

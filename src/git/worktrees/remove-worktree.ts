@@ -1,0 +1,83 @@
+import type { IgnoredFiles } from '../../contract/git'
+import { normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { forgetWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { invalidateWorktreeDiscovery } from '../../sessions/worktrees/worktree-discovery'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
+import { getGitStatus, getIgnoredFiles } from '../api/repository-api'
+import { clearWorktreeRemoving, markWorktreeRemoving } from './worktree-removals'
+import { getWorktreeState, removeGitWorktree } from './worktrees-api'
+
+// ---- what would be lost
+
+/** `branch` is null when none is checked out. `state` goes along with the removal, which fails when anything has changed since. */
+export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
+  branch: string | null
+  ignored: IgnoredFiles
+  state: string | null
+  /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
+  ownCommits: number | null
+  /** What runs in terminals there. */
+  commands: string[]
+}
+
+/** As it is now, never from memory: a removal is decided on it. */
+export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
+  // First: what is written from now on must count as a change.
+  const { state, ownCommits } = await getWorktreeState(path)
+  const listing = listTerminalCommands({ below: path }).catch(() => [])
+  const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
+  const { current, isClean, ahead, behind, tracking } = status
+  const branch = current === 'HEAD' ? null : current
+  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch, ignored, state, ownCommits, commands }
+}
+
+/** Nothing runs in it, and everything in it is also elsewhere. What git ignores is not: local settings and notes, for instance. */
+export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolean {
+  return Boolean(status && !status.isDirty && status.ownCommits === 0 && status.ignored.count === 0 && status.commands.length === 0)
+}
+
+// ---- removing
+
+type WorktreeRemoval = {
+  deleteLocalBranch?: boolean
+  /** What the user was told of, or null when nothing could be read. Missing for a worktree that was only just made. */
+  state?: string | null
+}
+
+/** Something was written in the worktree since the user was told what would be lost. */
+export function isChangedMeanwhile(error: unknown): boolean {
+  return error instanceof ServerCallError && error.code === 'CHANGED'
+}
+
+/** With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. */
+export async function removeWorktree(
+  project: { path: string },
+  worktree: { path: string },
+  { deleteLocalBranch = false, state }: WorktreeRemoval = {},
+): Promise<void> {
+  const runtime = captureRuntime()
+  const path = normalizePath(worktree.path)
+  markWorktreeRemoving(path)
+  try {
+    const { success } = await removeGitWorktree(normalizePath(project.path), { directory: path, deleteLocalBranch, state })
+    if (!success) throw new Error('Worktree removal failed')
+    runtime.assertCurrent()
+    forgetWorktreeBootstrap(path)
+    invalidateWorktreeDiscovery(project.path)
+    withdraw(path)
+  } finally {
+    clearWorktreeRemoving(path)
+  }
+}
+
+function withdraw(path: string): void {
+  const isOther = (worktree: { path: string }) => normalizePath(worktree.path) !== path
+  const { availableWorktreesByProject, worktreeMetadata, setAvailableWorktrees } = useSessionUiStore.getState()
+  useSessionUiStore.setState({ worktreeMetadata: new Map([...worktreeMetadata].filter(([, metadata]) => isOther(metadata))) })
+  const lists = [...availableWorktreesByProject].map(([key, list]) => [key, list.every(isOther) ? list : list.filter(isOther)] as const)
+  setAvailableWorktrees(new Map(lists))
+}

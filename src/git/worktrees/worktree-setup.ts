@@ -1,0 +1,15 @@
+import { normalizePath } from '../../lib/paths'
+import { useWorktreeBootstrapStore, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+
+/** Settles when the setup commands of a new worktree have run. Rejects when they failed. */
+export function waitForWorktreeSetup(directory: string): Promise<void> {
+  return waitForWorktreeBootstrap(directory, 'setup')
+}
+
+/** Its checkout or its setup commands still run. */
+export function useWorktreeBootstrapPending(directory: string | null | undefined): boolean {
+  return useWorktreeBootstrapStore(({ entries }) => {
+    const bootstrap = entries.get(normalizePath(directory))
+    return bootstrap?.status === 'pending' || (bootstrap?.status === 'ready' && bootstrap.setup === 'running')
+  })
+}

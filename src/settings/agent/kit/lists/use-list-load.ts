@@ -1,0 +1,31 @@
+import { useEffect, useState } from 'react'
+import { describeFailure } from '../../../../config/describe-failure'
+
+type WhyFailed = (directory: string | null) => unknown
+
+/**
+ * Loads the list of a store when the page opens or goes to another project. What the store holds already shows at once. `whyFailed`: for
+ * lists that one damaged file can keep from being read.
+ */
+export function useListLoad(load: (directory: string | null) => Promise<boolean>, directory: string | null, whyFailed?: WhyFailed) {
+  const [answer, setAnswer] = useState<{ directory: string | null; isLoaded: boolean } | null>(null)
+  const [attempt, setAttempt] = useState(0)
+  useEffect(() => {
+    let isCurrent = true
+    void load(directory).then((isLoaded) => isCurrent && setAnswer({ directory, isLoaded }))
+    return () => {
+      isCurrent = false
+    }
+  }, [load, directory, attempt])
+  const known = answer?.directory === directory ? answer : null
+  const error = known?.isLoaded === false ? whyFailed?.(directory) : undefined
+  return {
+    isLoading: known === null,
+    hasFailed: known?.isLoaded === false,
+    problem: error === undefined ? null : describeFailure(error),
+    onRetry() {
+      setAnswer(null)
+      setAttempt(attempt + 1)
+    },
+  }
+}

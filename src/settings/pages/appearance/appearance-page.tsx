@@ -1,0 +1,111 @@
+import { useId } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { languageLabelKeys, type Locale } from '../../../i18n/locales'
+import { customFontId, type FontOption, monoFontOptions, uiFontOptions } from '../../../theme/font-options'
+import { useThemeSystem } from '../../../theme/theme-system'
+import { Input } from '../../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
+import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { SettingsCardRow } from '../../kit/settings-card'
+import { PreferenceCard } from '../../preferences/preference-card'
+import { useSetting } from '../../preferences/setting-values'
+import { layoutSection, textSection, themeSection } from './appearance-preferences'
+import { ThemeImportRow } from './theme-import/theme-import-row'
+import { ThemePicker } from './theme-picker'
+
+export function AppearancePage() {
+  const { t } = useI18n()
+  return (
+    <SettingsPageFrame title={t('settings.page.appearance.title')} showSaveStatus>
+      <PreferenceCard
+        section={themeSection}
+        own={{
+          'appearance.theme-mode': <ThemeModeRow key="mode" />,
+          'appearance.light-theme': <ThemePicker key="light" variant="light" />,
+          'appearance.dark-theme': <ThemePicker key="dark" variant="dark" />,
+          'appearance.import-theme': <ThemeImportRow key="import" />,
+        }}
+      />
+      <PreferenceCard
+        section={textSection}
+        own={{
+          'appearance.language': <LanguageRow key="language" />,
+          'appearance.ui-font': <FontRow key="ui" item="appearance.ui-font" kind="ui" options={uiFontOptions} />,
+          'appearance.mono-font': <FontRow key="mono" item="appearance.mono-font" kind="mono" options={monoFontOptions} />,
+        }}
+      />
+      <PreferenceCard section={layoutSection} />
+    </SettingsPageFrame>
+  )
+}
+
+function ThemeModeRow() {
+  const { t } = useI18n()
+  const { themeMode, setThemeMode } = useThemeSystem()
+  const label = t('settings.appearance.themeMode.label')
+  return (
+    <SettingsCardRow label={label} settingsItem="appearance.theme-mode">
+      <SettingsSegmentedControl
+        aria-label={label}
+        value={themeMode}
+        options={(['light', 'dark', 'system'] as const).map((value) => ({ value, label: t(`settings.appearance.themeMode.${value}`) }))}
+        onChange={setThemeMode}
+      />
+    </SettingsCardRow>
+  )
+}
+
+function LanguageRow() {
+  const { t, locale, locales, setLocale, label } = useI18n()
+  const labelId = useId()
+  return (
+    <SettingsCardRow label={t('settings.appearance.language.label')} labelId={labelId} settingsItem="appearance.language">
+      <Select value={locale} onValueChange={(next) => setLocale(next as Locale)}>
+        <SelectTrigger aria-labelledby={labelId}><SelectValue>{label(locale)}</SelectValue></SelectTrigger>
+        <SelectContent>
+          {locales.map((one) => <SelectItem key={one} value={one}>{t(languageLabelKeys[one])}</SelectItem>)}
+        </SelectContent>
+      </Select>
+    </SettingsCardRow>
+  )
+}
+
+type FontRowProps = { item: string; kind: 'ui' | 'mono'; options: readonly FontOption[] }
+
+function FontRow({ item, kind, options }: FontRowProps) {
+  const { t } = useI18n()
+  const labelId = useId()
+  const isUi = kind === 'ui'
+  const [font, setFont] = useSetting(isUi ? 'uiFont' : 'monoFont')
+  const [customName, setCustomName] = useSetting(isUi ? 'customUiFont' : 'customMonoFont')
+  const custom = t('settings.appearance.customFont.option')
+  const shown = font === customFontId ? custom : (options.find(({ id }) => id === font)?.label ?? options[0]?.label)
+  const label = t(isUi ? 'settings.appearance.uiFont.label' : 'settings.appearance.monoFont.label')
+  return (
+    <SettingsCardRow
+      label={label}
+      labelId={labelId}
+      settingsItem={item}
+      settings={isUi ? ['uiFont', 'customUiFont'] : ['monoFont', 'customMonoFont']}
+      footer={font === customFontId && (
+        <Input
+          aria-label={`${label}: ${t('settings.appearance.customFont.name')}`}
+          placeholder={t('settings.appearance.customFont.name')}
+          value={customName ?? ''}
+          onChange={(event) => setCustomName(event.target.value)}
+        />
+      )}
+    >
+      <Select value={font ?? ''} onValueChange={setFont}>
+        <SelectTrigger aria-labelledby={labelId}><SelectValue>{shown}</SelectValue></SelectTrigger>
+        <SelectContent fitContent>
+          {options.map((option) => (
+            <SelectItem key={option.id} value={option.id}><span style={{ fontFamily: option.stack }}>{option.label}</span></SelectItem>
+          ))}
+          <SelectItem value={customFontId}>{custom}</SelectItem>
+        </SelectContent>
+      </Select>
+    </SettingsCardRow>
+  )
+}

@@ -1,0 +1,76 @@
+import { isVSCodeWebView } from '../../../runtime/platform'
+import { notOnPhone, onlyOnPhone, type PreferenceSection } from '../../preferences/preference'
+
+export const themeSection: PreferenceSection = {
+  title: 'settings.appearance.section.theme',
+  rows: [
+    {
+      id: 'appearance.theme-mode', control: 'own', label: 'settings.appearance.themeMode.label',
+      keywords: 'dark mode light mode night system color scheme',
+    },
+    { id: 'appearance.light-theme', control: 'own', label: 'settings.appearance.lightTheme.label', keywords: 'colors colours palette' },
+    { id: 'appearance.dark-theme', control: 'own', label: 'settings.appearance.darkTheme.label', keywords: 'colors colours palette black' },
+    {
+      id: 'appearance.import-theme', control: 'own', label: 'settings.themeImport.label', description: 'settings.themeImport.description',
+      keywords: 'import install add custom editor catalog marketplace json', isOffered: () => !isVSCodeWebView(),
+    },
+  ],
+}
+
+export const textSection: PreferenceSection = {
+  title: 'settings.appearance.section.text',
+  rows: [
+    { id: 'appearance.language', control: 'own', label: 'settings.appearance.language.label', keywords: 'locale translation deutsch français español' },
+    { id: 'appearance.ui-font', control: 'own', label: 'settings.appearance.uiFont.label', keywords: 'typeface typography inter geist' },
+    { id: 'appearance.mono-font', control: 'own', label: 'settings.appearance.monoFont.label', keywords: 'typeface monospace jetbrains fira cascadia' },
+    {
+      id: 'appearance.font-size', control: 'number', setting: 'fontSize', min: 50, max: 200, step: 5, unit: 'settings.appearance.percent',
+      label: 'settings.appearance.fontSize.label', description: 'settings.appearance.fontSize.description',
+      keywords: 'font text scale zoom bigger smaller large',
+    },
+  ],
+}
+
+export const layoutSection: PreferenceSection = {
+  title: 'settings.appearance.section.layout',
+  rows: [
+    {
+      id: 'appearance.padding', control: 'number', setting: 'padding', min: 50, max: 200, step: 5, unit: 'settings.appearance.percent',
+      label: 'settings.appearance.padding.label', description: 'settings.appearance.padding.description',
+      keywords: 'padding density compact gaps',
+    },
+    {
+      id: 'appearance.wide-chat', control: 'switch', setting: 'wideChatLayoutEnabled',
+      label: 'settings.appearance.wideChat.label', description: 'settings.appearance.wideChat.description',
+      keywords: 'column width full screen', isOffered: notOnPhone,
+    },
+    {
+      id: 'appearance.scrollbars', control: 'switch', setting: 'alwaysShowScrollbars',
+      label: 'settings.appearance.scrollbars.label', keywords: 'scroll bar hide',
+    },
+    {
+      id: 'appearance.activity-indicators', control: 'switch', setting: 'animatedActivityIndicators',
+      label: 'settings.appearance.activityIndicators.label', description: 'settings.appearance.activityIndicators.description',
+      keywords: 'animation spinner motion working sidebar',
+    },
+    {
+      id: 'appearance.mobile-keyboard', control: 'choice', setting: 'mobileKeyboardMode',
+      label: 'settings.appearance.mobileKeyboard.label', keywords: 'on-screen keyboard phone resize viewport', isOffered: onlyOnPhone,
+      options: [
+        { value: 'resize-content', label: 'settings.appearance.mobileKeyboard.resize' },
+        { value: 'native', label: 'settings.appearance.mobileKeyboard.native' },
+      ],
+    },
+    {
+      id: 'appearance.time-format', control: 'choice', setting: 'timeFormatPreference',
+      label: 'settings.appearance.timeFormat.label', keywords: 'clock am pm 24 12 hour',
+      options: [
+        { value: 'auto', label: 'settings.appearance.timeFormat.auto' },
+        { value: '12h', label: 'settings.appearance.timeFormat.12h' },
+        { value: '24h', label: 'settings.appearance.timeFormat.24h' },
+      ],
+    },
+  ],
+}
+
+export const appearanceSections = [themeSection, textSection, layoutSection]

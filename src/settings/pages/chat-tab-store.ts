@@ -1,8 +1,0 @@
-import { create } from 'zustand'
-
-export const chatSettingsTabs = ['messages', 'composer', 'assistance'] as const
-export type ChatSettingsTab = (typeof chatSettingsTabs)[number]
-
-type ChatSettingsTabStore = { tab: ChatSettingsTab; setTab(tab: ChatSettingsTab): void }
-
-export const useChatSettingsTabStore = create<ChatSettingsTabStore>()((set) => ({ tab: 'messages', setTab: (tab) => set({ tab }) }))

@@ -1,0 +1,36 @@
+import { useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { PreferenceCard } from '../../preferences/preference-card'
+import { FilePreviewRow } from './file-preview-row'
+import { generalSections } from './general-preferences'
+import { HiddenFilesRow } from './hidden-files-row'
+import { OpenCodeProgramCard } from './opencode-program-card'
+import { TerminalLoginRow, TerminalShellRow } from './terminal-rows'
+import { TrustedAppLinks } from './trusted-app-links'
+import { UserVariables } from './user-variables'
+import { VimMappingsRow } from './vim-mappings-row'
+
+const own = {
+  'chat.dotfiles': <HiddenFilesRow key="hidden" />,
+  'general.file-viewer-preview': <FilePreviewRow key="preview" />,
+  'appearance.file-editor-vim-mappings': <VimMappingsRow key="mappings" />,
+  'appearance.terminal-shell': <TerminalShellRow key="shell" />,
+  'appearance.terminal-login-shell': <TerminalLoginRow key="login" />,
+}
+
+export function GeneralPage() {
+  const { t } = useI18n()
+  const [restarts, setRestarts] = useState(0)
+  // It decides about the rows that are offered.
+  useUIStore((state) => state.fileEditorKeymap)
+  return (
+    <SettingsPageFrame title={t('settings.page.general.title')} showSaveStatus>
+      {generalSections.map((section) => <PreferenceCard key={section.title} section={section} own={own} />)}
+      <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
+      <UserVariables restarts={restarts} />
+      <TrustedAppLinks />
+    </SettingsPageFrame>
+  )
+}

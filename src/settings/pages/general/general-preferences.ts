@@ -1,0 +1,154 @@
+import { isDesktopShell } from '../../../runtime/platform'
+import type { SettingsItem } from '../../../shell/settings-pages'
+import { useUIStore } from '../../../shell/ui-store'
+import { itemsOf, notOnPhone, onlyWithoutMouse, type PreferenceSection } from '../../preferences/preference'
+
+const hasVimKeys = () => useUIStore.getState().fileEditorKeymap === 'vim'
+
+export const generalSections: readonly PreferenceSection[] = [
+  {
+    title: 'settings.layout.general.files.title',
+    rows: [
+      {
+        id: 'appearance.auto-save-enabled', control: 'switch', setting: 'autoSaveEnabled',
+        label: 'settings.morvalen.visual.field.autoSaveEnabled', description: 'settings.morvalen.visual.field.autoSaveEnabledInfo',
+        keywords: 'autosave write automatically editor',
+      },
+      {
+        id: 'general.file-viewer-preview', control: 'own',
+        label: 'settings.morvalen.defaults.field.openFilesPreview', description: 'settings.morvalen.defaults.field.openFilesPreviewInfo',
+        keywords: 'markdown html svg csv json rendered view mode',
+      },
+      {
+        id: 'appearance.file-editor-keymap', control: 'choice', setting: 'fileEditorKeymap',
+        label: 'settings.morvalen.visual.field.fileEditorKeymap',
+        keywords: 'vim vi key bindings shortcuts modal editor',
+        options: [
+          { value: 'default', label: 'settings.morvalen.visual.option.fileEditorKeymap.default' },
+          { value: 'vim', label: 'settings.morvalen.visual.option.fileEditorKeymap.vim' },
+        ],
+      },
+      {
+        id: 'appearance.file-editor-vim-mappings', control: 'own',
+        label: 'settings.morvalen.visual.field.fileEditorVimMappings', description: 'settings.morvalen.visual.field.fileEditorVimMappingsInfo',
+        keywords: 'vimrc remap jk escape', isOffered: hasVimKeys,
+      },
+      {
+        id: 'appearance.editor-font-size', control: 'number', setting: 'editorFontSize', min: 8, max: 32,
+        label: 'settings.morvalen.visual.field.editorFontSize',
+        keywords: 'font bigger smaller zoom code',
+      },
+      {
+        id: 'appearance.file-tree-side', control: 'choice', setting: 'fileTreeSide',
+        label: 'settings.morvalen.visual.field.fileTreeSide',
+        keywords: 'explorer position', isOffered: notOnPhone,
+        options: [
+          { value: 'left', label: 'settings.morvalen.visual.option.fileTreeSide.left' },
+          { value: 'right', label: 'settings.morvalen.visual.option.fileTreeSide.right' },
+        ],
+      },
+      {
+        id: 'appearance.confirm-file-tree-move', control: 'switch', setting: 'confirmFileTreeMove',
+        label: 'settings.morvalen.visual.field.confirmFileTreeMove',
+        keywords: 'drag drop question rename folder', isOffered: notOnPhone,
+      },
+      {
+        id: 'chat.dotfiles', control: 'own',
+        label: 'settings.morvalen.visual.field.showDotfiles', description: 'settings.morvalen.visual.field.showDotfilesInfo',
+        keywords: 'dotfiles dot files folders hidden tree',
+      },
+    ],
+  },
+  {
+    title: 'settings.layout.general.terminal.title',
+    rows: [
+      {
+        id: 'appearance.terminal-shell', control: 'own',
+        label: 'settings.morvalen.visual.field.terminalShell', description: 'settings.morvalen.visual.field.terminalShellHint',
+        keywords: 'bash zsh fish console command line prompt',
+      },
+      {
+        id: 'appearance.terminal-login-shell', control: 'own',
+        label: 'settings.morvalen.visual.field.terminalLoginShell', description: 'settings.morvalen.visual.field.terminalLoginShellInfo',
+        keywords: 'profile path environment',
+      },
+      {
+        id: 'appearance.terminal-quick-keys', control: 'switch', setting: 'terminalQuickKeys',
+        label: 'settings.morvalen.visual.field.terminalQuickKeys', description: 'settings.morvalen.visual.field.terminalQuickKeysInfo',
+        keywords: 'escape tab control alt arrows phone tablet keyboard', isOffered: onlyWithoutMouse,
+      },
+      {
+        id: 'appearance.terminal-font-size', control: 'number', setting: 'terminalFontSize', min: 8, max: 32,
+        label: 'settings.morvalen.visual.field.terminalFontSize',
+        keywords: 'text bigger smaller zoom console',
+      },
+    ],
+  },
+  {
+    title: 'settings.layout.general.panels.title',
+    rows: [
+      {
+        id: 'appearance.session-tabs', control: 'switch', setting: 'sessionTabsEnabled',
+        label: 'settings.morvalen.visual.field.sessionTabs', description: 'settings.morvalen.visual.field.sessionTabsInfo',
+        keywords: 'tab bar strip open sessions', isOffered: notOnPhone,
+      },
+      {
+        id: 'appearance.layout-animations', control: 'switch', setting: 'layoutAnimations',
+        label: 'settings.morvalen.visual.field.layoutAnimations', description: 'settings.morvalen.visual.field.layoutAnimationsInfo',
+        keywords: 'motion movement reduce transitions speed',
+      },
+    ],
+  },
+  {
+    title: 'settings.layout.general.agentTools.title',
+    description: 'settings.layout.general.agentTools.description',
+    rows: [
+      {
+        id: 'sessions.agent-control-tool', control: 'switch', setting: 'agentControlToolEnabled',
+        label: 'settings.agentTools.control.label', description: 'settings.agentTools.control.description',
+        keywords: 'mcp tool start sessions dispatch',
+      },
+      {
+        id: 'sessions.agent-notify-tool', control: 'switch', setting: 'agentNotifyToolEnabled',
+        label: 'settings.agentTools.notify.label', description: 'settings.agentTools.notify.description',
+        keywords: 'mcp tool message alert',
+      },
+      {
+        id: 'sessions.agent-render-tool', control: 'switch', setting: 'agentRenderToolEnabled',
+        label: 'settings.agentTools.render.label', description: 'settings.agentTools.render.description',
+        keywords: 'mcp tool html pages charts',
+      },
+      {
+        id: 'sessions.agent-tools-code-mode', control: 'switch', setting: 'agentToolsCodeMode',
+        label: 'settings.agentTools.codeMode.label', description: 'settings.agentTools.codeMode.description',
+        keywords: 'script execute tokens',
+      },
+    ],
+  },
+  {
+    title: 'settings.morvalen.visual.section.privacy',
+    rows: [
+      {
+        id: 'appearance.usage-reports', control: 'switch', setting: 'reportUsage',
+        label: 'settings.morvalen.visual.field.sendAnonymousUsageReports',
+        description: 'settings.morvalen.visual.field.sendAnonymousUsageReportsHint',
+        keywords: 'telemetry analytics tracking statistics',
+        isOffered: isDesktopShell,
+      },
+    ],
+  },
+]
+
+export const generalItems: readonly SettingsItem[] = [
+  ...itemsOf(generalSections),
+  {
+    id: 'sessions.opencode-binary', titleKey: 'settings.morvalen.opencodeCli.field.binaryPath',
+    keywords: 'opencode binary path program cli command executable install',
+  },
+  {
+    id: 'sessions.opencode-restart', titleKey: 'settings.morvalen.opencodeCli.restart.title',
+    descriptionKey: 'settings.morvalen.opencodeCli.restart.description', keywords: 'reload reboot agent',
+  },
+  { id: 'general.environment-variables', titleKey: 'settings.environment.user.title', keywords: 'env secrets tokens keys shell path' },
+  { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
+]

@@ -1,0 +1,133 @@
+import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
+import { restartOpenCode } from '../../../config/restart-opencode'
+import { openCodeResolution, type OpenCodeResolution } from '../../../contract/config'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { callServer } from '../../../runtime/call-server'
+import { isDesktopLocalRuntime, pickDesktopFile } from '../../../runtime/desktop-bridge'
+import { Button } from '../../../ui/button'
+import { IconButton } from '../../../ui/icon-button'
+import { Input } from '../../../ui/input'
+import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
+
+const example = navigator.userAgent.includes('Windows') ? 'C:\\Users\\you\\opencode.exe' : '~/.opencode/bin/opencode'
+
+const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution, { failure: '' })
+
+/** Which OpenCode this server works with. Until that is known there is no field: an empty one would be saved as the choice. */
+export function OpenCodeProgramCard({ onRestarted }: { onRestarted: () => void }) {
+  const { t } = useI18n()
+  const [known, setKnown] = useState<OpenCodeResolution | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+  useEffect(() => void readResolution().then(setKnown, () => setFailed(true)), [])
+
+  const readAgain = async () => {
+    const read = await readResolution().catch(() => null)
+    if (read) setKnown(read)
+    setFailed(!read)
+  }
+  const restart = async (program?: string) => {
+    setBusy(true)
+    const isDone = await restartOpenCode(t, program)
+    if (isDone) {
+      await readAgain()
+      onRestarted()
+    }
+    setBusy(false)
+    return isDone
+  }
+
+  return (
+    <SettingsCard title={t('settings.morvalen.opencodeCli.title')}>
+      {hasFailed && (
+        <SettingsCardRow label={t('settings.morvalen.opencodeCli.loadFailed')}>
+          <Button variant="outline" size="sm" onClick={() => void readAgain()}>{t('settings.morvalen.opencodeCli.retry')}</Button>
+        </SettingsCardRow>
+      )}
+      {known && !hasFailed && (known.source === 'address' ? (
+        <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
+      ) : (
+        <>
+          <ProgramRow known={known} isBusy={isBusy} onChoose={restart} />
+          <SettingsCardRow
+            label={t('settings.morvalen.opencodeCli.restart.title')}
+            description={t('settings.morvalen.opencodeCli.restart.description')}
+            settingsItem="sessions.opencode-restart"
+          >
+            <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void restart()}>
+              {t('settings.morvalen.opencodeCli.actions.restart')}
+            </Button>
+          </SettingsCardRow>
+        </>
+      ))}
+    </SettingsCard>
+  )
+}
+
+type ProgramRowProps = { known: OpenCodeResolution; isBusy: boolean; onChoose: (program: string) => Promise<boolean> }
+
+function ProgramRow({ known: { configured, source, detectedNow }, isBusy, onChoose }: ProgramRowProps) {
+  const { t } = useI18n()
+  const labelId = useId()
+  const field = useRef<HTMLInputElement>(null)
+  const [draft, setDraft] = useState<string | null>(null)
+  const text = draft ?? configured
+  const program = withoutQuotes(text)
+  const isChanged = program !== configured
+  /** The button that did it may be gone: the keyboard goes on in the field. */
+  const fill = (path: string) => {
+    setDraft(path)
+    field.current?.focus()
+  }
+  const browse = async () => {
+    const picked = await pickDesktopFile()
+    if (picked.success) fill(picked.path)
+  }
+  const submit = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!isChanged || isBusy) return
+    field.current?.focus()
+    if (await onChoose(program)) setDraft(null)
+  }
+  return (
+    <SettingsCardRow
+      label={t('settings.morvalen.opencodeCli.field.binaryPath')}
+      description={t(`settings.morvalen.opencodeCli.atWork.${source}`)}
+      labelId={labelId}
+      settingsItem="sessions.opencode-binary"
+      footer={(
+        <form data-unsaved={isChanged} className="flex flex-wrap gap-2 pb-1" onSubmit={(event) => void submit(event)}>
+          <Input
+            ref={field}
+            dir="ltr"
+            aria-labelledby={labelId}
+            placeholder={t('settings.morvalen.opencodeCli.field.binaryPathPlaceholder', { example })}
+            value={text}
+            readOnly={isBusy}
+            className="flex-[1_1_16rem] not-placeholder-shown:font-mono"
+            onChange={(event) => setDraft(event.target.value)}
+          />
+          {isDesktopLocalRuntime() && (
+            <IconButton icon="folder" label={t('settings.morvalen.opencodeCli.actions.browse')} disabled={isBusy} onClick={() => void browse()} />
+          )}
+          {isChanged && (
+            <Button type="submit" disabled={isBusy}>
+              {t(`settings.morvalen.opencodeCli.actions.${isBusy ? 'trying' : 'saveAndReload'}`)}
+            </Button>
+          )}
+          {text === '' && detectedNow && (
+            <Button variant="outline" className="max-w-full" onClick={() => fill(detectedNow)}>
+              <bdi className="truncate">{t('settings.morvalen.opencodeCli.field.found', { path: detectedNow })}</bdi>
+            </Button>
+          )}
+        </form>
+      )}
+    />
+  )
+}
+
+/** File managers copy paths in quotes. */
+function withoutQuotes(text: string): string {
+  const trimmed = text.trim()
+  return (/^(["'])(.*)\1$/.exec(trimmed)?.[2] ?? trimmed).trim()
+}

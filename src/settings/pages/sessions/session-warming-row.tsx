@@ -1,0 +1,70 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import { z } from 'zod'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { callServer } from '../../../runtime/call-server'
+import { opencodeClient } from '../../../runtime/opencode/client'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { reportSettingsSaveState } from '../../../runtime/settings/settings-record'
+import { Button } from '../../../ui/button'
+import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { SettingsCardRow } from '../../kit/settings-card'
+
+/** A switch in OpenCode's own configuration. Not to be changed before it could be read. */
+export function SessionWarmingRow() {
+  const { t } = useI18n()
+  const labelId = useId()
+  const [isOn, setOn] = useState<boolean | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [attempt, setAttempt] = useState(0)
+  const changes = useRef(0)
+  useEffect(() => {
+    let isCurrent = true
+    opencodeClient.getConfig().then(
+      ({ warming }) => isCurrent && changes.current === 0 && setOn(Boolean(warming)),
+      (error: unknown) => {
+        console.warn('[session-warming] failed to read config', error)
+        if (isCurrent) setFailed(true)
+      },
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [attempt])
+
+  async function change(enabled: boolean): Promise<void> {
+    const runtime = captureRuntime()
+    const own = (changes.current += 1)
+    setOn(enabled)
+    reportSettingsSaveState('saving')
+    try {
+      await callServer('/api/config/warming', z.unknown(), { method: 'PUT', body: { enabled }, failure: '' })
+      opencodeClient.clearConfigCache()
+      reportSettingsSaveState('saved')
+    } catch {
+      if (!runtime.isCurrent()) return
+      reportSettingsSaveState('error')
+      if (own === changes.current) setOn(!enabled)
+    }
+  }
+  const retry = () => {
+    setFailed(false)
+    setAttempt(attempt + 1)
+  }
+  return (
+    <SettingsCardRow
+      label={t('settings.morvalen.defaults.field.sessionWarming')}
+      description={t('settings.morvalen.defaults.field.sessionWarmingInfo')}
+      labelId={labelId}
+      settingsItem="sessions.warming"
+      isMuted={isOn === null}
+      footer={hasFailed && (
+        <span role="alert" className="flex items-center justify-between gap-4 text-meta text-error">
+          {t('settings.morvalen.defaults.sessionWarming.unread')}
+          <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>
+        </span>
+      )}
+    >
+      <ToggleSwitch aria-labelledby={labelId} checked={isOn === true} disabled={isOn === null} onCheckedChange={(next) => void change(next)} />
+    </SettingsCardRow>
+  )
+}

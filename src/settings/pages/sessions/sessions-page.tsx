@@ -1,0 +1,111 @@
+import { useId } from 'react'
+import { useAgentsStore } from '../../../config/catalogues/agents-store'
+import { useConfigStore } from '../../../config/config-store'
+import { useKeshBlockedByEnterprise } from '../../../config/enterprise-policy-store'
+import { useCallableModelProviders } from '../../../config/models/callable-providers'
+import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { LinkButton } from '../../../ui/link-button'
+import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
+import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { ModelField } from '../../kit/model-field'
+import { SettingsPageFrame } from '../../kit/page-frame'
+import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow } from '../../kit/session-default-rows'
+import { SettingsCardRow } from '../../kit/settings-card'
+import { PreferenceCard } from '../../preferences/preference-card'
+import { useSetting } from '../../preferences/setting-values'
+import { useStoredSetting } from '../../preferences/use-stored-setting'
+import { RetentionCard } from './retention-card'
+import { changeSessionDefaults } from './session-defaults'
+import { defaultsSection, helperModelsSection, sidebarSection } from './session-preferences'
+import { SessionWarmingRow } from './session-warming-row'
+
+export function SessionsPage() {
+  const { t } = useI18n()
+  const defaultModel = useConfigStore((state) => state.settingsDefaultModel) ?? ''
+  const defaultVariant = useConfigStore((state) => state.settingsDefaultVariant) ?? ''
+  const defaultAgent = useConfigStore((state) => state.settingsDefaultAgent) ?? ''
+  const given = { defaults: { defaultModel, defaultVariant, defaultAgent }, onChange: changeSessionDefaults }
+  return (
+    <SettingsPageFrame title={t('settings.page.sessions.title')} showSaveStatus>
+      <PreferenceCard
+        section={defaultsSection}
+        own={{
+          'sessions.default-model': <DefaultModelRow key="model" {...given} />,
+          'sessions.default-thinking': <DefaultThinkingRow key="thinking" {...given} />,
+          'sessions.default-agent': <DefaultAgentRow key="agent" {...given} />,
+          'sessions.permission-default': <PermissionModeRow key="permission" />,
+          'sessions.warming': <SessionWarmingRow key="warming" />,
+        }}
+      />
+      <PreferenceCard section={helperModelsSection} own={{ 'sessions.small-model': <SmallModelRows key="small" /> }} />
+      <PreferenceCard section={sidebarSection} />
+      <RetentionCard />
+    </SettingsPageFrame>
+  )
+}
+
+function PermissionModeRow() {
+  const { t } = useI18n()
+  const [stored = 'ask', change] = useSetting('permissionDefaultMode')
+  const { available, openSettings } = useSafetyModeAvailability()
+  const isBlocked = useKeshBlockedByEnterprise()
+  // Without the small model that judges them, every request is asked for.
+  const mode = stored === 'safety' && !available ? 'ask' : stored
+  const modes = available ? (['ask', 'safety', 'auto'] as const) : (['ask', 'auto'] as const)
+  const label = t('settings.sessions.permissions.defaultMode')
+  return (
+    <SettingsCardRow
+      label={label}
+      description={`${t(`settings.sessions.permissions.explain.${mode}`)} ${t('settings.sessions.permissions.defaultModeInfo')}`}
+      settingsItem="sessions.permission-default"
+      settings={['permissionDefaultMode']}
+    >
+      <SettingsSegmentedControl
+        aria-label={label}
+        value={mode}
+        options={modes.map((value) => ({ value, label: t(`settings.sessions.permissions.mode.${value}`) }))}
+        onChange={change}
+      />
+      <span className="flex basis-full flex-wrap justify-end gap-x-4 gap-y-1 text-meta">
+        {!available && !isBlocked && <LinkButton onClick={openSettings}>{t('settings.routing.offerSafety')}</LinkButton>}
+        <LinkButton onClick={openAgentRules}>{t('settings.sessions.permissions.agentPermissionsLink')}</LinkButton>
+      </span>
+    </SettingsCardRow>
+  )
+}
+
+/** Those of the agent that new sessions begin with. */
+function openAgentRules(): void {
+  const { settingsDefaultAgent, currentAgentName } = useConfigStore.getState()
+  useAgentsStore.getState().setSelectedAgent(settingsDefaultAgent || currentAgentName || null)
+  useUIStore.getState().requestSettingsJump('agents', 'agents.permissions')
+}
+
+function SmallModelRows() {
+  const { t } = useI18n()
+  const labelId = useId()
+  const [isAutomatic, setAutomatic] = useStoredSetting('smallModelUseDefault')
+  const [model = '', setModel] = useStoredSetting('smallModelOverride')
+  const callableProviders = useCallableModelProviders(isAutomatic === false)
+  const label = t('settings.morvalen.defaults.smallModel.title')
+  return (
+    <>
+      <SettingsCardRow
+        label={t('settings.morvalen.defaults.smallModel.useDefault')}
+        description={t('settings.morvalen.defaults.smallModel.description')}
+        labelId={labelId}
+        settingsItem="sessions.small-model"
+        settings={['smallModelUseDefault', 'smallModelOverride']}
+      >
+        <ToggleSwitch aria-labelledby={labelId} checked={isAutomatic !== false} disabled={isAutomatic === undefined} onCheckedChange={setAutomatic} />
+      </SettingsCardRow>
+      {isAutomatic === false && (
+        <SettingsCardRow label={label}>
+          <ModelField label={label} model={model} providerIds={callableProviders} onChange={setModel} />
+        </SettingsCardRow>
+      )}
+    </>
+  )
+}

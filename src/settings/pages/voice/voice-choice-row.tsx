@@ -1,0 +1,103 @@
+import { useEffect, useId, useState } from 'react'
+import type { SettingValue } from '../../../contract/settings'
+import { sayStatus } from '../../../contract/voice'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { callServer } from '../../../runtime/call-server'
+import { Button } from '../../../ui/button'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
+import { waitForBrowserVoices } from '../../../voice/reading/browser-voice'
+import { useReadingStore } from '../../../voice/reading/reading-store'
+import { toggleReading } from '../../../voice/reading/toggle-reading'
+import type { Voice } from '../../../voice/reading/voice-choice'
+import { SettingsCardRow } from '../../kit/settings-card'
+import { useSetting } from '../../preferences/setting-values'
+import { VoiceTextField } from './voice-text-field'
+
+type Provider = SettingValue<'voiceProvider'>
+
+const openAiVoices = ['alloy', 'ash', 'coral', 'echo', 'fable', 'nova', 'onyx', 'sage', 'shimmer']
+
+async function listVoices(provider: Provider): Promise<Voice[]> {
+  if (provider === 'openai') return openAiVoices.map((name) => ({ name, locale: '' }))
+  if (provider === 'say') return (await callServer('/api/tts/say/status', sayStatus, { failure: '' })).voices
+  return (await waitForBrowserVoices()).map(({ name, lang }) => ({ name, locale: lang.replace('_', '-') }))
+}
+
+/** Whose voice reads, and how it sounds. */
+export function VoiceChoiceRow() {
+  const { t } = useI18n()
+  const labelId = useId()
+  const [provider = 'browser'] = useSetting('voiceProvider')
+  const isTrying = useReadingStore(({ reading }) => reading?.key === labelId)
+  const tryVoice = () => toggleReading(labelId, { text: t('settings.voice.page.field.sample') })
+  const isNamed = provider === 'openai-compatible'
+  const hasLanguages = provider === 'browser' || provider === 'say'
+  return (
+    <SettingsCardRow
+      label={t('settings.voice.page.field.voice')}
+      description={hasLanguages && t('settings.voice.page.field.voiceInfo')}
+      labelId={labelId}
+      settingsItem="voice.voice"
+      settings={[voiceSettingOf(provider)]}
+    >
+      <div className="flex min-w-0 items-center gap-1.5">
+        {isNamed
+          ? <VoiceTextField setting="openaiCompatibleVoice" placeholder="alloy" aria-labelledby={labelId} />
+          : <VoiceSelect key={provider} provider={provider} labelId={labelId} />}
+        <Button variant="outline" size="sm" className="shrink-0 pointer-coarse:h-touch" onClick={tryVoice}>
+          {t(isTrying ? 'chat.messageBody.tts.stop' : 'settings.voice.page.field.try')}
+        </Button>
+      </div>
+    </SettingsCardRow>
+  )
+}
+
+function voiceSettingOf(provider: Provider) {
+  if (provider === 'openai') return 'openaiVoice'
+  if (provider === 'openai-compatible') return 'openaiCompatibleVoice'
+  return provider === 'say' ? 'sayVoice' : 'browserVoice'
+}
+
+function VoiceSelect({ provider, labelId }: { provider: Provider; labelId: string }) {
+  const { t, locale } = useI18n()
+  const [value = '', change] = useSetting(voiceSettingOf(provider))
+  const [voices, setVoices] = useState<Voice[] | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    const show = (found: Voice[]) => isCurrent && setVoices(sortVoices(found))
+    void listVoices(provider).then(show, () => show([]))
+    return () => {
+      isCurrent = false
+    }
+  }, [provider])
+
+  const languages = new Intl.DisplayNames([locale], { type: 'language' })
+  const nameOf = (voice: Voice) => [readLanguage(voice.locale, languages), voice.name].filter(Boolean).join(', ')
+  const chosen = voices?.find(({ name }) => name === value)
+  const fallback = t(voices?.length === 0 ? 'settings.voice.page.field.noVoices' : 'settings.voice.page.field.voiceAny')
+  return (
+    <Select value={chosen ? value : ''} disabled={!voices?.length} onValueChange={(next) => typeof next === 'string' && change(next)}>
+      <SelectTrigger aria-labelledby={labelId} className="min-w-0"><SelectValue>{voices && (chosen ? nameOf(chosen) : fallback)}</SelectValue></SelectTrigger>
+      <SelectContent>
+        {provider !== 'openai' && <SelectItem value="">{t('settings.voice.page.field.voiceAny')}</SelectItem>}
+        {voices?.map((voice) => <SelectItem key={voice.name} value={voice.name}>{nameOf(voice)}</SelectItem>)}
+      </SelectContent>
+    </Select>
+  )
+}
+
+/** Voices come with tags that no standard knows. Their names say enough then. */
+function readLanguage(tag: string, languages: Intl.DisplayNames): string | undefined {
+  try {
+    return languages.of(new Intl.Locale(tag).baseName)
+  } catch {
+    return undefined
+  }
+}
+
+/** Those of the user's languages first. Some browsers have hundreds. */
+function sortVoices(voices: Voice[]): Voice[] {
+  const own = navigator.languages.map((tag) => tag.split('-')[0])
+  const rank = ({ locale }: Voice) => (own.indexOf(locale.split('-')[0]) + own.length + 1) % (own.length + 1)
+  return voices.toSorted((one, other) => rank(one) - rank(other))
+}
