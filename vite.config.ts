@@ -5,11 +5,11 @@ import { brotliCompress, constants, gzip } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin, type UserConfig } from 'vite'
-import { droppableFunctions, nameSchemaMaker } from './scripts/droppable-schemas.mjs'
-import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
-import { iconMarkup } from './scripts/icon-markup.mjs'
-import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/start-chunks.mjs'
-import { splitStartData } from './scripts/start-data.mjs'
+import { droppableFunctions, nameSchemaMaker } from './scripts/vite/droppable-schemas.mjs'
+import { fileIconSymbols } from './scripts/vite/file-icon-symbols.mjs'
+import { iconMarkup } from './scripts/vite/icon-markup.mjs'
+import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/vite/start-chunks.mjs'
+import { splitStartData } from './scripts/vite/start-data.mjs'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
 

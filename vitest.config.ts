@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { defineConfig, defaultExclude } from 'vitest/config'
-import { fileIconSymbols } from './scripts/file-icon-symbols.mjs'
-import { iconMarkup } from './scripts/icon-markup.mjs'
+import { fileIconSymbols } from './scripts/vite/file-icon-symbols.mjs'
+import { iconMarkup } from './scripts/vite/icon-markup.mjs'
 
 // Starting a process takes longer than most test files do. Those that only call functions share theirs. One that fakes or
 // starts something, by itself or with a `test-` helper, gets its own, and so does every test of the server.

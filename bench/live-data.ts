@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, type CDPSession, chromium, type Page } from '@playwright/test'
 import { build } from 'vite'
 import { findChromium } from '../scripts/chromium.mjs'
-import { iconMarkup } from '../scripts/icon-markup.mjs'
+import { iconMarkup } from '../scripts/vite/icon-markup.mjs'
 import type { Figure } from './figure'
 import { directory, longSessionId, type PlayedServer, startPlayedServer, streamingSessions } from './live-data-server'
 

@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { installMissing } from './install.mjs'
 import { fail, root, runTool } from './run.mjs'
 
-const sources = ['src', 'server', 'public', 'vite.config.ts', 'tsconfig.json', 'package.json', 'package-lock.json']
+const sources = ['src', 'server', 'public', 'scripts/vite', 'vite.config.ts', 'tsconfig.json', 'package.json', 'package-lock.json']
 const stamp = join(root, 'dist', '.built')
 
 /** Builds the program when a source is newer than the last build. */

@@ -8,6 +8,7 @@ import { pushRoom } from './notifications/push-routes'
 import { openCodeRoom } from './opencode/routes'
 import { pagesRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
+import { projectIconsRoom } from './projects/icons/project-icons'
 import { projectVariablesRoom } from './projects/project-variables'
 import { projectListRoom, projectSetupRoom } from './projects/routes'
 import { queueRoom } from './queue/routes'
@@ -30,7 +31,7 @@ export const rooms: RoomTable = {
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [
     accessRoom, settingsRoom, filesRoom, sessionsRoom, themesRoom, configRoom, permissionsRoom, queueRoom, gitRoom, searchRoom, sourceControlRoom,
-    updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
+    updatesRoom, pushRoom, projectListRoom, projectSetupRoom, projectIconsRoom, projectVariablesRoom, routingRoom, pageAnswersRoom, statisticsRoom, limitsRoom,
     probeRoom, terminalRoom, voiceRoom, walkthroughsRoom, openCodeRoom,
   ],
 }

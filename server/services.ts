@@ -94,7 +94,7 @@ export type Authority = {
 // ---- settings (settings/)
 
 /** A function gets what is stored when its turn has come: a change that builds on that must not undo another one. */
-export type SettingsPatch = Record<string, unknown> | ((stored: Readonly<Record<string, unknown>>) => Record<string, unknown>)
+type SettingsPatch = Record<string, unknown> | ((stored: Readonly<Record<string, unknown>>) => Record<string, unknown>)
 
 export type SettingsFile = {
   /** The stored keys as they are, without computed ones. */
@@ -117,7 +117,7 @@ export type VariableStore = {
   changeCommand(project: string, update: (held: VariablesCommand | null) => VariablesCommand | null): Promise<void>
 }
 
-export type VariablesCommand = { command: string; variables: Record<string, string>; status: CommandStatus | null }
+type VariablesCommand = { command: string; variables: Record<string, string>; status: CommandStatus | null }
 
 // ---- folders the caller may see (files/)
 

@@ -7,7 +7,7 @@ const signingKey = z.object({ kty: z.literal('EC'), crv: z.literal('P-256'), x: 
 type SigningKey = z.output<typeof signingKey>
 
 /** What tells this server from all others wherever it can be reached: its signing key, kept in the data folder. */
-export type ServerIdentity = { serverId: string; key: SigningKey }
+type ServerIdentity = { serverId: string; key: SigningKey }
 
 export async function openServerIdentity(dataDirectory: string): Promise<ServerIdentity> {
   const file = await JsonFile.open<SigningKey | null>(join(dataDirectory, 'identity.json'), null, (raw) => signingKey.parse(raw))
@@ -19,6 +19,6 @@ export async function openServerIdentity(dataDirectory: string): Promise<ServerI
 }
 
 /** RFC 7638: the hash of the public key's members in the order of their names. */
-export function thumbprint({ crv, kty, x, y }: JsonWebKey): string {
+function thumbprint({ crv, kty, x, y }: JsonWebKey): string {
   return createHash('sha256').update(JSON.stringify({ crv, kty, x, y })).digest('base64url')
 }

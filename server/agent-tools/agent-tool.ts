@@ -5,7 +5,7 @@ import type { Services } from '../services'
 /** The call of a session that a request of the agent belongs to. */
 export type SessionCall = { sessionID: string; id: string; directory?: string }
 
-export type AgentToolContext = {
+type AgentToolContext = {
   services: Services
   /** Null for a call out of a script, which stands in no transcript by itself. */
   findCall(): Promise<SessionCall | null>

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
+import { askOpenCode } from '../opencode/ask-opencode'
 import type { Services } from '../services'
 import { defineTool, type SessionCall } from './agent-tool'
 
@@ -37,11 +38,8 @@ async function knownPath({ workspace }: Services, base: string, path: string): P
 }
 
 async function ask<Data>({ openCode }: Services, path: string, body?: object): Promise<Data> {
-  const sending = body && { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
-  const answer = await openCode.request(`/api/session${path}`, sending)
-  const content = (await answer.json().catch(() => ({}))) as { data: Data; message?: string }
-  if (!answer.ok) throw new Error(content.message ?? `OpenCode answered ${answer.status}.`)
-  return content.data
+  const answer = await askOpenCode<{ data: Data } | undefined>(openCode, `/api/session${path}`, body && { method: 'POST', body })
+  return answer?.data as Data
 }
 
 async function listSessions(services: Services) {

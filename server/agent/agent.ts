@@ -35,7 +35,7 @@ export type AgentOptions = {
 
 export type RunningAgent = { url: string; port: number; close(): Promise<void> }
 
-export const agentVersion = '2.0.0'
+const agentVersion = '2.0.0'
 
 const groups = [serviceRoutes, sessionRecordRoutes, sessionWorkRoutes, sessionDetailRoutes, permissionRoutes, formRoutes]
 

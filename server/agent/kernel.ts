@@ -207,9 +207,9 @@ export type CreateCatalog = (kernel: Kernel) => Catalog
 
 export type ExpandedCommand = { text: string; agent?: string; model?: ModelRef }
 
-export type NewShell = { command: string; directory: string; environment: Record<string, string>; metadata: Metadata }
+type NewShell = { command: string; directory: string; environment: Record<string, string>; metadata: Metadata }
 
-export type StartedShell = {
+type StartedShell = {
   info: ShellInfo
   ended: Promise<{ info: ShellInfo & { signal?: string }; output: ShellOutput }>
 }

@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import { type BehaviorFileAnswer, behaviorFileChange } from '../../src/contract/config'
-import { answerJson, fileCall } from '../files/calls'
+import { fileCall } from '../files/file-failures'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { userConfigFolder } from './places'
 import { editText, inTurn, readText } from './editing/text-file'
+import { userConfigFolder } from './places'
 
 /** The instructions that OpenCode gives every agent in every project. */
 export const behaviorRoom: Room = ({ http }) => {

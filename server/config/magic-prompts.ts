@@ -1,12 +1,11 @@
 import { join } from 'node:path'
 import { magicPrompt, type MagicPromptsAnswer } from '../../src/contract/config'
-import { answerJson } from '../files/calls'
+import { isRecord } from '../../src/lib/is-record'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'
-import { isRecord } from './editing/differences'
 import { checkName } from './names'
-import { inTurn } from './editing/text-file'
 
 type Overrides = MagicPromptsAnswer['overrides']
 
@@ -18,7 +17,7 @@ export const magicPromptsRoom: Room = ({ http }, { environment }) => {
 
   const answer = async (change?: (overrides: Overrides) => Overrides) => {
     const file = await openFile()
-    if (change) await inTurn(() => save(file, change))
+    if (change) await file.change(change)
     return answerJson({ version: 1, overrides: file.value } satisfies MagicPromptsAnswer)
   }
 
@@ -33,16 +32,6 @@ export const magicPromptsRoom: Room = ({ http }, { environment }) => {
   http.delete('/api/magic-prompts/:id', (context) => answer((overrides) => {
     return Object.fromEntries(Object.entries(overrides).filter(([id]) => id !== context.req.param('id')))
   }))
-}
-
-/** A change that could not be written does not count. */
-async function save(file: JsonFile<Overrides>, change: (overrides: Overrides) => Overrides): Promise<void> {
-  const before = file.value
-  file.value = change(before)
-  await file.save().catch((error) => {
-    file.value = before
-    throw error
-  })
 }
 
 function readOverrides(raw: unknown): Overrides {

@@ -1,11 +1,12 @@
 import { reloadRequest, type ConfigWriteAnswer, type OpenCodeResolution } from '../../src/contract/config'
 import { readSetting } from '../../src/contract/settings'
-import { answerJson, fileCall } from '../files/calls'
+import { fileCall } from '../files/file-failures'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { findInstalledOpenCode } from '../opencode/installed-opencode'
-import { tryOpenCode } from '../opencode/try-opencode'
+import { findInstalledOpenCode } from '../opencode/process/installed-opencode'
+import { restartAgent } from '../opencode/process/restart-agent'
+import { tryOpenCode } from '../opencode/process/try-opencode'
 import type { Room, Services } from '../services'
-import { restartAgent } from './restart-agent'
 
 /** Which OpenCode is at work, and its new start. */
 export const openCodeProgramRoom: Room = ({ http }, services) => {

@@ -1,12 +1,13 @@
 import { warmingChoice, webSearchChoice } from '../../src/contract/config'
-import { answerJson, fileCall } from '../files/calls'
+import { isRecord } from '../../src/lib/is-record'
+import { fileCall } from '../files/file-failures'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
-import { isRecord } from './editing/differences'
 import { documentFor, editDocument, readDocuments } from './editing/documents'
+import { inTurn } from './editing/text-file'
 import { readTarget, userPlace } from './places'
 import { type ConfigChange, takeEffect } from './take-effect'
-import { inTurn } from './editing/text-file'
 
 /** Single values in the user's configuration: web search and the warming of sessions. */
 export const openCodeSwitchesRoom: Room = ({ http }, services) => {

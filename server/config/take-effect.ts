@@ -1,14 +1,14 @@
 import type { ConfigEntry, LocationRef } from '@opencode-ai/client'
 import { randomUUID } from 'node:crypto'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
-import { answerJson } from '../files/calls'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
+import { answerJson } from '../http/answer-json'
+import { askOpenCode } from '../opencode/ask-opencode'
 import { playsDemonstration } from '../opencode/plays-demonstration'
+import { restartAgent } from '../opencode/process/restart-agent'
 import type { OpenCodeEvent, Services } from '../services'
-import { askOpenCode } from './ask-opencode'
-import type { ConfigTarget } from './places'
-import { restartAgent } from './restart-agent'
 import { inTurn } from './editing/text-file'
+import type { ConfigTarget } from './places'
 
 export type ConfigChange = {
   /** OpenCode's event for the list that was changed. */

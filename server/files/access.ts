@@ -1,7 +1,7 @@
 import type { Context } from 'hono'
 import { dirname } from 'node:path'
 import type { Workspace } from '../services'
-import { refusal } from './calls'
+import { refusal } from './file-failures'
 import { outsideFileGrants } from './grants'
 import { readPath, resolveLinks } from './paths'
 

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 
 const hour = 60 * 60_000
 
-export type GrantTable = {
+type GrantTable = {
   /** A new secret for this path, its links resolved. */
   issue(place: string): { grant: string; expiresAt: number }
   /** The path a secret was issued for, or null when it is unknown or has expired. */

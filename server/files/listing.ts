@@ -7,11 +7,12 @@ import {
   directoryStatsRequestSchema, type DirectoryEntryRecord, type DirectoryListingAnswer, type DirectoryStatsAnswer,
   type NestedRepositoriesAnswer,
 } from '../../src/contract/files'
+import { tryAskGit } from '../git/run/run-git'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { tryAskGit } from '../git/run-git'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
-import { answerJson, describeFileError, fileCall, isMissing } from './calls'
+import { describeFileError, fileCall, isMissing } from './file-failures'
 import { readPath, writePath } from './paths'
 import { findRepositories } from './repositories'
 import { findSearchedFolder, readDirectory, refuseUnlessFolder } from './searched-folder'

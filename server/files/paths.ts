@@ -1,7 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path'
 import { HttpFailure } from '../http/failure'
-import { errorCode, isMissing } from './calls'
+import { errorCode, isMissing } from './file-failures'
 
 const longestLinkChain = 40
 

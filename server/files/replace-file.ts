@@ -3,7 +3,7 @@ import { constants, type Stats } from 'node:fs'
 import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/contract/files'
-import { errorCode, isMissing, refusal } from './calls'
+import { errorCode, isMissing, refusal } from './file-failures'
 import { refuseUnlessRegular } from './serve-file'
 
 /**

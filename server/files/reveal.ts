@@ -4,11 +4,12 @@ import { lstat } from 'node:fs/promises'
 import { dirname, sep } from 'node:path'
 import { filePathRequestSchema } from '../../src/contract/files'
 import { toFileUrl } from '../../src/lib/paths'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 import { findInWorkspace } from './access'
-import { answerJson, fileCall } from './calls'
+import { fileCall } from './file-failures'
 import { readPath } from './paths'
 
 export function enterRevealCall(http: Hono, workspace: Workspace): void {

@@ -1,11 +1,11 @@
 import type { Room } from '../services'
-import { enterContentSearch } from './content-search'
-import { enterFindCalls } from './find'
 import { enterHomeCalls } from './home'
 import { enterListingCalls } from './listing'
 import { enterPreviewCalls, enterPreviewFiles } from './preview'
 import { enterReadingCalls } from './reading'
 import { enterRevealCall } from './reveal'
+import { enterContentSearch } from './search/content-search'
+import { enterFindCalls } from './search/find'
 import { enterWritingCalls } from './writing'
 
 export const filesRoom: Room = ({ http }, services) => {

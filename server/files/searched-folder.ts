@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { requestDirectory } from '../http/directory'
 import type { Workspace } from '../services'
 import { findInWorkspace } from './access'
-import { isMissing, refusal } from './calls'
+import { isMissing, refusal } from './file-failures'
 import { readPath } from './paths'
 
 /** The folder a call is about. "~" stands for home. */

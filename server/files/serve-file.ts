@@ -1,8 +1,8 @@
 import { constants, type Stats } from 'node:fs'
 import { open, realpath, stat, type FileHandle } from 'node:fs/promises'
-import { HttpFailure } from '../http/failure'
 import { fileTag } from '../../src/contract/files'
-import { refusal } from './calls'
+import { HttpFailure } from '../http/failure'
+import { refusal } from './file-failures'
 
 const chunkSize = 256 * 1024
 /** Up to this size a file is answered in one piece. */

@@ -6,11 +6,12 @@ import {
   directoryCreateRequestSchema, type FileChangeAnswer, fileLimits, filePathRequestSchema, fileRenameRequestSchema, type FileVersion,
   fileVersionSchema, fileWriteRequestSchema,
 } from '../../src/contract/files'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { findToChange } from './access'
-import { answerJson, errorCode, fileCall, refusal } from './calls'
+import { errorCode, fileCall, refusal } from './file-failures'
 import { isBelow, isSameOrBelow, readPath, resolveEntry, resolveLinks, writePath } from './paths'
 import { isOtherSpelling, moveToFreeName, putFile, versionOf } from './replace-file'
 import { legacyChatsRoot, listProjectFolders } from './workspace'

@@ -7,7 +7,7 @@ import type { Services } from '../services'
 import { requireCheckout } from './checkout'
 import { remember } from './remember'
 import { gitRoom } from './routes'
-import { WorktreeBook } from './worktree-book'
+import { WorktreeBook } from './worktrees/worktree-book'
 
 let room: TestRoom
 const publish = vi.fn()

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { Checkout } from './checkout'
 import { remember } from './remember'
-import { askGit, tryAskGit } from './run-git'
+import { askGit, tryAskGit } from './run/run-git'
 
 /** "HEAD" when no branch is checked out. */
 export async function readCurrentBranch(root: string): Promise<string> {

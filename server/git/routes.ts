@@ -1,4 +1,4 @@
-import type { Context, Hono } from 'hono'
+import type { Hono } from 'hono'
 import { z } from 'zod'
 import {
   createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, unpushedRequestSchema,
@@ -9,43 +9,38 @@ import {
 } from '../../src/contract/git-network'
 import { validateWorktreeRequestSchema } from '../../src/contract/git-worktrees'
 import { findInWorkspace } from '../files/access'
-import { answerJson } from '../files/calls'
 import { readPath, resolveLinks, writePath } from '../files/paths'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
-import { readRelations } from './branch-relations'
-import { countUnpushed, readBranches } from './branches'
-import { runChange } from './change-checkout'
-import { enterChangeCalls, type CheckoutFinders } from './changes-routes'
-import { type Checkout, findCheckout, requireCheckout } from './checkout'
-import { enterHistoryCalls } from './history-routes'
-import { enterHunkCalls } from './hunks'
+import { readRelations } from './branches/branch-relations'
+import { countUnpushed, readBranches } from './branches/branches'
+import { runChange } from './changes/change-checkout'
+import { enterHunkCalls } from './changes/hunks'
+import { enterPictureCalls } from './changes/pictures'
+import { enterChangeCalls } from './changes/routes'
+import { countChangedLines, readIgnoredFiles, readStatus } from './changes/status'
+import { type Checkout, findCheckout } from './checkout'
+import { createFinders, type CheckoutFinders } from './git-calls'
+import { enterHistoryCalls } from './history/routes'
 import { enterIdentityCalls } from './identities/routes'
-import { NetworkOperations } from './network-operations'
-import { enterPictureCalls } from './pictures'
+import { NetworkOperations } from './network/network-operations'
+import { readRemotes } from './network/remotes'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
-import { readRemotes } from './remotes'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
-import { countChangedLines, readIgnoredFiles, readStatus } from './status'
-import { createWorktreeWatch } from './watch-worktrees'
-import { WorktreeBook } from './worktree-book'
-import { countOwnCommits, readWorktreeState } from './worktree-state'
-import { Worktrees } from './worktrees'
+import { createWorktreeWatch } from './worktrees/watch-worktrees'
+import { WorktreeBook } from './worktrees/worktree-book'
+import { countOwnCommits, readWorktreeState } from './worktrees/worktree-state'
+import { Worktrees } from './worktrees/worktrees'
 
 /** Only repositories of the workspace may be changed. */
 export const gitRoom: Room = ({ http }, services) => {
-  const findFolder: FindFolder = async (request, directory = requestDirectory(request)) => {
-    return findReadableFolder(services, request, readPath(directory))
-  }
-  enterReadingCalls(http, findFolder)
-  enterWorktreeCalls(http, services, findFolder)
-  const finders: CheckoutFinders = {
-    checkoutOf: checkoutFinder(findFolder),
-    ownCheckoutOf: async ({ req }) => requireCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(req.raw)))),
-  }
+  const finders = createFinders(services)
+  enterReadingCalls(http, services, finders)
+  enterWorktreeCalls(http, services, finders)
   enterNetworkCalls(http, services, finders)
   enterChangeCalls(http, finders, services)
   enterHistoryCalls(http, finders, services)
@@ -54,17 +49,11 @@ export const gitRoom: Room = ({ http }, services) => {
   enterIdentityCalls(http, finders, services)
 }
 
-/** The folder that a request, or one entry of it, is about, when git may look there. */
-type FindFolder = (request: Request, directory?: string | null) => Promise<string>
-
-const checkoutFinder = (findFolder: FindFolder) => async ({ req }: Context) => requireCheckout(await findFolder(req.raw))
-
-function enterReadingCalls(http: Hono, findFolder: FindFolder): void {
-  const checkoutOf = checkoutFinder(findFolder)
-
+function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: CheckoutFinders): void {
   // OpenCode answers these itself, with a git of its own.
   http.on('GET', ['/api/vcs', '/api/vcs/*'], async ({ req }, next) => {
-    if (requestDirectory(req.raw) !== null) await findFolder(req.raw)
+    const directory = requestDirectory(req.raw)
+    if (directory !== null) await findReadableFolder(services, req.raw, readPath(directory))
     await next()
   })
 
@@ -103,22 +92,19 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
   return { projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch }
 }
 
-function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFolder): void {
+function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
   const opening = WorktreeBook.open(services.environment.dataDirectory).then((book) => new Worktrees(services, book))
   opening.catch((error) => services.log.warn('git', 'The list of worktrees could not be read', error))
   const watch = createWorktreeWatch((main) => void opening.then((worktrees) => worktrees.announce(main)))
-  const directoryOf = (context: Context) => readPath(requestDirectory(context.req.raw))
-  const checkoutOf = checkoutFinder(findFolder)
-  const ownCheckoutOf = async (context: Context) => requireCheckout(await findInWorkspace(services.workspace, directoryOf(context)))
 
   async function readWorktrees(checkout: Checkout): Promise<WorktreeEntry[]> {
     const worktrees = await (await opening).list(checkout)
     watch(checkout.sharedData, worktrees[0]?.path ?? checkout.root)
     return worktrees
   }
-  async function describeProject(directory: string, folder: Promise<string>): Promise<ProjectRepository> {
+  async function describeProject(request: Request, directory: string): Promise<ProjectRepository> {
     try {
-      const checkout = await findCheckout(await folder)
+      const checkout = await findCheckout(await findReadableFolder(services, request, readPath(directory)))
       if (!checkout) return { directory }
       const [location, worktrees] = await Promise.all([readLocation(checkout), readWorktrees(checkout)])
       return { directory, repository: { ...location, worktrees } }
@@ -135,13 +121,13 @@ function enterWorktreeCalls(http: Hono, services: Services, findFolder: FindFold
     const waiting = directories.entries()
     // Each starts some processes, and a window that opens asks about all of its projects.
     await Promise.all(Array.from({ length: 2 }, async () => {
-      for (const [position, directory] of waiting) projects[position] = await describeProject(directory, findFolder(context.req.raw, directory))
+      for (const [position, directory] of waiting) projects[position] = await describeProject(context.req.raw, directory)
     }))
     return answerJson({ projects })
   })
 
   http.get('/api/git/worktrees/bootstrap', async (context) => {
-    return answerJson({ bootstrap: (await opening).bootstrapOf(await resolveLinks(directoryOf(context))) })
+    return answerJson({ bootstrap: (await opening).bootstrapOf(await resolveLinks(readPath(requestDirectory(context.req.raw)))) })
   })
 
   http.get('/api/git/worktrees/state', async (context) => {

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { builtInNotificationTexts } from '../../src/contract/notifications'
 import { startAgent } from '../agent/start-agent'
 import { readEnvironment } from '../environment'
-import { runGit } from '../git/run-git'
+import { runGit } from '../git/run/run-git'
 import { eventually } from '../opencode/test-opencode'
 import { type RunningServer, startServer } from '../start'
 

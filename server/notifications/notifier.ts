@@ -3,7 +3,7 @@ import type { SessionNoticeKind } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
-import { isSessionGone, readOpenCodeData, sessionPath } from '../config/ask-opencode'
+import { isSessionGone, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { Notifier, Services } from '../services'
 import { composeNotice } from './notice-texts'
 

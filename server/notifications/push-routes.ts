@@ -1,5 +1,5 @@
 import { pushActivity, pushSubscription, pushUnsubscription } from '../../src/contract/push'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'

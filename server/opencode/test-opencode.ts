@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { expect } from 'vitest'
 
-export type SeenRequest = { method: string; url: string; headers: IncomingMessage['headers']; body: string }
+type SeenRequest = { method: string; url: string; headers: IncomingMessage['headers']; body: string }
 type Answer = (request: SeenRequest, response: ServerResponse) => void | Promise<void>
 
 /** An OpenCode for tests: it has only the calls a test gives it, and sends the events it is told to. */

@@ -1,4 +1,4 @@
-import { tryGit } from '../git/run-git'
+import { tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 

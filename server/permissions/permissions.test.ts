@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PermissionMode } from '../../src/contract/permissions'
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
-import { createOpenCodeLink, type OpenCodeConnection } from '../opencode/link'
+import { createOpenCodeLink, type OpenCodeConnection } from '../opencode/link/link'
 import type { Environment, OpenCodeLink, Services } from '../services'
 import { permissionsRoom } from './routes'
 

@@ -7,7 +7,7 @@ import {
 import { projectsChangesRequest } from '../../src/contract/projects'
 import { normalizePath } from '../../src/lib/paths'
 import { inTurn } from '../config/editing/text-file'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'

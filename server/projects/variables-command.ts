@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process'
 import { z } from 'zod'
 import { variableValue, isEnvironmentVariableName, type CommandStatus } from '../../src/contract/environment-variables'
-import { follow, outerVariables, ownGroup } from '../git/run-program'
+import { outerVariables } from '../processes/outer-variables'
+import { follow, ownGroup } from '../processes/run-program'
 
 const longestRun = 60_000
 
@@ -11,7 +12,7 @@ const printed = z.record(
   z.union([variableValue, z.number().transform(String), z.boolean().transform(String), z.null()]),
 )
 
-export type CommandResult = { status: CommandStatus; variables?: Record<string, string> }
+type CommandResult = { status: CommandStatus; variables?: Record<string, string> }
 
 /** Runs a command of the user's that prints variables. What it prints is secret and told to nobody. */
 export async function runVariablesCommand(folder: string, command: string, known: Readonly<Record<string, string>>): Promise<CommandResult> {

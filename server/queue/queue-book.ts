@@ -12,7 +12,7 @@ const storedItem = queueItem.extend({
 export type StoredItem = z.output<typeof storedItem>
 
 const storedQueue = z.object({ directory: z.string(), items: z.array(storedItem) })
-export type StoredQueue = z.output<typeof storedQueue>
+type StoredQueue = z.output<typeof storedQueue>
 
 const storedBook = z.object({
   revision: z.number(),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { longestQueue, queueAddition, queueHold, queueOrder, queueTake } from '../../src/contract/message-queue'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'

@@ -1,7 +1,7 @@
 import type { CommandInfo, SessionInboxInfo } from '@opencode-ai/client'
 import { isAutoModel } from '../../src/contract/auto-model'
 import { splitSlashInput } from '../../src/lib/slash-input'
-import { askOpenCode, readOpenCodeData, sessionPath } from '../config/ask-opencode'
+import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink, Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
 import type { StoredItem } from './queue-book'

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { ClassifierEndpointDraft } from '../../src/contract/routing'
 import { parseUrl } from '../../src/lib/parse-url'
-import { errorCode } from '../files/calls'
+import { errorCode } from '../files/file-failures'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
 import { ClassifierFailure } from './classifier-failure'

@@ -1,7 +1,8 @@
 import {
   classifierChoice, classifierEndpointDraft, classifierTest, type ClassifierTestResult, classifierToken, type RoutingAnswer, routingConfig,
 } from '../../src/contract/routing'
-import { answerJson, fileCall } from '../files/calls'
+import { fileCall } from '../files/file-failures'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { registerComputedSetting } from '../settings/settings-answer'

@@ -2,7 +2,7 @@ import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { matchMarks, type MessageHit } from '../../src/contract/message-search'
 import type { IndexedSession, IndexedText } from './message-index'
 
-export type HitQuery = { terms: string[]; roles: readonly MessageHit['role'][]; order: 'asc' | 'desc'; limit: number; before?: string }
+type HitQuery = { terms: string[]; roles: readonly MessageHit['role'][]; order: 'asc' | 'desc'; limit: number; before?: string }
 
 /** Answers that are being written pass through this server while it searches. */
 const longestStretch = 5

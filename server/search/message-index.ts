@@ -1,7 +1,7 @@
 import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
 import { messageRoleSchema } from '../../src/contract/message-search'
-import { SessionDigests } from '../opencode/session-digests'
+import { SessionDigests } from '../opencode/sessions/session-digests'
 import type { Services } from '../services'
 
 const textSchema = z.object({ id: z.string(), role: messageRoleSchema, createdAt: z.number(), text: z.string() })

@@ -4,7 +4,7 @@ import {
 } from '../../src/contract/message-search'
 import { readSetting } from '../../src/contract/settings'
 import { isPathWithin } from '../../src/lib/paths'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { findHits } from './find-hits'

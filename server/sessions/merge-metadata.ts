@@ -1,3 +1,4 @@
+import { isRecord } from '../../src/lib/is-record'
 import { HttpFailure } from '../http/failure'
 
 export type Metadata = Record<string, unknown>
@@ -6,8 +7,8 @@ export type Metadata = Record<string, unknown>
 export function mergeMetadata(stored: Metadata, patch: Metadata): Metadata {
   const merged = { ...stored }
   for (const [key, change] of Object.entries(patch)) {
-    const value = isObject(change) ? mergeMetadata(objectOrEmpty(stored[key]), change) : change
-    if (value == null || (isObject(value) && Object.keys(value).length === 0)) delete merged[key]
+    const value = isRecord(change) ? mergeMetadata(objectOrEmpty(stored[key]), change) : change
+    if (value == null || (isRecord(value) && Object.keys(value).length === 0)) delete merged[key]
     else merged[key] = value
   }
   return merged
@@ -25,9 +26,5 @@ export function refuseForbiddenKeys(value: unknown): void {
 }
 
 function objectOrEmpty(value: unknown): Metadata {
-  return isObject(value) ? value : {}
-}
-
-function isObject(value: unknown): value is Metadata {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
+  return isRecord(value) ? value : {}
 }

@@ -2,13 +2,12 @@ import type { SessionInfo } from '@opencode-ai/client'
 import {
   archiveRequest, metadataPatch, type MorvalenMetadata, unarchiveRequest, type ArchiveAnswer, type UnarchiveAnswer,
 } from '../../src/contract/sessions'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import { ProjectRoots } from '../opencode/project-roots'
+import { ProjectRoots } from '../opencode/sessions/project-roots'
 import type { OpenCodeEvent, OpenCodeLink, Room } from '../services'
 import { imageGrantsRoom } from './image-grants'
-import { projectIconsRoom } from './project-icons'
 import { SessionActivityView } from './session-activity'
 import { sessionAssistRoom } from './session-assist'
 import type { SessionArchive } from './session-book'
@@ -16,7 +15,7 @@ import { sessionFoldersRoom } from './session-folders'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 export const sessionsRoom: Room = (routes, services) => {
-  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, sessionAssistRoom, projectIconsRoom, imageGrantsRoom]) room(routes, services)
+  for (const room of [sessionFoldersRoom, sessionKnowledgeRoom, sessionAssistRoom, imageGrantsRoom]) room(routes, services)
   const { http } = routes
   const { openCode, stream, log } = services
   // The other rooms know less of the book than the room it belongs to.

@@ -2,9 +2,9 @@ import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
-import { isSessionGone, readOpenCodeData, sessionPath } from '../config/ask-opencode'
 import { generateWithSmallModel, readJsonReply } from '../config/models/small-model'
 import { HttpFailure } from '../http/failure'
+import { isSessionGone, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { Room, Services } from '../services'
 
 /** A session that goes on at once, with a queued message for instance, costs no call of a model. */

@@ -15,7 +15,6 @@ export type SessionArchive = SessionBook & {
   archive(sessionIds: string[], archivedAt: number): Promise<{ id: string; archivedAt: number }[]>
   restore(sessionIds: string[]): Promise<void>
   noteDirectory(sessionId: string, directory: string): void
-  directoryOf(sessionId: string): string | undefined
 }
 
 /** What this server keeps about OpenCode's sessions, on disk, since OpenCode has no place for it. */
@@ -58,7 +57,6 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
     metadata: (sessionId) => sessions[sessionId]?.metadata ?? {},
     archivedAt: (sessionId) => sessions[sessionId]?.archivedAt ?? null,
     onRestored: (listener) => void restoreListeners.push(listener),
-    directoryOf: (sessionId) => directories.value[sessionId],
 
     async patchMetadata(sessionId, patch) {
       refuseForbiddenKeys(patch)

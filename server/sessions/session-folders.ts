@@ -3,7 +3,7 @@ import { z } from 'zod'
 import {
   emptyFolderState, type FolderState, joinFolderStates, readFolderState, type SessionFolder,
 } from '../../src/contract/session-folders'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { JsonFile } from '../storage/json-file'

@@ -1,11 +1,13 @@
 import { z } from 'zod'
-import { answerJson, fileCall } from '../files/calls'
+import { isRecord } from '../../src/lib/is-record'
+import { fileCall } from '../files/file-failures'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { settingsAnswer } from './settings-answer'
 
 // The values are checked key by key where they are stored, and kept as they were sent.
-const patch = z.custom<Record<string, unknown>>((body) => typeof body === 'object' && body !== null && !Array.isArray(body))
+const patch = z.custom<Record<string, unknown>>(isRecord)
 
 export const settingsRoom: Room = ({ http }, services) => {
   const answer = () => answerJson(settingsAnswer(services))

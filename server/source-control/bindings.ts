@@ -8,9 +8,9 @@ import {
 } from '../../src/contract/source-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import type { Checkout } from '../git/checkout'
+import { addressesOf, hostOf, neverAsks } from '../git/network/remotes'
 import { remember } from '../git/remember'
-import { hostOf, neverAsks } from '../git/remotes'
-import { tryGit } from '../git/run-git'
+import { tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
 import type { BoundTransport, HostAccounts, RepositoryBindings, StoredBinding } from '../services'
 import { JsonFile } from '../storage/json-file'
@@ -137,9 +137,6 @@ export class BindingBook implements RepositoryBindings {
 function boundOf({ remotes }: StoredBinding, remote: string): BoundTransport | undefined {
   return Object.hasOwn(remotes, remote) ? remotes[remote] : undefined
 }
-
-/** One remote may be pushed to several places. */
-const addressesOf = ({ fetch, push }: GitRemote) => [fetch, push].flatMap(({ displayUrl }) => displayUrl.split(' '))
 
 /** What one sign-in serves: an origin of the web, or a machine that is reached in another way. */
 function placeOf(address: string): string {

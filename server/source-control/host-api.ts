@@ -55,7 +55,7 @@ const deviceCodeSchema = z.object({
   expires_in: z.number(),
   interval: z.number().default(5),
 })
-export type DeviceCode = z.output<typeof deviceCodeSchema>
+type DeviceCode = z.output<typeof deviceCodeSchema>
 
 const grantSchema = z.object({ access_token: z.string().min(1), refresh_token: text, expires_in: z.number().nullish() })
 /** A `refreshToken` gets another one when this one ends. */

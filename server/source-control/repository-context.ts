@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { RepositoryContext } from '../../src/contract/source-control'
 import type { Checkout } from '../git/checkout'
-import { readRemotes } from '../git/remotes'
+import { readRemotes } from '../git/network/remotes'
 
 /** The same for all worktrees, and after a restart. */
 export function repositoryIdOf({ sharedData }: Checkout): string {

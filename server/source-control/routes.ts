@@ -3,10 +3,10 @@ import {
   accountRefSchema, deviceQuestionSchema, instanceSchema, tokenSignInSchema, type AuthStatus, type DeviceResult, type DeviceSignIn,
   type SourceControlInstance,
 } from '../../src/contract/source-control'
-import { answerJson } from '../files/calls'
 import { readPath, writePath } from '../files/paths'
 import { requireCheckout } from '../git/checkout'
 import { findReadableFolder } from '../git/readable-folder'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'

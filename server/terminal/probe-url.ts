@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 

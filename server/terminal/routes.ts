@@ -3,8 +3,8 @@ import type { z } from 'zod'
 import {
   createTerminalSchema, type terminalCommandsSchema, terminalSocketPath, type ShellInfo, type TerminalInfo,
 } from '../../src/contract/terminal'
-import { answerJson } from '../files/calls'
 import { writePath } from '../files/paths'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
 import { listShells } from './shells'

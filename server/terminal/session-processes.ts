@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 
-export type SessionProcess = { pid: number; name: string }
+type SessionProcess = { pid: number; name: string }
 
 /**
  * What a terminal's first program has started and is still there, also in the background. A program that has left the

@@ -1,5 +1,5 @@
 import type { CreateTerminal } from '../../src/contract/terminal'
-import { outerVariables } from '../git/run-program'
+import { outerVariables } from '../processes/outer-variables'
 
 /** They describe the terminal in which this server was started. Programs would take ours for that one. */
 const otherTerminal =

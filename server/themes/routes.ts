@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { themeAnswer, themeExtension, themeSizeLimit } from '../../src/contract/themes'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'

@@ -1,9 +1,9 @@
 import { z } from 'zod'
 import { compareVersions, updateCheckSchema, type UpdateCheckResult } from '../../src/contract/updates'
-import { answerJson } from '../files/calls'
-import { describeMessages } from '../git/run-git'
-import { tryShell } from '../git/run-program'
+import { describeMessages } from '../git/run/run-git'
+import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
+import { tryShell } from '../processes/run-program'
 import type { Room } from '../services'
 
 const releaseSchema = updateCheckSchema

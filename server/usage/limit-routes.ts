@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { limitAccess, type LimitFailure, type limitProviders, type ProviderLimits } from '../../src/contract/usage'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'

@@ -1,7 +1,7 @@
 import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo, TokenUsageInfo } from '@opencode-ai/client'
 import { z } from 'zod'
 import type { TokenCounts } from '../../src/contract/usage'
-import { SessionDigests } from '../opencode/session-digests'
+import { SessionDigests } from '../opencode/sessions/session-digests'
 import type { Services } from '../services'
 
 const callSchema = z.object({ name: z.string(), outcome: z.enum(['succeeded', 'failed']).optional(), duration: z.number().optional() })

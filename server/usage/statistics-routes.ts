@@ -1,5 +1,5 @@
 import type { UsageStats } from '../../src/contract/usage'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { SessionUsages } from './session-usage'

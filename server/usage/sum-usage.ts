@@ -3,7 +3,7 @@ import type { TokenCounts, ToolUsage, UsageStats, UsageSum } from '../../src/con
 import { isPathWithin } from '../../src/lib/paths'
 import { type SessionUsage, toTokenCounts, type UsageStep } from './session-usage'
 
-export type UsageQuestion = {
+type UsageQuestion = {
   from: number | null
   to: number
   timezone: string

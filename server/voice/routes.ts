@@ -1,5 +1,5 @@
 import { openAiAddress, sayRequest, speakRequest, voiceKeyChange, type VoiceKeyKind, voiceKeyKinds } from '../../src/contract/voice'
-import { answerJson } from '../files/calls'
+import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'

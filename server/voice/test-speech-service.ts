@@ -7,7 +7,7 @@ import { waveHeader } from './transcription-service'
 // For tests: a speech service in the common form, which can say what it heard.
 
 export type Heard = { samples: Int16Array; fields: Record<string, string>; authorization: string | undefined }
-export type Spoken = { input: string; voice: string; model: string; authorization: string | undefined }
+type Spoken = { input: string; voice: string; model: string; authorization: string | undefined }
 /** The sound, or the status of a refusal. */
 type Speak = (spoken: Spoken) => Buffer | number | Promise<Buffer | number>
 type Answer = (heard: Heard, response: ServerResponse) => string | null | Promise<string | null>

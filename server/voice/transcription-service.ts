@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { speechRate } from '../../src/contract/speech-format'
 import { callSpeechService, SpeechFailure } from './speech-service'
 
-export type TranscriptionService = { address: string; key: string | null; model: string; language: string }
+type TranscriptionService = { address: string; key: string | null; model: string; language: string }
 
 const largestAnswer = 1024 * 1024
 const answerForm = z.object({ text: z.string() })

@@ -1,7 +1,7 @@
 import type { WalkthroughHunk } from '../../src/contract/walkthroughs'
 import { holdsSecret, isSecretPath } from '../../src/lib/secret-files'
 import type { Checkout } from '../git/checkout'
-import { askGit } from '../git/run-git'
+import { askGit } from '../git/run/run-git'
 
 // What of a change never goes to a model: secrets, and what nobody has written.
 

@@ -4,6 +4,7 @@ import { join, relative, sep } from 'node:path'
 import type { ConfigEntry } from '@opencode-ai/client'
 import { parse } from 'jsonc-parser'
 import { z } from 'zod'
+import { isRecord } from '../../../src/lib/is-record'
 import { readRegularFile } from '../../storage/regular-file'
 import type { AgentLocation } from '../kernel'
 
@@ -70,10 +71,6 @@ async function readDocument(path: string): Promise<{ path: string; info: Record<
 
 async function isDirectory(path: string): Promise<boolean> {
   return (await stat(path).catch(() => null))?.isDirectory() ?? false
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 // ---- what the agent reads of a document

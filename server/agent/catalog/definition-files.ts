@@ -2,8 +2,8 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parse } from 'yaml'
+import { isRecord } from '../../../src/lib/is-record'
 import { readRegularFile } from '../../storage/regular-file'
-import { isRecord } from './config-documents'
 
 /** A Markdown file that defines something: fields between two lines of dashes, then the text. */
 export type Definition = { name: string; path: string; fields: Record<string, unknown>; text: string }
@@ -20,7 +20,7 @@ export async function readDefinitions(folder: string, fileName?: string): Promis
   return definitions.flatMap((definition) => definition ?? [])
 }
 
-export async function readDefinition(path: string, name: string): Promise<Definition | null> {
+async function readDefinition(path: string, name: string): Promise<Definition | null> {
   const content = await readRegularFile(path).then(String, () => null)
   if (content === null) return null
   const match = /^\uFEFF?---[ \t]*\r?\n([\s\S]*?)(?:\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(content)

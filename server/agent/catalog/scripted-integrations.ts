@@ -1,7 +1,7 @@
 import type { FormField, IntegrationMethod } from '@opencode-ai/client'
 
 /** A sign-in that another program on this machine answers for. */
-export type ExternalMethod = { id: string; type: 'external'; label: string; form?: [FormField, ...FormField[]] }
+type ExternalMethod = { id: string; type: 'external'; label: string; form?: [FormField, ...FormField[]] }
 export type Method = IntegrationMethod | ExternalMethod
 export type Integration = { id: string; name: string; metadata?: { websearch?: boolean; source?: string }; methods: Method[] }
 

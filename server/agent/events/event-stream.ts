@@ -2,7 +2,7 @@ const heartbeatMilliseconds = 10_000
 /** A reader that lets this much pile up has lost touch: its stream ends, and it reads everything anew. */
 const backlogBytes = 32 * 1024 * 1024
 
-export type StreamWriter = {
+type StreamWriter = {
   send(json: string): void
   /** Ends the stream. */
   close(): void

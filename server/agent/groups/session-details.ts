@@ -1,13 +1,13 @@
 import type { Context } from 'hono'
 import { z } from 'zod'
 import type { Core } from '../core'
+import type { WireEvent } from '../events/event-hub'
 import { eventStream } from '../events/event-stream'
 import { generateText } from '../generate/generate-text'
 import { ApiError } from '../http/errors'
 import { pathPart, queryFlag, queryNumber, readInput } from '../http/input'
 import type { AgentRoutes } from '../kernel'
 import { contextMessages } from '../sessions/session-state'
-import type { WireEvent } from '../events/event-hub'
 import { readSessionEvents } from '../sessions/stored-session'
 
 const largestEntry = 8 * 1024

@@ -110,7 +110,7 @@ This plan is a year old.
 `,
 } as const
 
-export type DemonstrationFile = keyof typeof files
+type DemonstrationFile = keyof typeof files
 
 /** Writes those files that are missing or were changed, one call each, so that a script always begins with the same ones. */
 export async function provide(turn: Turn, ...paths: DemonstrationFile[]): Promise<void> {

@@ -16,7 +16,7 @@ import type { StoredSession } from './stored-session'
 /** How long a player may take to stop after an interrupt before the kernel goes on without it. */
 const graceMilliseconds = 3_000
 
-export type RunServices = {
+type RunServices = {
   kernel: Kernel
   permissions: PermissionDesk
   forms: FormDesk

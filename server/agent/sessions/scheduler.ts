@@ -7,7 +7,7 @@ import { commitRevert } from './revert'
 import type { StoredSession } from './stored-session'
 import { titleOf } from './title'
 
-export type StopReason = 'user' | 'shutdown'
+type StopReason = 'user' | 'shutdown'
 
 /** From the moment a session wakes until nothing is left for it to do. */
 export class Execution {

@@ -1,6 +1,6 @@
-import { innerCheckouts, readFilters } from '../../git/file-programs'
-import { follow } from '../../git/run-program'
-import { startGit } from '../../git/start-git'
+import { innerCheckouts, readFilters } from '../../git/run/file-programs'
+import { startGit } from '../../git/run/start-git'
+import { follow } from '../../processes/run-program'
 
 export type SnapshotGit = {
   /** Where objects lie, and the index of one folder. */

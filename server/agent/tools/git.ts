@@ -1,5 +1,5 @@
-import { tryAskGit, tryGit } from '../../git/run-git'
-import type { RunResult } from '../../git/run-program'
+import { tryAskGit, tryGit } from '../../git/run/run-git'
+import type { RunResult } from '../../processes/run-program'
 
 export type GitResult = { code: number; stdout: string; stderr: string }
 

@@ -26,7 +26,7 @@ export const patch: Tool<{ patchText: string }> = async (input, call) => {
   return carryOut(changes, call)
 }
 
-export function parsePatch(text: string): Section[] {
+function parsePatch(text: string): Section[] {
   const lines = text.trim().split(/\r?\n/)
   if (lines.shift() !== '*** Begin Patch' || lines.pop() !== '*** End Patch') {
     throw new ToolFailure('A patch begins with "*** Begin Patch" and ends with "*** End Patch".', 'patch.invalid')

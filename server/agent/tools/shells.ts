@@ -16,7 +16,7 @@ export type ShellRecord = ShellInfo & { signal?: string }
 export type ShellEnd = { record: ShellRecord; output: ShellOutput }
 export type ShellOutput = { output: string; cursor: number; size: number; truncated: boolean }
 
-export type ShellInput = {
+type ShellInput = {
   command: string
   /** The location it belongs to; it runs there unless `cwd` says otherwise. */
   directory: string

@@ -1,6 +1,7 @@
 import { parse, YAMLParseError } from 'yaml'
+import { isRecord } from '../../../src/lib/is-record'
 import { HttpFailure } from '../../http/failure'
-import { isRecord, type Values } from './differences'
+import type { Values } from './differences'
 import { editYaml } from './yaml-edit'
 
 // A Markdown file that defines an agent, a command, a skill or a snippet: fields between two lines of dashes, then a text.

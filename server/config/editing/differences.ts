@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { isRecord } from '../../../src/lib/is-record'
 
 export type Values = Readonly<Record<string, unknown>>
 
@@ -46,10 +47,6 @@ function stepsBetweenLists(before: unknown[], after: unknown[], path: Step['path
     ...old.slice(both).map(() => ({ path: [...path, start + both] })),
     ...changed.slice(both).map((value, index) => ({ path: [...path, start + both + index], value, isNew: true })),
   ]
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** The same with another value at `path`; undefined takes away what is there. Parts on the way that are missing are made. */

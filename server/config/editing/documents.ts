@@ -1,9 +1,10 @@
 import { type ParseError, parse, printParseErrorCode } from 'jsonc-parser'
 import type { ConfigScope } from '../../../src/contract/config'
+import { isRecord } from '../../../src/lib/is-record'
 import { HttpFailure } from '../../http/failure'
-import { isRecord, stepsBetween, type Values } from './differences'
-import { editJson, renameMember } from './json-edit'
 import type { ConfigPlace } from '../places'
+import { stepsBetween, type Values } from './differences'
+import { editJson, renameMember } from './json-edit'
 import { editText, readText } from './text-file'
 
 /** One of OpenCode's own files, opencode.json or opencode.jsonc. */

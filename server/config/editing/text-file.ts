@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { errorCode, isMissing, refusal } from '../../files/calls'
+import { errorCode, isMissing, refusal } from '../../files/file-failures'
 import { resolveLinks } from '../../files/paths'
 import { putFile } from '../../files/replace-file'
 import { HttpFailure } from '../../http/failure'

@@ -1,5 +1,6 @@
 import { Document, isCollection, isMap, isScalar, isSeq, type Pair, parseDocument, type ToStringOptions, type YAMLMap } from 'yaml'
-import { isRecord, type Step, stepsBetween, type Values } from './differences'
+import { isRecord } from '../../../src/lib/is-record'
+import { type Step, stepsBetween, type Values } from './differences'
 
 /**
  * Gives the fields of a YAML text other values; undefined takes a field away. All other fields stay as they were written,

@@ -1,8 +1,9 @@
 import type { CatalogModel, DiscoveredModel, ModelDiscovery, ModelFacts } from '../../../src/contract/config'
+import { isRecord } from '../../../src/lib/is-record'
 import { parseUrl } from '../../../src/lib/parse-url'
 import { HttpFailure } from '../../http/failure'
 import { readAtMost } from '../../http/read-at-most'
-import { isRecord, recordAt, type Values } from '../editing/differences'
+import { recordAt, type Values } from '../editing/differences'
 import type { ModelCatalog } from './model-catalog'
 
 const longestAnswer = 15_000

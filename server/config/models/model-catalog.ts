@@ -2,9 +2,9 @@ import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CatalogModel, ModelCatalogAnswer } from '../../../src/contract/config'
 import { publicModelCatalog } from '../../../src/contract/public-model-catalog'
+import { isRecord } from '../../../src/lib/is-record'
 import { readAtMost } from '../../http/read-at-most'
 import { writeFileSafely } from '../../storage/json-file'
-import { isRecord } from '../editing/differences'
 
 const freshFor = 24 * 60 * 60_000
 const longestAnswer = 30_000

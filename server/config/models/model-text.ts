@@ -1,4 +1,4 @@
-import { isRecord } from '../editing/differences'
+import { isRecord } from '../../../src/lib/is-record'
 
 /** A model as documents of OpenCode name it: a text like "provider/model#variant", or an object. */
 export function formatModel(value: unknown): string | undefined {

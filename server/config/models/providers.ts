@@ -2,18 +2,19 @@ import type { ProviderInfo } from '@opencode-ai/client'
 import {
   type CustomProvider, modelDiscovery, providerActivation, providerChange, providerId, type ProviderSourceAnswer,
 } from '../../../src/contract/config'
-import { answerJson, fileCall } from '../../files/calls'
+import { fileCall } from '../../files/file-failures'
+import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { Room } from '../../services'
-import { readOpenCodeData } from '../ask-opencode'
 import { recordAt, type Values, withValue } from '../editing/differences'
-import { discoverModels } from './discover-models'
 import { documentFor, editDocument, readDocuments } from '../editing/documents'
-import { ModelCatalog } from './model-catalog'
+import { inTurn } from '../editing/text-file'
 import { placeFor, readTarget, userPlace } from '../places'
 import { answerChange, takeEffect } from '../take-effect'
-import { inTurn } from '../editing/text-file'
+import { discoverModels } from './discover-models'
+import { ModelCatalog } from './model-catalog'
 
 export const providersRoom: Room = ({ http }, services) => {
   const { environment, openCode, workspace } = services

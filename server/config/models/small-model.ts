@@ -1,11 +1,12 @@
 import type { IntegrationInfo, ModelInfo, ProviderInfo } from '@opencode-ai/client'
 import { type SmallModelAnswer, type SmallModelRequest, smallModelRequest } from '../../../src/contract/config'
 import { readSetting } from '../../../src/contract/settings'
-import { answerJson, fileCall } from '../../files/calls'
+import { fileCall } from '../../files/file-failures'
+import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
+import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink, Room, Services, SettingsFile } from '../../services'
-import { askOpenCode, readOpenCodeData } from '../ask-opencode'
 import { readTarget } from '../places'
 
 /** OpenCode's own provider. For it the user can name the model for small tasks. */

@@ -5,19 +5,20 @@ import {
   skillInstallation, skillPreviewRequest, type SkillScan, skillScan,
 } from '../../../src/contract/config'
 import { readSetting } from '../../../src/contract/settings'
-import { answerJson, fileCall } from '../../files/calls'
+import { fileCall } from '../../files/file-failures'
 import { isBelow, resolveLinks } from '../../files/paths'
+import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Room, SettingsFile } from '../../services'
+import { putFolder } from '../editing/put-folder'
+import { inTurn } from '../editing/text-file'
 import { checkName } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
-import { putFolder } from '../editing/put-folder'
+import { takeEffect } from '../take-effect'
 import { findSkillPaths, type SkillPlace, skillPlaceFor } from './skill-files'
 import { type Repository, RepositoryFailure, readRepository } from './skill-repository'
 import { filesOf, findSkills, type FoundSkill, nameOf, type OwnFile, previewSkills, versionOf } from './skills-in-repository'
-import { takeEffect } from '../take-effect'
-import { inTurn } from '../editing/text-file'
 
 type CatalogEntry = SkillCatalogSource & SkillScan
 

@@ -3,20 +3,20 @@ import { readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ConfigScope, SkillSource } from '../../../src/contract/config'
 import { HttpFailure } from '../../http/failure'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../services'
-import { readOpenCodeData } from '../ask-opencode'
+import { listFiles } from '../definitions/definitions'
 import { type DefinitionText, parseDefinition } from '../editing/definition-text'
 import type { NewFile } from '../editing/put-folder'
-import { listFiles } from '../definitions'
+import { readText } from '../editing/text-file'
 import { pathInside } from '../names'
 import { type ConfigPlace, type ConfigTarget, placeFor } from '../places'
-import { readText } from '../editing/text-file'
 
 /** A folder whose subfolders are skills. */
 export type SkillPlace = { scope: ConfigScope; source: SkillSource; folder: string }
 
 /** Its SKILL.md, and where that is below `folder`. */
-export type SkillPath = SkillPlace & { path: string; relativePath: string }
+type SkillPath = SkillPlace & { path: string; relativePath: string }
 
 export type SkillFile = SkillPath & DefinitionText & { name: string }
 

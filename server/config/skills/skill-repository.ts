@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { parseUrl } from '../../../src/lib/parse-url'
-import { type GitPurpose, startGit } from '../../git/start-git'
+import { type GitPurpose, startGit } from '../../git/run/start-git'
 
 // Skills from a git repository. It is cloned without a working tree, and its files are read out of git's own storage: so
 // nothing in it is run, no filter and no hook, and no link of it ever exists on this disk.

@@ -5,24 +5,25 @@ import { dirname, join } from 'node:path'
 import {
   type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer,
 } from '../../../src/contract/config'
-import { answerJson, fileCall } from '../../files/calls'
+import { fileCall } from '../../files/file-failures'
 import { isBelow } from '../../files/paths'
 import { moveToFreeName } from '../../files/replace-file'
+import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
+import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink, Room } from '../../services'
-import { readOpenCodeData } from '../ask-opencode'
 import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
+import { putFolder } from '../editing/put-folder'
+import { editText, inTurn, readText } from '../editing/text-file'
 import { checkName, pathInside } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
-import { putFolder } from '../editing/put-folder'
+import { answerChange } from '../take-effect'
 import {
   describeForeignSkill, findSkillFile, findSkillPath, findSkillPlaces, listSkillFiles, listSupportingFiles, readSupportingFiles,
   readUsedSkills, requireSkill,
   type SkillFile, skillFileName, type SkillPlace, skillPlaceFor,
 } from './skill-files'
-import { answerChange } from '../take-effect'
-import { editText, inTurn, readText } from '../editing/text-file'
 
 const onlyForUsers = 'disable-model-invocation'
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { globalIdentityId, type GitAuthorName, type GitIdentity, type RepositoryIdentity } from '../../../src/contract/git-identities'
-import { runChange } from '../change-checkout'
-import { tryAskGit } from '../run-git'
+import { runChange } from '../changes/change-checkout'
+import { tryAskGit } from '../run/run-git'
 
 /** Which identity the author and the signing of a repository came from. Another name or address means that somebody has changed them since. */
 const markName = 'morvalen.identity'

@@ -5,7 +5,7 @@ import type { BindingRead, Transport } from '../../../src/contract/source-contro
 import { HttpFailure } from '../../http/failure'
 import type { Services, StoredBinding } from '../../services'
 import type { Checkout } from '../checkout'
-import { hostOf } from '../remotes'
+import { addressesOf, hostOf } from '../network/remotes'
 import { writeAuthor } from './author'
 
 const misfits = {
@@ -79,11 +79,6 @@ export function requireFitting(identity: GitIdentity | null, addresses: readonly
 
 function boundTo(choice: Transport, { fetch, push }: GitRemote): StoredBinding['remotes'][string] {
   return { choice, fetch: fetch.fingerprint, push: push.fingerprint }
-}
-
-/** One remote may be pushed to several places. */
-function addressesOf({ fetch, push }: GitRemote): string[] {
-  return [fetch, push].flatMap(({ displayUrl }) => displayUrl.split(' '))
 }
 
 function findMisfit(transport: Transport, addresses: readonly string[]) {

@@ -7,10 +7,10 @@ import type { GitRemote, NetworkOperation, Transfer } from '../../../src/contrac
 import type { CheckoutParts } from '../../../src/contract/git-parts'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { requireCheckout } from '../checkout'
-import { credentialVariables } from '../remote-credentials'
-import { neverAsks } from '../remotes'
+import { credentialVariables } from '../network/remote-credentials'
+import { neverAsks } from '../network/remotes'
 import { gitRoom } from '../routes'
-import { tryGit } from '../run-git'
+import { tryGit } from '../run/run-git'
 import { startSshServer } from '../ssh/test-ssh-server'
 
 // One person with two keys, a project, and a server that lets in only one of them.

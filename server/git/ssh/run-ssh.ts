@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
-import { errorCode } from '../../files/calls'
-import { outerVariables } from '../run-program'
+import { errorCode } from '../../files/file-failures'
+import { outerVariables } from '../../processes/outer-variables'
 
 export type SshResult = { isFine: boolean; output: string; messages: string; isMissing: boolean }
 

@@ -62,7 +62,7 @@ function readExtraFields(fault = ''): string[] {
   return [...fault.matchAll(/no excess property\s+at (?:\[[^\]]*\])*\["([^"]*)"\]/g)].map(([, name]) => name!)
 }
 
-export type CallAnswer = { status: number; body?: unknown }
+type CallAnswer = { status: number; body?: unknown }
 
 /** Answers a call the way its schemas say. Throws when an answer of ours has another form. */
 export async function answerCall(handlers: Record<string, Handler>, request: PublishedRequest): Promise<CallAnswer> {

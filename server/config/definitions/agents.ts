@@ -1,0 +1,233 @@
+import type { AgentInfo, ModelRef } from '@opencode-ai/client'
+import type { Context } from 'hono'
+import {
+  type AgentConfig, agentConfig, type AgentConfigAnswer, agentFieldNames, type AgentOriginAnswer, agentPatch, type AgentPermissionRule,
+  type AgentPermissionsAnswer, agentRemoval, type DisabledAgentsAnswer, newAgent, permissionRule,
+} from '../../../src/contract/config'
+import { isRecord } from '../../../src/lib/is-record'
+import { fileCall } from '../../files/file-failures'
+import { answerJson } from '../../http/answer-json'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import { askOpenCode } from '../../opencode/ask-opencode'
+import type { OpenCodeLink, Room } from '../../services'
+import { recordAt, type Values, withValue } from '../editing/differences'
+import { documentFor, editDocument, readDocuments } from '../editing/documents'
+import { readWellFormed } from '../editing/well-formed'
+import { formatModel } from '../models/model-text'
+import { checkName } from '../names'
+import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
+import { answerChange, type Written } from '../take-effect'
+import { forgetDefaultAgent, renameAgentMentions } from './agent-mentions'
+import {
+  addDefinition, agentKind as kind, type Definition, editDefinition, findDefinitions, listDefinitions, removeDefinition,
+  renameDefinition, toChanges,
+} from './definitions'
+
+/** Agents that come with OpenCode. Hidden ones need no mention: without a file an agent counts as built in anyway. */
+const builtInAgents = new Set(['build', 'plan', 'general', 'explore'])
+
+export const agentsRoom: Room = ({ http }, services) => {
+  const { openCode, workspace } = services
+  const path = '/api/config/agents/:name'
+  const readName = (context: Context) => checkName(context.req.param('name') ?? '')
+
+  http.get(path, fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, workspace)
+    return answerJson(describeOrigin(await findDefinitions(kind, places, readName(context)), readName(context)))
+  }))
+
+  http.get(`${path}/config`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const name = readName(context)
+    const [definition] = await findDefinitions(kind, target.places, name)
+    // What is written about a built-in agent says only how it differs.
+    const isWhole = definition && !builtInAgents.has(name)
+    const config = isWhole ? readConfig(definition.fields) : await readPresent(openCode, target, name)
+    return answerJson({ scope: definition?.scope ?? null, config } satisfies AgentConfigAnswer)
+  }))
+
+  http.get(`${path}/permissions`, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const name = readName(context)
+    const [[definition], documents, info] = await Promise.all([
+      findDefinitions(kind, target.places, name),
+      readDocuments(target.places),
+      readAgent(openCode, name, target.directory),
+    ])
+    return answerJson({
+      global: documents.toReversed().flatMap(({ config }) => readRules(config.permissions)),
+      agent: readRules(definition?.fields.permissions),
+      effective: info.permissions,
+    } satisfies AgentPermissionsAnswer)
+  }))
+
+  http.get('/api/config/disabled-agents', fileCall(async (context) => {
+    const { places } = await readTarget(context.req.raw, workspace)
+    return answerJson(listDisabled(await listDefinitions(kind, places)))
+  }))
+
+  http.post(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope = 'user', copyOf, ...config } = await readBody(context.req.raw, newAgent)
+    return write(target, readName(context), async (name, definitions) => {
+      if (definitions.length > 0) throw nameTaken(name)
+      refuseBuiltIn(name)
+      const place = placeFor(target, scope)
+      // What is written about a built-in agent is no agent by itself.
+      const [original] = copyOf && !builtInAgents.has(copyOf) ? await findDefinitions(kind, target.places, copyOf) : []
+      const fields = { ...(original && withoutKnownFields), ...readChanges(config) }
+      await addDefinition(kind, place, name, fields, original)
+      return { scope, path: place.folder }
+    })
+  }))
+
+  http.patch(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const body = await readBody(context.req.raw, agentPatch)
+    if ('renameTo' in body) return rename(target, readName(context), checkName(body.renameTo.trim()))
+    const { disabled, ...patch } = body
+    return write(target, readName(context), async (name, definitions) => {
+      const [definition] = definitions
+      if (disabled) await forgetDefaultAgent(target.places, name)
+      if (disabled === null || disabled === false) await enable(definitions)
+      const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
+      if (!definition) {
+        // Refused when nobody knows this agent.
+        if (!builtInAgents.has(name)) await readPresent(openCode, target, name)
+        return overrideBuiltIn(name, changes)
+      }
+      if (Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
+      return definition
+    })
+  }))
+
+  http.delete(path, fileCall(async (context) => {
+    const target = await readTarget(context.req.raw, workspace)
+    const { scope } = await readBody(context.req.raw, agentRemoval)
+    return write(target, readName(context), async (name, definitions) => {
+      if (builtInAgents.has(name)) throw new HttpFailure(400, `"${name}" is a built-in agent and not deletable.`)
+      const removed = definitions.filter((definition) => definition.scope === (scope ?? definitions[0]?.scope))
+      const [first] = removed
+      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+      for (const definition of removed) await removeDefinition(kind, definition)
+      if (removed.length === definitions.length) await forgetDefaultAgent(target.places, name)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+    })
+  }))
+
+  /** All that defines it goes along: laid over each other they are one agent. */
+  function rename(target: ConfigTarget, oldName: string, newName: string): Promise<Response> {
+    return write(target, oldName, async (name, definitions) => {
+      refuseBuiltIn(name)
+      refuseBuiltIn(newName)
+      if ((await findDefinitions(kind, target.places, newName)).length > 0) throw nameTaken(newName)
+      const [first] = definitions
+      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+      for (const definition of definitions) await renameDefinition(kind, definition, newName)
+      await renameAgentMentions(target.places, name, newName)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+    })
+  }
+
+  type Change = (name: string, definitions: Definition[]) => Promise<Written>
+
+  function write(target: ConfigTarget, name: string, change: Change): Promise<Response> {
+    return answerChange(services, target, { event: 'agent.updated' }, async () => {
+      return change(name, await findDefinitions(kind, target.places, name))
+    })
+  }
+}
+
+function nameTaken(name: string): HttpFailure {
+  return new HttpFailure(409, `There is an agent "${name}" already.`)
+}
+
+function refuseBuiltIn(name: string): void {
+  if (builtInAgents.has(name)) throw new HttpFailure(409, `"${name}" is the name of a built-in agent.`)
+}
+
+function agentPath(name: string): string {
+  return `/api/agent/${encodeURIComponent(name)}`
+}
+
+// ---- reading
+
+function describeOrigin(definitions: Definition[], name: string): AgentOriginAnswer {
+  const describe = (form: Definition['form']) => {
+    const definition = definitions.find((candidate) => candidate.form === form)
+    return definition ? { exists: true, scope: definition.scope, path: definition.path } : { exists: false }
+  }
+  return {
+    scope: definitions[0]?.scope,
+    sources: { md: describe('md'), json: describe('json') },
+    isBuiltIn: definitions.length === 0 || builtInAgents.has(name),
+  }
+}
+
+function readRules(value: unknown): AgentPermissionRule[] {
+  return Array.isArray(value) ? value.filter((rule): rule is AgentPermissionRule => permissionRule.safeParse(rule).success) : []
+}
+
+/** The fields that the application knows, as they are written. */
+function readConfig(fields: Values): AgentConfig {
+  return readWellFormed(agentConfig, { ...fields, model: formatModel(fields.model) })
+}
+
+async function readAgent(openCode: OpenCodeLink, name: string, directory: string | null): Promise<AgentInfo> {
+  const whenUnknown = `The agent "${name}" was not found.`
+  return (await askOpenCode<{ data: AgentInfo }>(openCode, agentPath(name), { directory, whenUnknown })).data
+}
+
+/** The agent as OpenCode has it now. */
+async function readPresent(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<AgentConfig> {
+  const { id: _id, name: _name, model, ...info } = await readAgent(openCode, name, directory)
+  return readConfig({ ...info, model: model && formatAgentModel(model) })
+}
+
+function formatAgentModel({ providerID, id, variant }: ModelRef): string | undefined {
+  return formatModel({ providerID, model: id, variant })
+}
+
+function listDisabled(definitions: Definition[]): DisabledAgentsAnswer {
+  const names = [...new Set(definitions.map(({ name }) => name))]
+  const agents = names.flatMap((name) => {
+    const all = definitions.filter((definition) => definition.name === name)
+    const deciding = all.find(({ fields }) => typeof fields.disabled === 'boolean')
+    if (deciding?.fields.disabled !== true) return []
+    const description = all.map(({ fields }) => fields.description).find((text) => typeof text === 'string')
+    return [{ name, scope: deciding.scope, path: deciding.path, description }]
+  })
+  return { agents }
+}
+
+// ---- changing
+
+function readChanges({ request, ...patch }: Values, present: Values = {}): Values {
+  if (!isRecord(request)) return toChanges({ ...patch, ...(request === null && { request }) }, present)
+  const old = recordAt(present, 'request')
+  // Of the body a form knows these two; whatever else is written there stays.
+  const { temperature: _temperature, top_p: _topP, ...otherBody } = recordAt(old, 'body')
+  const body = request.body === undefined ? old.body : { ...otherBody, ...(request.body as Values) }
+  const parts = Object.entries({ ...old, ...request, body }).filter(([, part]) => Object.keys(part ?? {}).length > 0)
+  return toChanges({ ...patch, request: parts.length > 0 ? Object.fromEntries(parts) : undefined }, present)
+}
+
+/** A copy has what its form says, and of its original only what no form knows. */
+const withoutKnownFields: Values = Object.fromEntries([...agentFieldNames, 'disabled'].map((field) => [field, undefined]))
+
+/** Takes away every word that switches it off, and what is left empty by that. */
+async function enable(definitions: Definition[]): Promise<void> {
+  for (const definition of definitions.filter(({ fields }) => fields.disabled === true)) {
+    const isNothingElse = definition.form === 'json' && Object.keys(definition.fields).length === 1
+    if (isNothingElse) await removeDefinition(kind, definition)
+    else await editDefinition(kind, definition, { disabled: undefined })
+  }
+}
+
+/** OpenCode lays an entry over the agent that it has itself: only what differs is written. */
+async function overrideBuiltIn(name: string, changes: Values): Promise<Written> {
+  const path = await documentFor(userPlace(), (config) => 'agents' in config)
+  if (Object.keys(changes).length > 0) await editDocument(path, (config) => withValue(config, ['agents', name], changes))
+  return { scope: 'user', path }
+}

@@ -1,0 +1,74 @@
+import type { GitFailureCode } from '../../../src/contract/git-changes'
+import { pause } from '../../../src/lib/pause'
+import { HttpFailure } from '../../http/failure'
+import type { RunOptions, RunResult } from '../../processes/run-program'
+import type { Checkout } from '../checkout'
+import { describeMessages, tryGit } from '../run/run-git'
+
+const lastChanges = new Map<string, Promise<unknown>>()
+const underWay = new Map<string, AbortController>()
+
+/**
+ * One change of a checkout at a time: git locks its index. Other checkouts of the repository go on, as a hook may hang.
+ * `signal` is for all that the change starts.
+ */
+export function changeCheckout<Result>({ ownData }: Checkout, change: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+  const run = (lastChanges.get(ownData) ?? Promise.resolve()).then(() => {
+    const stop = new AbortController()
+    underWay.set(ownData, stop)
+    return change(stop.signal).finally(() => underWay.delete(ownData))
+  })
+  const ended = run.catch(() => {})
+  lastChanges.set(ownData, ended)
+  void ended.then(() => lastChanges.get(ownData) === ended && lastChanges.delete(ownData))
+  return run
+}
+
+/** Ends the change that is under way. Those that wait behind it go on. */
+export function stopChange({ ownData }: Checkout): void {
+  underWay.get(ownData)?.abort()
+}
+
+/** An agent, an editor or a terminal holds the index for a moment only. */
+const patience = 2_000
+
+/**
+ * For a command whose failure is an answer. Paths stand for themselves, whatever letters they hold. It ends its work also when
+ * the server stops.
+ */
+export async function tryChange(root: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+  const variables = { GIT_LITERAL_PATHSPECS: '1', ...options.variables }
+  for (const begin = Date.now(); ;) {
+    const result = await tryGit(root, args, { ...options, variables, outlivesServer: true })
+    if (result.isFine || codeOf(result.messages) !== 'locked' || Date.now() - begin > patience) return result
+    await pause(150)
+  }
+}
+
+/** Answers what git prints; else fails with its own words and the code that the window knows. */
+export async function runChange(root: string, args: string[], options: RunOptions = {}): Promise<string> {
+  const result = await tryChange(root, args, options)
+  if (!result.isFine) throw gitFailure(result, options.signal)
+  return result.output
+}
+
+export function gitFailure({ output, messages }: RunResult, signal?: AbortSignal): HttpFailure {
+  if (signal?.aborted) return new HttpFailure(409, 'It was stopped.')
+  const text = describeMessages(messages) || describeMessages(output) || 'Git failed.'
+  const code = codeOf(`${messages}\n${output}`)
+  return new HttpFailure(code ? 409 : 500, text, code && { code })
+}
+
+const signs: readonly (readonly [GitFailureCode, RegExp])[] = [
+  ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running/],
+  ['no-identity', /Please tell me who you are|empty ident name|unable to auto-detect email address|no (name|email) was given/],
+  ['operation-in-progress', new RegExp([
+    'You have not concluded your', 'unmerged (files|paths)', 'resolve your current index first', 'needs merge', 'while (merging|rebasing|cherry-picking|reverting|bisecting)',
+    'in the middle of (a|an) ', 'is already in progress', 'already a rebase-(merge|apply) directory',
+  ].join('|'))],
+  ['uncommitted-changes', /would be (overwritten|lost|removed) by|commit your changes or stash them|unstaged changes|uncommitted changes/],
+]
+
+function codeOf(messages: string): GitFailureCode | undefined {
+  return signs.find(([, sign]) => sign.test(messages))?.[0]
+}

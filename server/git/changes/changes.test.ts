@@ -1,0 +1,211 @@
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GitLog, GitStatus } from '../../../src/contract/git'
+import type { CreatedCommit, GitDiff } from '../../../src/contract/git-changes'
+import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import type { Services } from '../../services'
+import { gitRoom } from '../routes'
+
+let room: TestRoom
+
+beforeEach(async () => {
+  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
+  room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  room.put({ 'project/a.txt': 'one\ntwo\nthree\nfour\n', 'project/old.txt': 'always\nthe\nsame\nlines\n', 'project/src/gone.txt': 'g\n' })
+  git('init', '--initial-branch=main')
+  git('add', '.')
+  git('commit', '--message=First')
+})
+afterEach(() => room.close())
+
+const git = (...args: string[]) => room.git(room.project, ...args).replace(/\n$/, '')
+const porcelain = () => git('-c', 'core.quotePath=false', 'status', '--porcelain', '--untracked-files=all').split('\n').filter(Boolean)
+const post = async <Answer>(path: string, body: object, method = 'POST') => {
+  return room.call<Answer & { error?: string; code?: string }>(method, `/api/git/${path}`, { directory: room.project }, body)
+}
+const get = async <Answer>(path: string, query: Record<string, string> = {}) => {
+  return (await room.call<Answer>('GET', `/api/git/${path}`, { directory: room.project, ...query })).body
+}
+const text = (path: string) => readFileSync(join(room.project, path), 'utf8')
+
+/** Every kind of change that git tells apart, with names that other programs stumble over. */
+function changeEverything(): void {
+  room.put({ 'project/a.txt': 'one\n2\nthree\nfour\n', 'project/new: *[x].txt': 'n', 'project/ü/-f "q".txt': 'n', 'project/inner/file': 'i' })
+  symlinkSync('/nowhere', join(room.project, 'link'))
+  git('mv', 'old.txt', 'renamed.txt')
+  git('rm', '--quiet', 'src/gone.txt')
+  room.git(join(room.project, 'inner'), 'init', '--quiet')
+}
+
+test('the list says what git says, and staging and unstaging all of it leads there and back', async () => {
+  changeEverything()
+  const { files } = await get<GitStatus>('status')
+  const lines = files.map(({ path, index, working_dir, from, nested }) => {
+    return `${index}${working_dir} ${from ? `${from} -> ` : ''}${path}${nested ? '/' : ''}`
+  })
+  const unquoted = porcelain().map((line) => line.replace(/^(...)"(.*)"$/, (_line, letters, path) => letters + path.replaceAll('\\"', '"')))
+  expect(lines.sort()).toEqual(unquoted.sort())
+
+  const paths = files.filter(({ nested }) => !nested).map(({ path }) => path)
+  expect((await post('stage', { paths })).status).toBe(200)
+  expect((await get<GitStatus>('status')).files.filter(({ working_dir }) => working_dir !== ' ').map(({ path }) => path)).toEqual(['inner'])
+  expect((await post('stage', { paths: ['inner'] })).body.error).toContain('repository of its own')
+  await post('unstage', { paths })
+  expect(git('diff', '--cached')).toBe('')
+})
+
+test('a new file is shown whole, and nothing outside the repository ever is', async () => {
+  room.put({ 'project/new.txt': 'hello\n', 'outside/secret.txt': 'secret\n' })
+  symlinkSync(room.outside, join(room.project, 'way'))
+  const show = async (path: string) => (await get<Partial<GitDiff>>('diff', { path })).diff ?? ''
+  expect(await show('new.txt')).toContain('+hello')
+  for (const path of ['way/secret.txt', '../outside/secret.txt', join(room.outside, 'secret.txt')]) expect(await show(path)).not.toContain('secret')
+})
+
+test('reverting brings everything back as it was committed, and never touches another repository', async () => {
+  changeEverything()
+  const { files } = await get<GitStatus>('status')
+  expect((await post('revert', { paths: ['inner'], scope: 'all' })).status).toBe(409)
+  await post('revert', { paths: files.filter(({ nested }) => !nested).map(({ path }) => path), scope: 'all' })
+  expect(porcelain()).toEqual(['?? inner/'])
+  expect([text('a.txt'), text('old.txt'), existsSync(join(room.project, 'ü'))]).toEqual(['one\ntwo\nthree\nfour\n', 'always\nthe\nsame\nlines\n', false])
+})
+
+test('reverting deletes nothing behind a link, and gives a renamed file its old name back though a new one has taken it', async () => {
+  room.put({ 'project/sub/note.txt': 'n', 'outside/note.txt': 'precious' })
+  git('mv', 'old.txt', 'renamed.txt')
+  git('add', 'sub')
+  rmSync(join(room.project, 'sub'), { recursive: true })
+  symlinkSync(room.outside, join(room.project, 'sub'))
+  room.put({ 'project/old.txt': 'another' })
+  expect((await post('revert', { paths: ['sub/note.txt', 'renamed.txt', 'old.txt'], scope: 'all' })).status).toBe(200)
+  expect([readFileSync(join(room.outside, 'note.txt'), 'utf8'), porcelain()]).toEqual(['precious', ['?? sub']])
+})
+
+test('switching and merging never write over a file that git ignores', async () => {
+  git('switch', '--quiet', '--create=idea')
+  room.put({ 'project/.env': 'theirs' })
+  git('add', '.env')
+  git('commit', '--quiet', '--message=Settings')
+  git('switch', '--quiet', 'main')
+  room.put({ 'project/.env': 'mine' })
+  writeFileSync(join(room.project, '.git/info/exclude'), '.env\n')
+  const switched = await post('checkout', { branch: 'idea' })
+  expect([switched.status, switched.body.code, switched.body.error]).toEqual([409, undefined, expect.stringContaining('.env')])
+  expect((await post('merge', { branch: 'idea' })).status).toBe(409)
+  expect([text('.env'), git('branch', '--show-current')]).toEqual(['mine', 'main'])
+})
+
+test('reverting what is not staged keeps what is', async () => {
+  room.put({ 'project/a.txt': 'staged' })
+  git('add', 'a.txt')
+  room.put({ 'project/a.txt': 'later', 'project/announced.txt': 'n' })
+  git('add', '--intent-to-add', 'announced.txt')
+  await post('revert', { paths: ['a.txt', 'announced.txt'], scope: 'working' })
+  expect([text('a.txt'), porcelain()]).toEqual(['staged', ['M  a.txt']])
+})
+
+test('a commit holds what the user saw staged, and nothing else', async () => {
+  room.put({ 'project/a.txt': 'staged\n', 'project/b.txt': 'b\n' })
+  await post('stage', { paths: ['a.txt'] })
+  room.put({ 'project/a.txt': 'staged\nand more\n' })
+  git('add', 'b.txt')
+  const refused = await post('commit', { message: 'x', files: ['a.txt'], stage: false })
+  expect([refused.status, refused.body.code]).toEqual([409, 'changed'])
+  await post('unstage', { paths: ['b.txt'] })
+  const { body } = await post<CreatedCommit>('commit', { message: '# A title\n\nWhy', files: ['a.txt'], stage: false })
+  expect([git('show', 'HEAD:a.txt'), git('log', '-1', '--format=%B').trim(), porcelain()]).toEqual(['staged', '# A title\n\nWhy', [' M a.txt', '?? b.txt']])
+  const { all } = await get<GitLog>('log')
+  expect(all.map(({ message, body: rest, refs }) => [message, rest, refs])).toEqual([['# A title', 'Why', 'HEAD -> main'], ['First', '', '']])
+  expect([all[0]!.hash, all[0]!.parents]).toEqual([body.commit, [all[1]!.hash]])
+})
+
+test('a commit takes the place of the last one, unless that is another one by now', async () => {
+  const [first, last] = [git('rev-parse', 'HEAD'), () => git('log', '--format=%s', '--name-only')]
+  room.put({ 'project/b.txt': 'b\n' })
+  await post('stage', { paths: ['b.txt'] })
+  const amend = (message: string) => post<CreatedCommit>('commit', { message, files: porcelain().length ? ['b.txt'] : [], stage: false, amend: first })
+  expect((await amend('Better')).status).toBe(200)
+  expect(last()).toBe('Better\n\na.txt\nb.txt\nold.txt\nsrc/gone.txt')
+  expect((await amend('Too late')).body.code).toBe('changed')
+})
+
+test('commits that no remote has are counted, also of a branch that follows none', async () => {
+  const count = async () => (await post<{ counts: object }>('unpushed-counts', { branches: ['topic', 'gone'] })).body.counts
+  git('checkout', '--quiet', '-b', 'topic')
+  expect(await count()).toEqual({})
+  git('update-ref', 'refs/remotes/origin/main', 'main')
+  git('commit', '--quiet', '--allow-empty', '--message=Second')
+  expect(await count()).toEqual({ topic: 1 })
+})
+
+test('before the first commit files can be staged, unstaged and committed', async () => {
+  git('update-ref', '-d', 'HEAD')
+  expect((await get<GitLog>('log')).all).toEqual([])
+  await post('unstage', { paths: ['a.txt', 'old.txt', 'src/gone.txt'] })
+  expect(porcelain()).toEqual(['?? a.txt', '?? old.txt', '?? src/gone.txt'])
+  expect((await post('commit', { message: 'Again', files: ['a.txt'], stage: true })).status).toBe(200)
+})
+
+test('a conflict is neither staged over nor thrown away, and the merge ends with a commit', async () => {
+  git('switch', '--quiet', '--create=idea')
+  room.put({ 'project/a.txt': 'theirs\n', 'project/theirs.txt': 't\n' })
+  git('add', '.')
+  git('commit', '--quiet', '--message=Idea')
+  git('switch', '--quiet', 'main')
+  room.put({ 'project/a.txt': 'ours\n' })
+  git('commit', '--quiet', '--all', '--message=Ours')
+  try {
+    git('merge', 'idea')
+  } catch {
+    // It has conflicts.
+  }
+  const status = await get<GitStatus>('status')
+  expect([status.mergeInProgress?.head, status.files.map(({ path, index }) => [path, index])]).toEqual(['idea', [['theirs.txt', 'A'], ['a.txt', 'U']]])
+  expect((await get<GitDiff>('diff', { path: 'a.txt' })).diff).toContain('+<<<<<<< HEAD')
+  expect((await post('revert', { paths: ['a.txt'], scope: 'all' })).body.code).toBe('operation-in-progress')
+  expect((await post('checkout', { branch: 'idea' })).body.code).toBe('operation-in-progress')
+  expect((await post('commit', { message: '', files: ['theirs.txt'], stage: false })).body.code).toBe('operation-in-progress')
+  room.put({ 'project/a.txt': 'both\n' })
+  await post('stage', { paths: ['a.txt'] })
+  expect((await post('commit', { message: '', files: ['a.txt', 'theirs.txt'], stage: false })).status).toBe(200)
+  expect([git('log', '-1', '--format=%s'), porcelain()]).toEqual(["Merge branch 'idea'", []])
+})
+
+test.each([
+  ['an unfinished change', 'uncommitted-changes', () => room.put({ 'project/a.txt': 'mine\n' }), ['checkout', { branch: 'idea' }]],
+  ['a lock that was left behind', 'locked', () => room.put({ 'project/.git/index.lock': '' }), ['stage', { paths: ['a.txt'] }]],
+  ['a missing identity', 'no-identity', () => git('config', 'user.name', ''), ['commit', { message: 'x', files: ['a.txt'], stage: true }]],
+] as const)('%s is told in words of git and with a code', async (_name, code, prepare, [path, body]) => {
+  git('switch', '--quiet', '--create=idea')
+  room.put({ 'project/a.txt': 'theirs\n' })
+  git('commit', '--quiet', '--all', '--message=Idea')
+  git('switch', '--quiet', 'main')
+  room.put({ 'project/a.txt': 'changed\n' })
+  prepare()
+  const answer = await post(path, body)
+  expect([answer.body.code, answer.body.error?.length]).toEqual([code, expect.any(Number)])
+})
+
+test('a hook that hangs can be stopped, and the commit is not made', async () => {
+  writeFileSync(join(room.project, '.git/hooks/pre-commit'), '#!/bin/sh\ntouch started\nsleep 60\n', { mode: 0o755 })
+  room.put({ 'project/a.txt': 'x\n' })
+  const committing = post('commit', { message: 'x', files: ['a.txt'], stage: true })
+  await vi.waitFor(() => expect(existsSync(join(room.project, 'started'))).toBe(true), { timeout: 5000 })
+  await post('stop', {})
+  expect((await committing).body.error).toBe('It was stopped.')
+  expect([git('log', '--format=%s'), existsSync(join(room.project, '.git/index.lock'))]).toEqual(['First', false])
+})
+
+test('branches are made, renamed, checked out and deleted', async () => {
+  await post('branches', { name: 'idea' })
+  await post('branches', { oldName: 'idea', newName: 'plan' }, 'PUT')
+  await post('checkout', { branch: 'plan' })
+  expect(git('branch', '--show-current')).toBe('plan')
+  await post('checkout', { hash: git('rev-parse', 'HEAD') })
+  expect((await get<GitStatus>('status')).current).toBe('HEAD')
+  expect((await post('branches', { branch: 'plan' }, 'DELETE')).status).toBe(200)
+  expect((await post('branches', { name: '--force' })).status).toBe(400)
+  expect(git('branch', '--format=%(refname:short)').split('\n').at(-1)).toBe('main')
+})

@@ -1,0 +1,66 @@
+import type { GitDiff } from '../../../src/contract/git-changes'
+import type { Checkout } from '../checkout'
+import { requireCommit } from '../history/log'
+import { findCommit } from '../repository'
+import { askGit, tryAskGit } from '../run/run-git'
+import { readFromDisk, readStored } from './file-versions'
+
+type DiffRequest = {
+  path: string
+  from?: string
+  isStaged: boolean
+  /** A commit to compare with, in place of the index. */
+  since?: string
+  contextLines: number
+}
+
+/** More than anybody reads. */
+const longestDiff = 2_000_000
+
+export async function readDiff(checkout: Checkout, request: DiffRequest): Promise<GitDiff> {
+  const { path, isStaged } = request
+  return describeDiff(await readPatch(checkout, request), () => (isStaged ? readStored(checkout, `:${path}`) : readFromDisk(checkout, path)))
+}
+
+/** `readNewFile`: null when there is none. */
+export async function describeDiff(patch: string, readNewFile: () => Promise<Buffer | null>): Promise<GitDiff> {
+  const answer = limitDiff(patch)
+  const [, start, count = '1'] = [...patch.matchAll(/^@@ -\S+ \+(\d+)(?:,(\d+))? @@/gm)].at(-1) ?? []
+  const file = start && !answer.isCut ? await readNewFile() : null
+  const lastShown = Number(start) + Number(count) - 1
+  return file && countLines(file) <= lastShown ? { ...answer, reachesEnd: true } : answer
+}
+
+function countLines(file: Buffer): number {
+  let count = file.length > 0 && file.at(-1) !== lineFeed ? 1 : 0
+  for (let at = file.indexOf(lineFeed); at >= 0; at = file.indexOf(lineFeed, at + 1)) count += 1
+  return count
+}
+
+const lineFeed = 10
+
+function limitDiff(diff: string): GitDiff {
+  // After a whole line: half of one would be another change.
+  return diff.length <= longestDiff ? { diff, isCut: false } : { diff: diff.slice(0, diff.lastIndexOf('\n', longestDiff) + 1), isCut: true }
+}
+
+async function readPatch({ root }: Checkout, { path, from, isStaged, since, contextLines }: DiffRequest): Promise<string> {
+  const options = ['--full-index', '--find-renames', `--unified=${contextLines}`]
+  const paths = ['--', path, ...(from ? [from] : [])]
+  if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths])
+  if (since) {
+    const changed = await askGit(root, ['diff', ...options, await requireCommit(root, since), ...paths])
+    if (changed) return changed
+  }
+  const known = await askGit(root, ['ls-files', '--stage', '-z', '--', path])
+  if (!known) {
+    // Git lists nothing behind a link, which may lead out of the repository.
+    if ((await askGit(root, ['ls-files', '--others', '-z', '--', path])) !== `${path}\0`) return ''
+    // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
+    return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path])).output
+  }
+  if (since) return ''
+  // For a conflict git would show both sides at once, in a form of its own.
+  const isUnmerged = /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
+  return askGit(root, ['diff', ...(isUnmerged ? ['HEAD'] : []), ...options, ...paths])
+}

@@ -1,0 +1,113 @@
+import type { Hono } from 'hono'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { applyHunkRequestSchema, linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
+import { answerJson } from '../../http/answer-json'
+import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
+import type { Checkout } from '../checkout'
+import type { CheckoutFinders } from '../git-calls'
+import { askGit, describeMessages, tryAskGit, tryGit } from '../run/run-git'
+import { splitPatches } from '../split-patches'
+import { changeCheckout, gitFailure, tryChange } from './change-checkout'
+
+export function enterHunkCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
+  http.post('/api/git/apply-hunk', async (context) => {
+    const request = await readBody(context.req.raw, applyHunkRequestSchema)
+    const checkout = await ownCheckoutOf(context)
+    await changeCheckout(checkout, (signal) => applyHunk(checkout, request, signal))
+    return answerJson({ success: true })
+  })
+}
+
+/**
+ * What is applied is git's own hunk of this moment, found by what the user saw. So nothing but a change that is really there can be
+ * moved, and files in any encoding keep their bytes: these texts hold one letter for each.
+ */
+async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-hunk-'))
+  const file = join(folder, 'patch')
+  try {
+    const command = await diffCommandOf(root, request)
+    await writeDiff(tryAskGit, root, command, file)
+    if (await isFiltered(root, request, command, file)) throw filteredFailure()
+    const [head = '', ...hunks] = (await readFile(file, 'latin1')).split(/(?<=\n)(?=@@ )/)
+    const hunk = findHunk(hunks, request)
+    if (!hunk || isTwoFiles(head, hunks)) throw changedFailure()
+    const isBackwards = request.action !== 'stage'
+    await writeFile(file, headOf(head) + alone(hunk, isBackwards), 'latin1')
+    const options = [...(request.action === 'revert' ? [] : ['--cached']), ...(isBackwards ? ['--reverse'] : [])]
+    const result = await tryChange(root, ['apply', '-p1', '--whitespace=nowarn', '--no-ignore-whitespace', ...options, file], { signal })
+    if (!result.isFine) throw /does not (apply|match)/.test(result.messages) ? changedFailure() : gitFailure(result, signal)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+function changedFailure(): HttpFailure {
+  return new HttpFailure(409, 'This part of the file has changed meanwhile. Look at it again.', { code: 'changed' })
+}
+
+function filteredFailure(): HttpFailure {
+  return new HttpFailure(409, 'A filter of this repository changes the file on its way into git, so its parts cannot be told apart. Stage or revert the whole file.')
+}
+
+/** With the same options as the diff that the user saw, since they decide where hunks begin and end. */
+async function diffCommandOf(root: string, { path, from, action }: ApplyHunkRequest): Promise<string[]> {
+  const options = ['--full-index', '--find-renames', '--unified=3', '--src-prefix=a/', '--dst-prefix=b/', '--no-ext-diff', '--no-textconv']
+  if (action === 'unstage') return ['diff', '--cached', ...options, '--', path, ...(from ? [from] : [])]
+  const isKnown = (await askGit(root, ['ls-files', '-z', '--', path])) !== ''
+  return isKnown ? ['diff', ...options, '--', path] : ['diff', '--no-index', ...options, '--', '/dev/null', path]
+}
+
+async function writeDiff(run: typeof tryGit, root: string, [command = '', ...args]: readonly string[], file: string): Promise<void> {
+  const { code, messages } = await run(root, [command, `--output=${file}`, ...args], { variables: { GIT_LITERAL_PATHSPECS: '1' } })
+  // With "--no-index" git calls a difference a failure.
+  if (code !== 0 && code !== 1) throw new HttpFailure(500, describeMessages(messages) || 'Git failed.')
+}
+
+/**
+ * Diffs are read without the repository's own filters, which changes go through. What such a filter takes out, perhaps a password,
+ * must not get into the index with a hunk, nor off the disk.
+ */
+async function isFiltered(root: string, { path, action }: ApplyHunkRequest, command: readonly string[], file: string): Promise<boolean> {
+  if (action === 'unstage') return false
+  const filter = (await askGit(root, ['check-attr', '-z', 'filter', '--', path])).split('\0')[2] ?? 'unspecified'
+  if (filter === 'unspecified' || filter === 'unset') return false
+  await writeDiff(tryGit, root, command, `${file}-filtered`)
+  return !(await readFile(file)).equals(await readFile(`${file}-filtered`))
+}
+
+/**
+ * The file may have changed elsewhere, which moves the hunk. Then only one that is there once can be meant, and only if it was the
+ * only one before: of two, the other may be left.
+ */
+function findHunk(hunks: readonly string[], { hunk: wanted, hasTwin }: ApplyHunkRequest): string | undefined {
+  const textOf = (hunk: string) => Buffer.from(hunk, 'latin1').toString('utf8')
+  const alike = hunks.filter((hunk) => linesOfHunk(textOf(hunk)) === linesOfHunk(wanted))
+  return alike.length === 1 && !hasTwin ? alike[0] : alike.find((hunk) => textOf(hunk) === wanted)
+}
+
+/** A file that became a link, or the other way round: both halves belong together. */
+function isTwoFiles(head: string, hunks: readonly string[]): boolean {
+  return splitPatches([head, ...hunks].join('')).flat().length > 1
+}
+
+/** Only a new or deleted file brings its mode. Else a hunk is lines alone: a new name or mode stays as it is. */
+function headOf(head: string): string {
+  const lines = head.split('\n')
+  const target = lines.find((line) => line.startsWith('+++ ')) ?? ''
+  if (target === '+++ /dev/null' || lines.includes('--- /dev/null')) return head
+  const source = target.replace(/^\+\+\+ ("?)b\//, '--- $1a/')
+  return `diff --git ${source.slice(4).trimEnd()} ${target.slice(4).trimEnd()}\n${source}\n${target}\n`
+}
+
+/** Git looks for a hunk first where its second number says. That counts the hunks above it, which are not applied. */
+function alone(hunk: string, isBackwards: boolean): string {
+  return hunk.replace(/^@@ -(\d+)(,\d+)? \+(\d+)(,\d+)? @@/, (header, oldStart, oldCount = '', newStart, newCount = '') => {
+    if (oldCount === ',0' || newCount === ',0') return header
+    const start = isBackwards ? newStart : oldStart
+    return `@@ -${start}${oldCount} +${start}${newCount} @@`
+  })
+}

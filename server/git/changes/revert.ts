@@ -1,0 +1,67 @@
+import { lstat, realpath, rmdir, unlink } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { ChangedFile } from '../../../src/contract/git'
+import type { RevertScope } from '../../../src/contract/git-changes'
+import { HttpFailure } from '../../http/failure'
+import type { Checkout } from '../checkout'
+import { runChange } from './change-checkout'
+import { findChanges, joinPaths, unstageFiles } from './stage'
+import { findUnfinishedWork } from './status'
+
+/** Takes changes back. What git has no copy of is lost: callers have asked. */
+export async function revertFiles(checkout: Checkout, paths: readonly string[], scope: RevertScope, signal?: AbortSignal): Promise<void> {
+  const files = await findChanges(checkout, paths)
+  refuseLosses(checkout, files)
+  const formerPaths = files.flatMap(({ index, from }) => (index === 'R' && from ? { path: from } : []))
+  if (scope !== 'working') {
+    await unstageFiles(checkout, files.filter(({ index }) => index !== '?').map(({ path }) => path), signal)
+  }
+  if (scope === 'staged') return
+  const isNew = ({ index, working_dir: working }: ChangedFile) => {
+    return index === '?' || working === 'A' || (scope === 'all' && ['A', 'R', 'C'].includes(index))
+  }
+  const known = [...files.filter((file) => !isNew(file)), ...(scope === 'all' ? formerPaths : [])]
+  await refuseFolders(checkout.root, known)
+  const input = joinPaths(known)
+  if (input) await runChange(checkout.root, ['checkout-index', '--force', '--index', '-z', '--stdin'], { input, signal })
+  const isRestored = new Set(known.map(({ path }) => path))
+  for (const { path } of files.filter(isNew)) if (!isRestored.has(path)) await removeFile(checkout.root, path)
+  // Git was told that these would come, and would miss them now.
+  const announced = joinPaths(files.filter(({ working_dir: working }) => working === 'A'))
+  if (announced) await runChange(checkout.root, ['update-index', '--remove', '-z', '--stdin'], { input: announced, signal })
+}
+
+function refuseLosses({ ownData }: Checkout, files: readonly ChangedFile[]): void {
+  const nested = files.find((file) => file.nested)
+  if (nested) throw new HttpFailure(409, `"${nested.path}" is a repository of its own. Take its changes back there.`)
+  const code = { code: 'operation-in-progress' }
+  if (files.some(({ index }) => index === 'U')) {
+    throw new HttpFailure(409, 'Files with conflicts cannot be reverted. Resolve them, or abort the merge.', code)
+  }
+  // The branch would count as merged, without what was merged into it.
+  if (files.length > 1 && findUnfinishedWork(ownData)) {
+    throw new HttpFailure(409, 'Finish or abort what is in progress here first.', code)
+  }
+}
+
+/** In place of a file that became a folder, git would remove the folder with all that is in it. */
+async function refuseFolders(root: string, files: readonly { path: string }[]): Promise<void> {
+  for (const { path } of files) {
+    if ((await lstat(join(root, path)).catch(() => null))?.isDirectory()) {
+      throw new HttpFailure(409, `"${path}" is a folder now. Move it away first.`)
+    }
+  }
+}
+
+async function removeFile(root: string, path: string): Promise<void> {
+  const place = join(root, path)
+  // A folder may have become a link since, to files that are none of this repository's.
+  if ((await realpath(dirname(place)).catch(() => null)) !== dirname(place)) return
+  const stats = await lstat(place).catch(() => null)
+  if (!stats || stats.isDirectory()) return
+  await unlink(place)
+  // Folders that are empty now go too, as git does it.
+  for (let folder = dirname(place); folder !== root; folder = dirname(folder)) {
+    if (!(await rmdir(folder).then(() => true, () => false))) return
+  }
+}

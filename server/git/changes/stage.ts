@@ -1,0 +1,44 @@
+import type { ChangedFile } from '../../../src/contract/git'
+import { HttpFailure } from '../../http/failure'
+import type { Checkout } from '../checkout'
+import { findCommit } from '../repository'
+import { askGit } from '../run/run-git'
+import { runChange, tryChange } from './change-checkout'
+import { readStatus } from './status'
+
+// Paths travel through git's standard input, where any number of them fits. These commands take each for itself; `git add` and
+// `git reset` would compare every path with every file of the repository.
+
+export async function stageFiles(checkout: Checkout, paths: readonly string[], signal?: AbortSignal): Promise<void> {
+  const files = await findChanges(checkout, paths)
+  const repository = files.find(({ nested }) => nested === 'repository')
+  if (repository) {
+    throw new HttpFailure(409, `"${repository.path}" is a repository of its own. Its files would not be in the commit.`)
+  }
+  await runChange(checkout.root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: joinPaths(files), signal })
+}
+
+/** The index as in the last commit. A renamed file gets its old name back, too. */
+export async function unstageFiles(checkout: Checkout, paths: readonly string[], signal?: AbortSignal): Promise<void> {
+  const { root } = checkout
+  const renamed = (await findChanges(checkout, paths)).filter(({ index }) => index === 'R')
+  const base = (await findCommit(root, 'HEAD')) ?? (await runChange(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
+  const differences = await askGit(root, ['diff-index', '--cached', '--no-renames', '--full-index', '-z', base])
+  const wanted = new Set([...paths, ...renamed.map(({ from }) => from)])
+  const entries = [...differences.matchAll(/:(\d+) \d+ ([0-9a-f]+) [0-9a-f]+ \w\d*\0([^\0]+)\0/g)].flatMap(([, mode, hash, path = '']) => {
+    return wanted.has(path) ? `${mode === '000000' ? '0' : mode} ${hash}\t${path}\0` : []
+  })
+  await runChange(root, ['update-index', '-z', '--index-info'], { input: entries.join(''), signal })
+  // Git notes again which files it need not compare. It fails when some of them differ.
+  await tryChange(root, ['update-index', '-q', '--refresh'], { signal })
+}
+
+/** Only what git itself lists, so that a wrong path touches nothing. */
+export async function findChanges(checkout: Checkout, paths: readonly string[]): Promise<ChangedFile[]> {
+  const wanted = new Set(paths)
+  return (await readStatus(checkout)).files.filter(({ path }) => wanted.has(path))
+}
+
+export function joinPaths(files: readonly { path: string }[]): string {
+  return files.map(({ path }) => `${path}\0`).join('')
+}

@@ -1,0 +1,124 @@
+import { existsSync } from 'node:fs'
+import { lstat, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ChangedFile, ChangedLines, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
+import { readRegularFile } from '../../storage/regular-file'
+import type { Checkout } from '../checkout'
+import { askGit } from '../run/run-git'
+
+export async function readStatus({ root, ownData }: Checkout): Promise<GitStatus> {
+  const status = parseStatus(await askGit(root, ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']))
+  return { ...status, ...(await describeUnfinishedWork(ownData)) }
+}
+
+const mostIgnoredPaths = 5
+
+/** Single files first: folders are mostly what a build or an installation left. */
+export async function readIgnoredFiles({ root }: Checkout): Promise<IgnoredFiles> {
+  const output = await askGit(root, ['status', '--porcelain', '--no-renames', '--untracked-files=all', '--ignored=matching', '-z'])
+  const paths = output.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
+  paths.sort((one, other) => Number(one.endsWith('/')) - Number(other.endsWith('/')))
+  return { paths: paths.slice(0, mostIgnoredPaths), count: paths.length }
+}
+
+const unfinishedWork = [
+  ['rebase', 'rebase-merge'], ['rebase', 'rebase-apply'], ['merge', 'MERGE_HEAD'], ['cherry-pick', 'CHERRY_PICK_HEAD'],
+  ['revert', 'REVERT_HEAD'], ['bisect', 'BISECT_LOG'],
+] as const
+
+/** What was begun in a checkout and is not finished. */
+export function findUnfinishedWork(ownData: string): GitStatus['attentionReason'] {
+  return unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
+}
+
+type UnfinishedWork = Pick<GitStatus, 'attentionReason' | 'mergeInProgress' | 'rebaseInProgress'>
+
+async function describeUnfinishedWork(ownData: string): Promise<UnfinishedWork> {
+  const attentionReason = findUnfinishedWork(ownData)
+  const read = async (name: string) => (await readRegularFile(join(ownData, name)).then(String, () => '')).trim() || undefined
+  if (attentionReason === 'merge') {
+    const [head = '', message] = await Promise.all([read('MERGE_HEAD'), read('MERGE_MSG')])
+    return { attentionReason, mergeInProgress: { head: /^Merge .*?'(.+?)'/.exec(message ?? '')?.[1] ?? head.slice(0, 8), message } }
+  }
+  if (attentionReason === 'rebase') {
+    const folder = existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply'
+    const [headName, onto] = await Promise.all([read(`${folder}/head-name`), read(`${folder}/onto`)])
+    return { attentionReason, rebaseInProgress: { headName: headName?.replace('refs/heads/', ''), onto: onto?.slice(0, 8) } }
+  }
+  return { attentionReason }
+}
+
+/** How many words stand before the path, by the kind of the line. */
+const wordsBeforePath: Record<string, number> = { 1: 8, 2: 9, u: 10, '?': 1 }
+
+/** Without a list of the words: there may be thousands of lines, every few seconds. */
+function afterWords(line: string, count: number): string {
+  let at = 0
+  for (let word = 0; word < count; word += 1) at = line.indexOf(' ', at) + 1
+  return line.slice(at)
+}
+
+const letterAt = (line: string, at: number) => (line[at] === '.' ? ' ' : line[at] ?? ' ')
+
+function parseStatus(output: string): GitStatus {
+  const status: GitStatus = { current: 'HEAD', commit: null, tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
+  let upstream: string | null = null
+  const lines = output.split('\0')
+  for (let at = 0; at < lines.length; at += 1) {
+    const line = lines[at]!
+    const kind = line[0] ?? ''
+    if (kind === '#') {
+      const [, what = '', first = '', second = ''] = line.split(' ')
+      if (what === 'branch.head' && first !== '(detached)') status.current = first
+      if (what === 'branch.oid' && first !== '(initial)') status.commit = first
+      if (what === 'stash') status.stashCount = Number(first)
+      if (what === 'branch.upstream') upstream = first
+      // Git counts only against a branch that exists. One that was never pushed, or is gone, keeps nothing safe.
+      if (what === 'branch.ab') Object.assign(status, { tracking: upstream, ahead: Number(first), behind: Math.abs(Number(second)) })
+    } else if (kind in wordsBeforePath) {
+      const path = afterWords(line, wordsBeforePath[kind]!)
+      const [index, working_dir] = kind === '?' ? ['?', '?'] : [letterAt(line, 2), letterAt(line, 3)]
+      const file: ChangedFile = { path: path.endsWith('/') ? path.slice(0, -1) : path, index, working_dir }
+      // Git goes into every new folder but one that has a history of its own.
+      if (kind === '?' && path.endsWith('/')) file.nested = 'repository'
+      if (kind !== '?' && line[5] === 'S') file.nested = 'submodule'
+      // A conflict has a pair of letters for each way it can come about.
+      if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U' })
+      // The old name of a renamed or copied file follows.
+      if (kind === '2') file.from = lines[(at += 1)]
+      status.files.push(file)
+    }
+  }
+  return { ...status, isClean: status.files.length === 0 }
+}
+
+export async function countChangedLines({ root }: Checkout): Promise<ChangedLines> {
+  const count = async (...options: string[]) => parseCounts(await askGit(root, ['diff', '--numstat', '-z', ...options]))
+  const [staged, working, newFiles] = await Promise.all([
+    count('--cached'), count(), askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
+  ])
+  return { staged, working: { ...working, ...(await countNewFiles(root, newFiles.split('\0').filter(Boolean))) } }
+}
+
+function parseCounts(output: string): LineCounts {
+  // A renamed file has no path in its line; its old and its new one follow.
+  const entries = [...output.matchAll(/(\d+|-)\t(\d+|-)\t(?:\0[^\0]*\0)?([^\0]+)\0/g)]
+  const texts = entries.filter(([, insertions]) => insertions !== '-')
+  return Object.fromEntries(texts.map(([, insertions, deletions, path]) => [
+    path, { insertions: Number(insertions), deletions: Number(deletions) },
+  ]))
+}
+
+/** A folder of dependencies that nobody told git to ignore must not be read whole. */
+const mostNewFiles = 200
+const largestNewFile = 1024 * 1024
+
+export async function countNewFiles(root: string, paths: string[]): Promise<LineCounts> {
+  const counts = await Promise.all(paths.slice(0, mostNewFiles).map(async (path) => {
+    const stats = await lstat(join(root, path)).catch(() => null)
+    const text = stats?.isFile() && stats.size <= largestNewFile ? await readFile(join(root, path), 'latin1').catch(() => null) : null
+    if (text === null || text.includes('\0')) return []
+    return [[path, { insertions: text ? text.replace(/\n$/, '').split('\n').length : 0, deletions: 0 }] as const]
+  }))
+  return Object.fromEntries(counts.flat())
+}

@@ -1,0 +1,36 @@
+import type { RangeFiles } from '../../../src/contract/git-history'
+import { HttpFailure } from '../../http/failure'
+import { countNewFiles } from '../changes/status'
+import type { Checkout } from '../checkout'
+import { askGit, tryAskGit } from '../run/run-git'
+import { parseFiles } from './history'
+import { requireCommit } from './log'
+
+/** `bases`: one branch, or what is known of it here and on its remote. The latest point in common counts. */
+export async function readRangeFiles({ root }: Checkout, bases: readonly string[]): Promise<RangeFiles> {
+  const commits = await Promise.all(bases.map((base) => requireCommit(root, base)))
+  const { isFine, output } = await tryAskGit(root, ['merge-base', 'HEAD', ...commits])
+  const start = output.trim()
+  if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.')
+  const [changes, others] = await Promise.all([
+    askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, '--']),
+    askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
+  ])
+  const files = parseFiles(changes)
+  const known = new Set(files.map(({ path }) => path))
+  const newPaths = others.split('\0').filter((path) => path && !known.has(path) && !path.endsWith('/'))
+  const counts = await countNewFiles(root, newPaths)
+  return {
+    start,
+    files: [...files, ...newPaths.map((path) => ({ path, change: 'A', insertions: counts[path]?.insertions ?? 0, deletions: 0, isBinary: false }))],
+  }
+}
+
+/** Git notes where a branch began, and how each checkout went from branch to branch. */
+export async function readBranchBase({ root }: Checkout, branch: string): Promise<{ base: string | null }> {
+  const readNotes = async (name: string) => (await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', name, '--'])).output.trim().split('\n')
+  const origin = /^branch: Created from (.+)$/.exec((await readNotes(`refs/heads/${branch}`)).at(-1) ?? '')?.[1]
+  if (origin && origin !== 'HEAD') return { base: origin }
+  const arrival = (await readNotes('HEAD')).findLast((note) => note.startsWith('checkout: moving from ') && note.endsWith(` to ${branch}`))
+  return { base: arrival?.slice('checkout: moving from '.length, -` to ${branch}`.length) ?? null }
+}

@@ -1,0 +1,190 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
+import type {
+  CommitDetails, ConflictDetails, GitOperation, GitStash, HistoryPage, Integration, IntegrationResult, MergeResult, RangeFiles,
+} from '../../../src/contract/git-history'
+import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import type { Services } from '../../services'
+import { gitRoom } from '../routes'
+
+let room: TestRoom
+
+beforeEach(async () => {
+  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
+  room = await serveTestRoom([gitRoom], { notices: { publish: vi.fn() }, openCode })
+  git('init', '--initial-branch=main')
+  commit('First', { 'a.txt': 'one\ntwo\nthree\n' })
+  git('switch', '--create=topic')
+  commit('Topic', { 'a.txt': 'one\nTOPIC\nthree\n' })
+  commit('Other file', { 'b.txt': 'b\n' })
+  git('switch', 'main')
+})
+afterEach(() => room.close())
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const text = (path: string, folder = room.project) => readFileSync(join(folder, path), 'utf8')
+const put = (files: Record<string, string>, folder = 'project') => {
+  room.put(Object.fromEntries(Object.entries(files).map(([path, content]) => [`${folder}/${path}`, content])))
+}
+function commit(message: string, files: Record<string, string>): string {
+  put(files)
+  git('add', '.')
+  git('commit', `--message=${message}`)
+  return git('rev-parse', 'HEAD')
+}
+const post = async <Answer>(path: string, body: object) => {
+  return room.call<Answer & { error?: string; code?: string }>('POST', `/api/git/${path}`, { directory: room.project }, body)
+}
+const get = async <Answer>(path: string, query: Record<string, string> = {}, directory = room.project) => {
+  return (await room.call<Answer>('GET', `/api/git/${path}`, { directory, ...query })).body
+}
+
+test('pages of the history join into what git lists, and a change between two of them is noticed', async () => {
+  git('merge', '--no-ff', '--no-edit', 'topic')
+  git('tag', 'v1', 'topic')
+  const first = await get<HistoryPage>('history', { all: 'true', count: '2' })
+  const second = await get<HistoryPage>('history', { all: 'true', skip: '2', count: '2', version: first.version })
+  expect([...first.commits, ...second.commits].map(({ hash }) => hash)).toEqual(git('rev-list', '--date-order', '--all').split('\n'))
+  expect(first).toMatchObject({ total: 4, commits: [{ refs: [{ name: 'main', kind: 'head' }] }, { subject: 'Other file' }] })
+  expect(first.commits[1]!.refs).toEqual([{ name: 'v1', kind: 'tag' }, { name: 'topic', kind: 'branch' }])
+  git('tag', 'v2')
+  const late = await get<{ code: string }>('history', { all: 'true', skip: '2', version: first.version })
+  expect(late.code).toBe('changed')
+})
+
+test('a branch is compared with the point where it left another one, with what is not committed yet', async () => {
+  commit('Meanwhile', { 'a.txt': 'one\ntwo\n' })
+  git('switch', '--create=next', 'topic')
+  expect(await get('branch-base', { branch: 'next' })).toEqual({ base: 'topic' })
+  expect(await get('branch-base', { branch: 'topic' })).toEqual({ base: 'main' })
+  expect(await get('branch-base', { branch: 'unknown' })).toEqual({ base: null })
+  put({ 'b.txt': 'b\nb\n', 'new.txt': 'new\n' })
+  git('add', 'b.txt')
+  const { start, files } = await get<RangeFiles>('range-files', { base: 'refs/heads/main' })
+  expect(start).toBe(git('merge-base', 'main', 'topic'))
+  expect(files.map(({ path, change, insertions, deletions }) => [path, change, insertions, deletions])).toEqual([
+    ['a.txt', 'M', 1, 1], ['b.txt', 'A', 2, 0], ['new.txt', 'A', 1, 0],
+  ])
+  for (const { path } of files) expect((await get<{ diff: string }>('diff', { since: start, path })).diff).toMatch(/^@@/m)
+  // The latest point counts of all that is known of the base.
+  expect((await get<RangeFiles>('range-files', { base: 'refs/heads/main refs/heads/topic' })).start).toBe(git('rev-parse', 'topic'))
+})
+
+test('a branch is merged, not the tag of the same name', async () => {
+  git('tag', 'topic', 'main')
+  await post('merge', { branch: 'topic' })
+  expect(text('b.txt')).toBe('b\n')
+})
+
+test('a commit tells its files, also of a rename, the first commit and a merge', async () => {
+  git('mv', 'a.txt', 'new name.txt')
+  const hash = commit('Move\n\nBecause.', { picture: '\0' })
+  const { message, files } = await get<CommitDetails>('commit', { hash })
+  expect(message).toBe('Move\n\nBecause.')
+  expect(files).toEqual([
+    { path: 'new name.txt', from: 'a.txt', change: 'R', insertions: 0, deletions: 0, isBinary: false },
+    { path: 'picture', change: 'A', insertions: 0, deletions: 0, isBinary: true },
+  ])
+  expect((await get<CommitDetails>('commit', { hash: git('rev-list', '--max-parents=0', 'HEAD') })).files).toMatchObject([{ path: 'a.txt', insertions: 3 }])
+  git('merge', '--no-edit', 'topic')
+  expect((await get<CommitDetails>('commit', { hash: 'HEAD' })).files.map(({ path }) => path)).toEqual(['b.txt', 'new name.txt'])
+  expect((await get<{ diff: string }>('commit-diff', { hash: 'HEAD', path: 'b.txt' })).diff).toContain('+b')
+})
+
+const conflicts: [GitOperation, string, () => object][] = [
+  ['merge', 'merge', () => ({ branch: 'topic' })],
+  ['rebase', 'rebase', () => ({ onto: 'topic' })],
+  ['cherry-pick', 'cherry-pick', () => ({ hash: git('rev-parse', 'topic~1') })],
+  ['revert', 'revert-commit', () => ({ hash: git('rev-parse', 'HEAD~1') })],
+]
+
+test.each(conflicts)('a %s that stops on a conflict is told, aborted without a trace, and finished once resolved', async (operation, path, bodyOf) => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
+  const before = git('rev-parse', 'HEAD')
+  put({ 'a.txt': 'unsaved' })
+  expect((await post(path, bodyOf())).body.code).toBe('uncommitted-changes')
+  git('checkout', '--', '.')
+
+  const begin = () => post<MergeResult>(path, bodyOf())
+  expect((await begin()).body).toEqual({ conflict: true, conflictFiles: ['a.txt'] })
+  expect((await begin()).body.code).toBe('operation-in-progress')
+  expect((await get<GitStatus>('status')).attentionReason).toBe(operation)
+  const details = await get<ConflictDetails>('conflict-details')
+  expect(details).toMatchObject({ operation, unmergedFiles: ['a.txt'], headInfo: expect.stringMatching(/^[0-9a-f]+ \w/) })
+  expect(details.diff).toContain('<<<<<<<')
+  expect((await post<MergeResult>('operation/continue', { operation })).body.conflictFiles).toEqual(['a.txt'])
+  expect((await post('operation/abort', { operation })).status).toBe(200)
+  expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, ''])
+  expect((await post('operation/abort', { operation })).body.code).toBe('changed')
+
+  await begin()
+  put({ 'a.txt': 'one\nBOTH\nthree\n' })
+  git('add', 'a.txt')
+  expect((await post<MergeResult>('operation/continue', { operation })).body).toEqual({ conflict: false, conflictFiles: [] })
+  expect((await get<GitStatus>('status'))).toMatchObject({ isClean: true, current: 'main' })
+  expect(text('a.txt')).toContain('BOTH')
+  expect(git('log', '-1', '--format=%B')).not.toContain('#')
+})
+
+test('a conflict that is resolved as it was leaves nothing to commit, and the operation still ends', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  await post('cherry-pick', { hash: git('rev-parse', 'topic~1') })
+  git('checkout', '--ours', 'a.txt')
+  git('add', 'a.txt')
+  expect((await post<MergeResult>('operation/continue', { operation: 'cherry-pick' })).body.conflict).toBe(false)
+  expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+  git('merge', '--strategy=ours', '--no-edit', 'topic')
+  expect((await post<MergeResult>('merge', { branch: 'topic' })).body.isUnchanged).toBe(true)
+})
+
+test('a stash is known by its commit, whatever number it has by now, and comes back as it was staged', async () => {
+  put({ 'a.txt': 'staged\n', 'new.txt': 'new\n' })
+  git('add', 'a.txt')
+  const first = (await post<{ commit: string }>('stashes', { message: 'Half done' })).body.commit
+  expect((await post<{ commit: string | null }>('stashes', {})).body.commit).toBeNull()
+  put({ 'a.txt': 'later\n' })
+  const second = (await post<{ commit: string }>('stashes', {})).body.commit
+  expect((await get<{ stashes: GitStash[] }>('stashes')).stashes).toMatchObject([
+    { commit: second, message: '', branch: 'main', fileCount: 1 }, { commit: first, message: 'Half done', branch: 'main', fileCount: 2 },
+  ])
+  expect((await post('stashes/pop', { commit: first })).status).toBe(200)
+  expect(git('status', '--porcelain')).toBe('M  a.txt\n?? new.txt')
+  expect((await post('stashes/drop', { commit: first })).body.code).toBe('changed')
+  git('commit', '--all', '--message=Meanwhile')
+  expect((await post('stashes/pop', { commit: second })).status).toBe(409)
+  expect(git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('commits move to another branch all together, on top of what came there while a conflict waited', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  const branches = { sourceBranch: 'topic', targetBranch: 'main' }
+  const plan = () => get<Integration>('integration', branches)
+  const { commits, targetDirectory } = await plan()
+  expect(commits.map(({ subject }) => subject)).toEqual(['Topic', 'Other file'])
+  expect(targetDirectory).toBe(room.project)
+  const hashes = commits.map(({ hash }) => hash)
+  expect((await post('integration', { ...branches, commits: hashes.slice(1) })).body.code).toBe('changed')
+
+  const { waiting } = (await post<IntegrationResult>('integration', { ...branches, commits: hashes })).body
+  expect(waiting).toMatchObject({ unmergedFiles: ['a.txt'], currentCommit: hashes[0], remainingCount: 2 })
+  expect((await plan()).waiting).toEqual(waiting)
+  expect((await get<{ worktrees: WorktreeEntry[] }>('worktrees')).worktrees).toHaveLength(1)
+  expect(text('a.txt')).toContain('MINE')
+
+  commit('Meanwhile', { 'c.txt': 'c\n' })
+  const place = waiting!.directory
+  writeFileSync(join(place, 'a.txt'), 'one\nBOTH\nthree\n')
+  room.git(place, 'add', 'a.txt')
+  expect((await post<IntegrationResult>('integration/continue', { directory: place })).body).toEqual({ moved: 2 })
+  expect(git('log', '--format=%s', '-4').split('\n')).toEqual(['Other file', 'Topic', 'Meanwhile', 'Mine'])
+  expect([text('a.txt'), text('b.txt'), git('status', '--porcelain')]).toEqual(['one\nBOTH\nthree\n', 'b\n', ''])
+  expect(existsSync(place)).toBe(false)
+})
+
+test('only folders that were made for it are taken for a cherry-pick', async () => {
+  expect((await post('integration/abort', { directory: room.project })).status).toBe(404)
+  expect(existsSync(join(room.project, 'a.txt'))).toBe(true)
+})

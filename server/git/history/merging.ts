@@ -1,0 +1,109 @@
+import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../../src/contract/git-history'
+import { HttpFailure } from '../../http/failure'
+import { gitFailure, runChange, tryChange } from '../changes/change-checkout'
+import { findUnfinishedWork } from '../changes/status'
+import type { Checkout } from '../checkout'
+import { findCommit, readCurrentBranch } from '../repository'
+import { askGit, tryAskGit } from '../run/run-git'
+import { requireCommit } from './log'
+
+// Merge, rebase, cherry-pick and revert stop on conflicts in the same way, and go on in the same way.
+
+export async function merge(checkout: Checkout, branch: string, signal: AbortSignal): Promise<MergeResult> {
+  // Git would write over files that it was told to ignore, such as local settings.
+  return begin(checkout, 'merge', ['--no-edit', '--no-overwrite-ignore', await requirePlainName(checkout.root, branch)], signal)
+}
+
+export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
+  return begin(checkout, 'rebase', [await requirePlainName(checkout.root, onto)], signal)
+}
+
+export async function applyCommit(checkout: Checkout, operation: 'cherry-pick' | 'revert', name: string, signal: AbortSignal): Promise<MergeResult> {
+  const hash = await requireCommit(checkout.root, name)
+  // Of a merge, what it brought to the branch that it was made on.
+  const isMerge = await findCommit(checkout.root, `${hash}^2`)
+  return begin(checkout, operation, [...(operation === 'revert' ? ['--no-edit'] : []), ...(isMerge ? ['--mainline', '1'] : []), hash], signal)
+}
+
+/** Git writes the name into the message of a merge, so the commit it stands for would not do. */
+async function requirePlainName(root: string, name: string): Promise<string> {
+  if (name.startsWith('-')) throw new HttpFailure(400, `"${name}" cannot be used here.`)
+  await requireCommit(root, name)
+  // Git would take a tag of the same name for it.
+  const isAmbiguous = (await findCommit(root, `refs/tags/${name}`)) && (await findCommit(root, `refs/heads/${name}`))
+  return isAmbiguous ? `heads/${name}` : name.replace(/^remotes\//, '')
+}
+
+async function begin(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
+  requireNoUnfinishedWork(checkout)
+  const former = await findCommit(checkout.root, 'HEAD')
+  const result = await follow(checkout, operation, [operation, ...args], signal)
+  const isUnchanged = !result.conflict && (await findCommit(checkout.root, 'HEAD')) === former
+  return isUnchanged ? { ...result, isUnchanged } : result
+}
+
+export function requireNoUnfinishedWork({ ownData }: Checkout): void {
+  const unfinished = findUnfinishedWork(ownData)
+  if (unfinished) throw new HttpFailure(409, `Finish or abort the ${unfinished} here first.`, { code: 'operation-in-progress' })
+}
+
+async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
+  const { root, ownData } = checkout
+  const result = await tryChange(root, args, { signal })
+  if (result.isFine) return { conflict: false, conflictFiles: [] }
+  if (signal.aborted || findUnfinishedWork(ownData) !== operation) throw gitFailure(result, signal)
+  const conflictFiles = await findUnmergedFiles(root)
+  if (conflictFiles.length > 0) return { conflict: true, conflictFiles }
+  const isEmpty = /nothing to commit|is now empty/.test(`${result.messages}\n${result.output}`)
+  if (!isEmpty || operation === 'merge') throw gitFailure(result, signal)
+  // Its changes are here already.
+  return follow(checkout, operation, [operation, '--skip'], signal)
+}
+
+/** With the conflicts resolved and staged. */
+export function continueOperation(checkout: Checkout, operation: GitOperation, signal: AbortSignal): Promise<MergeResult> {
+  requireOperation(checkout, operation)
+  // Git has written into the message which files were in conflict, as a comment.
+  const args = operation === 'merge' ? ['commit', '--no-edit', '--cleanup=strip'] : [operation, '--continue']
+  return follow(checkout, operation, args, signal)
+}
+
+export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect'): Promise<void> {
+  requireOperation(checkout, operation)
+  await runChange(checkout.root, operation === 'bisect' ? ['bisect', 'reset'] : [operation, '--abort'])
+}
+
+function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {
+  if (findUnfinishedWork(ownData) !== operation) {
+    throw new HttpFailure(409, `No ${operation} is in progress here any more.`, { code: 'changed' })
+  }
+}
+
+export async function reset(checkout: Checkout, { hash, mode, branch }: ResetRequest, signal: AbortSignal): Promise<void> {
+  const { root } = checkout
+  requireNoUnfinishedWork(checkout)
+  if ((await readCurrentBranch(root)) !== branch) throw new HttpFailure(409, 'Another branch is checked out by now.', { code: 'changed' })
+  await runChange(root, ['reset', `--${mode}`, await requireCommit(root, hash)], { signal })
+}
+
+export async function findUnmergedFiles(root: string): Promise<string[]> {
+  return (await askGit(root, ['diff', '--name-only', '--diff-filter=U', '-z'])).split('\0').filter(Boolean)
+}
+
+const heads: Record<GitOperation, string> = {
+  merge: 'MERGE_HEAD', rebase: 'REBASE_HEAD', 'cherry-pick': 'CHERRY_PICK_HEAD', revert: 'REVERT_HEAD',
+}
+const longestDiff = 200_000
+
+export async function readConflictDetails({ root, ownData }: Checkout): Promise<ConflictDetails> {
+  const operation = findUnfinishedWork(ownData)
+  if (!operation || operation === 'bisect') throw new HttpFailure(409, 'Nothing is in progress here any more.', { code: 'changed' })
+  const [head, statusPorcelain, unmergedFiles] = await Promise.all([
+    tryAskGit(root, ['log', '-1', '--format=%h %s', heads[operation]]),
+    askGit(root, ['status', '--porcelain']),
+    findUnmergedFiles(root),
+  ])
+  const diff = unmergedFiles.length > 0 ? await askGit(root, ['diff', '--', ...unmergedFiles.slice(0, 100)]) : ''
+  const shortDiff = diff.length > longestDiff ? `${diff.slice(0, longestDiff)}\n[diff truncated]` : diff
+  return { operation, headInfo: head.isFine ? head.output.trim() : '', statusPorcelain, unmergedFiles, diff: shortDiff }
+}

@@ -1,0 +1,63 @@
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { RunOptions } from '../../processes/run-program'
+import { runChange } from '../changes/change-checkout'
+import { findCheckout, type Checkout } from '../checkout'
+import { describeMessages, tryGit } from '../run/run-git'
+import { readParts, readSubmodules } from './parts'
+import { signInVariables, type Credentials } from './remote-credentials'
+import { endpointOf, neverAsks } from './remotes'
+
+type Watch = Pick<RunOptions, 'signal' | 'onStart' | 'onMessage'>
+
+/** Submodules in submodules in ... */
+const deepest = 8
+
+/**
+ * Gets the submodules and large files that are missing, each signed in to as somebody has chosen for it. One that can't be had
+ * keeps none of the others away. Answers what went wrong, with their names.
+ */
+export async function hydrate(credentials: Credentials, checkout: Checkout, remote: string, watch: Watch): Promise<{ messages: string } | null> {
+  const modules = await getSubmodules(credentials, checkout, checkout, watch)
+  const failed = [...modules, ...(await getLargeFiles(credentials, checkout, remote, watch).catch((error: Error) => [error.message]))]
+  return failed.length > 0 ? { messages: failed.join('\n') } : null
+}
+
+/** `owner`: where it was chosen who signs in. */
+async function getSubmodules(credentials: Credentials, owner: Checkout, checkout: Checkout, watch: Watch, depth = 1): Promise<string[]> {
+  const failed: string[] = []
+  for (const { path, url } of await readSubmodules(checkout.root)) {
+    if (watch.signal?.aborted) return failed
+    const folder = join(checkout.root, path)
+    if (!(await isThere(folder))) {
+      try {
+        const choice = await credentials.bindings.transportOfPart(owner, 'submodule', endpointOf(url))
+        const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [url])) }
+        await runChange(checkout.root, ['submodule', 'init', '--quiet', '--', path])
+        const { isFine, messages } = await tryGit(checkout.root, ['submodule', 'update', '--progress', '--', path], { ...watch, variables })
+        // Git tries twice, and says all of it again.
+        if (!isFine) failed.push(`${path}: ${[...new Set(describeMessages(messages).split('\n'))].join('\n')}`)
+      } catch (error) {
+        failed.push(`${path}: ${(error as Error).message}`)
+      }
+    }
+    const inner = depth < deepest && (await isThere(folder)) ? await findCheckout(folder) : null
+    if (inner) failed.push(...(await getSubmodules(credentials, owner, inner, watch, depth + 1)))
+  }
+  return failed
+}
+
+async function isThere(folder: string): Promise<boolean> {
+  return (await stat(join(folder, '.git')).catch(() => null)) !== null
+}
+
+async function getLargeFiles(credentials: Credentials, checkout: Checkout, remote: string, watch: Watch): Promise<string[]> {
+  const { parts, canFetchLarge } = await readParts(checkout)
+  const large = parts.find(({ kind, missing }) => kind === 'lfs' && missing > 0)
+  if (!large || watch.signal?.aborted) return []
+  if (!canFetchLarge) return ['Git LFS is not installed on this machine.']
+  const choice = await credentials.bindings.transportOfPart(checkout, 'lfs', large.endpoint)
+  const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [large.endpoint.displayUrl])) }
+  const { isFine, messages } = await tryGit(checkout.root, ['lfs', 'pull', remote], { ...watch, variables })
+  return isFine ? [] : [describeMessages(messages)]
+}

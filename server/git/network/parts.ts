@@ -1,0 +1,99 @@
+import { open, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { CheckoutPart, CheckoutParts } from '../../../src/contract/git-parts'
+import { follow } from '../../processes/run-program'
+import type { Checkout } from '../checkout'
+import { readCurrentBranch } from '../repository'
+import { submodulePaths } from '../run/file-programs'
+import { tryAskGit } from '../run/run-git'
+import { startGit } from '../run/start-git'
+import { endpointOf, listRemoteNames } from './remotes'
+
+// Submodules and large files. They may come from other servers than the repository.
+
+export async function readParts(checkout: Checkout): Promise<CheckoutParts> {
+  const { root } = checkout
+  const remoteUrl = await readRemoteUrl(root)
+  const [submodules, large, canFetchLarge] = await Promise.all([readSubmodules(root, remoteUrl), readLargeFiles(root, remoteUrl), hasLargeFileSupport(root)])
+  const modules = submodules.map(async ({ path, url }): Promise<CheckoutPart> => {
+    return { kind: 'submodule', path, endpoint: endpointOf(url), missing: (await stat(join(root, path, '.git')).catch(() => null)) ? 0 : 1 }
+  })
+  return { parts: [...(await Promise.all(modules)), ...large], canFetchLarge }
+}
+
+/** The remote that the branch follows: addresses of submodules can begin there. */
+async function readRemoteUrl(root: string): Promise<string> {
+  const named = await tryAskGit(root, ['config', '--get', `branch.${await readCurrentBranch(root)}.remote`])
+  const remotes = await listRemoteNames(root)
+  const remote = named.output.trim() || (remotes.length === 1 ? remotes[0]! : 'origin')
+  return (await tryAskGit(root, ['remote', 'get-url', '--', remote])).output.trim()
+}
+
+type Submodule = { name: string; path: string; url: string }
+
+export async function readSubmodules(root: string, remoteUrl?: string): Promise<Submodule[]> {
+  const base = remoteUrl ?? (await readRemoteUrl(root))
+  const said = await readValues(root, ['--file', '.gitmodules'])
+  const own = await readValues(root, ['--local'])
+  // The list may name what is no submodule any more, or lies in another repository.
+  const paths = new Set(submodulePaths((await tryAskGit(root, ['ls-files', '-z', '--stage'])).output))
+  const names = new Set([...said.keys()].flatMap((key) => /^submodule\.(.+)\.path$/s.exec(key)?.[1] ?? []))
+  return [...names].flatMap((name) => {
+    const path = said.get(`submodule.${name}.path`)
+    const url = own.get(`submodule.${name}.url`) ?? said.get(`submodule.${name}.url`)
+    return path && url && paths.has(path) ? [{ name, path, url: resolveUrl(base, url) }] : []
+  })
+}
+
+async function readValues(root: string, source: string[]): Promise<Map<string, string>> {
+  const { output } = await tryAskGit(root, ['config', ...source, '--null', '--get-regexp', '^submodule\\..*\\.(path|url)$'])
+  return new Map(output.split('\0').filter(Boolean).map((entry) => {
+    const end = entry.indexOf('\n')
+    return [entry.slice(0, end), entry.slice(end + 1)]
+  }))
+}
+
+/** As git reads them: "../other.git" lies beside the repository on its server. */
+export function resolveUrl(base: string, url: string): string {
+  let [place, rest] = [base.replace(/\/+$/, ''), url]
+  if (!/^\.\.?\//.test(url)) return url
+  for (let step = /^(\.\.?)\/+/.exec(rest); step; step = /^(\.\.?)\/+/.exec(rest)) {
+    rest = rest.slice(step[0].length)
+    if (step[1] === '..') place = place.replace(/(^|[/:])[^/:]*$/, (_part, separator: string) => (separator === ':' ? ':' : ''))
+  }
+  return (place.endsWith(':') ? `${place}${rest}` : `${place}/${rest}`).replace(/\/+$/, '')
+}
+
+// ---- large files
+
+const mostLargeFiles = 5_000
+const pointerStart = 'version https://git-lfs.github.com/spec/v1'
+
+async function readLargeFiles(root: string, remoteUrl: string): Promise<CheckoutPart[]> {
+  const files = (await tryAskGit(root, ['ls-files', '-z', '--', ':(top,attr:filter=lfs)'], { variables: { GIT_LITERAL_PATHSPECS: '0' } })).output
+  const paths = files.split('\0').filter(Boolean).slice(0, mostLargeFiles)
+  if (paths.length === 0) return []
+  const own = (await tryAskGit(root, ['config', '--get', 'lfs.url'])).output.trim()
+  const shared = own || (await tryAskGit(root, ['config', '--file', '.lfsconfig', '--get', 'lfs.url'])).output.trim()
+  let missing = 0
+  for (const path of paths) if (await isPointer(join(root, path))) missing += 1
+  return [{ kind: 'lfs', path: null, endpoint: endpointOf(shared || remoteUrl), missing }]
+}
+
+/** In place of a file that is not here stand a few lines that name it. */
+async function isPointer(path: string): Promise<boolean> {
+  const kind = await stat(path).catch(() => null)
+  if (!kind?.isFile() || kind.size > 1_024) return false
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(pointerStart.length), 0, pointerStart.length, 0)
+    return buffer.toString('latin1', 0, bytesRead) === pointerStart
+  } finally {
+    await file.close()
+  }
+}
+
+async function hasLargeFileSupport(root: string): Promise<boolean> {
+  // Where it isn't installed, a repository could name any program by that name.
+  return (await follow(startGit(root, 'read', ['lfs', 'version'], { settings: { 'alias.lfs': '' } }), root, {})).isFine
+}

@@ -1,0 +1,358 @@
+import { execFile, spawn } from 'node:child_process'
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GitStatus } from '../../../src/contract/git'
+import type { GitRemote, Transfer, TransferTarget } from '../../../src/contract/git-network'
+import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import { gitRoom } from '../routes'
+import { NetworkOperations } from './network-operations'
+
+// One project, a bare repository as its remote, and a second clone for the work of somebody else.
+
+let room: TestRoom
+let remote: string
+let theirs: string
+
+beforeEach(async () => {
+  room = await serveTestRoom([gitRoom], { serverId: 'server', notices: { publish: () => {} } as never })
+  ;[remote, theirs] = [join(room.outside, 'remote.git'), join(room.outside, 'theirs')]
+  room.put({ 'git.config': '[user]\n  name = Mira\n  email = mira@example.org\n[init]\n  defaultBranch = main\n' })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
+  vi.stubEnv('HOME', room.disk)
+  git(room.outside, 'init', '--bare', 'remote.git')
+  git(room.project, 'init')
+  commit(room.project, 'a.txt', 'one\n')
+  git(room.project, 'remote', 'add', 'origin', remote)
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await room.close()
+})
+
+const git = (folder: string, ...args: string[]) => room.git(folder, ...args).trim()
+const tip = (folder: string, name = 'main') => git(folder, 'rev-parse', name)
+
+function commit(folder: string, file: string, text: string): string {
+  writeFileSync(join(folder, file), text)
+  git(folder, 'add', '.')
+  git(folder, 'commit', `--message=${file}: ${text.trim()}`)
+  return tip(folder, 'HEAD')
+}
+
+/** Both have the first commit from here on. */
+function share(): void {
+  git(room.project, 'push', '--set-upstream', 'origin', 'main')
+  git(room.outside, 'clone', remote, 'theirs')
+}
+
+function theyPush(file: string, text: string): string {
+  const made = commit(theirs, file, text)
+  git(theirs, 'push')
+  return made
+}
+
+const calls = '/api/git/network-operations'
+const here = () => ({ directory: room.project })
+
+async function findRemote(): Promise<GitRemote> {
+  const { body } = await room.call<{ remotes: GitRemote[] }>('GET', '/api/git/remotes', here())
+  return body.remotes.find(({ name }) => name === 'origin')!
+}
+
+async function targetOf(operation: TransferTarget['operation'], more = {}): Promise<object> {
+  const { name, fetch, push } = await findRemote()
+  const from = { remote: name, endpoint: fetch, branch: 'main' }
+  const to = { remote: name, endpoint: push, branch: 'main' }
+  if (operation === 'fetch') return { operation, from: { remote: name, endpoint: fetch } }
+  if (operation === 'push') return { operation, branch: 'main', commit: tip(room.project), to, ...more }
+  return { operation, branch: 'main', from, ...(operation === 'sync' && { to }), ...more }
+}
+
+const plan = (target: object, more = {}) => room.call<Transfer>('POST', calls, here(), { target, transportMode: 'system', ...more })
+
+async function act(action: string, id: string) {
+  return (await room.call<Transfer>('POST', `${calls}/${id}/${action}`)).body
+}
+
+async function run(operation: TransferTarget['operation'], more = {}): Promise<Transfer> {
+  const planned = await plan(await targetOf(operation, more))
+  expect(planned).toMatchObject({ status: 200 })
+  return act('execute', planned.body.operationId)
+}
+
+const current = async () => (await room.call<{ operation: Transfer | null }>('GET', calls, here())).body.operation
+
+test('a first push publishes the branch, which follows the remote from then on', async () => {
+  expect(await run('push', { configureUpstream: true })).toMatchObject({ state: 'succeeded', completedSteps: ['push'] })
+  expect([tip(remote), git(room.project, 'rev-parse', '--abbrev-ref', '@{upstream}')]).toEqual([tip(room.project), 'origin/main'])
+  expect(await current()).toBeNull()
+})
+
+test('a push sends what the user saw, not what was committed since', async () => {
+  share()
+  const seen = commit(room.project, 'a.txt', 'two\n')
+  const target = await targetOf('push')
+  commit(room.project, 'a.txt', 'three\n')
+  const { body } = await plan(target)
+  expect([(await act('execute', body.operationId)).state, tip(remote)]).toEqual(['succeeded', seen])
+})
+
+test.each([
+  ['pull', 'sets the own commit on top', ['fetch', 'pull'], 3],
+  ['sync', 'merges and pushes', ['fetch', 'pull', 'push'], 4],
+] as const)('%s of a branch that went two ways %s', async (operation, _name, completedSteps, count) => {
+  share()
+  const their = theyPush('b.txt', 'theirs\n')
+  commit(room.project, 'a.txt', 'mine\n')
+  expect(await run(operation)).toMatchObject({ state: 'succeeded', completedSteps })
+  expect([Number(git(room.project, 'rev-list', '--count', 'HEAD')), git(room.project, 'merge-base', 'HEAD', their)]).toEqual([count, their])
+  expect(tip(remote)).toBe(operation === 'sync' ? tip(room.project) : their)
+  expect(await run('sync')).toMatchObject({ state: 'succeeded', completedSteps: operation === 'sync' ? ['fetch'] : ['fetch', 'push'] })
+})
+
+test.each(['pull', 'sync'] as const)('a %s that conflicts leaves a merge to finish, and pushes nothing', async (operation) => {
+  share()
+  const their = theyPush('a.txt', 'theirs\n')
+  commit(room.project, 'a.txt', 'mine\n')
+  expect(await run(operation)).toMatchObject({ state: 'conflicted', error: { code: 'CONFLICT' } })
+  expect(existsSync(join(room.project, '.git/MERGE_HEAD'))).toBe(true)
+  expect([tip(remote), (await current())?.state]).toEqual([their, 'conflicted'])
+})
+
+test('what stands in the way is told with a code, and changes nothing', async () => {
+  share()
+  theyPush('a.txt', 'theirs\n')
+  const own = commit(room.project, 'b.txt', 'mine\n')
+  expect(await run('push')).toMatchObject({ state: 'failed', error: { code: 'REJECTED' } })
+  writeFileSync(join(room.project, 'a.txt'), 'half a thought\n')
+  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'UNCOMMITTED_CHANGES' } })
+  expect([tip(room.project), git(room.project, 'status', '--porcelain')]).toEqual([own, 'M a.txt'])
+  git(theirs, 'push', 'origin', 'main:other')
+  git(remote, 'symbolic-ref', 'HEAD', 'refs/heads/other')
+  git(remote, 'branch', '--delete', '--force', 'main')
+  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'BRANCH_GONE' } })
+})
+
+test('commits that were rewritten are not merged back in; the remote is replaced only as it was seen', async () => {
+  share()
+  const former = commit(room.project, 'b.txt', 'draft\n')
+  git(room.project, 'push')
+  git(room.project, 'commit', '--amend', '--message=Better')
+  const stop = { state: 'failed', error: { code: 'REWRITTEN', remoteCommit: former } }
+  for (const operation of ['sync', 'pull', 'push'] as const) expect(await run(operation)).toMatchObject(stop)
+  git(theirs, 'pull')
+  const their = theyPush('c.txt', 'new\n')
+  expect(await run('push', { forceWithLease: former })).toMatchObject({ state: 'failed', error: { code: 'REJECTED' } })
+  expect(await run('push', { forceWithLease: their })).toMatchObject({ state: 'succeeded' })
+  expect(tip(remote)).toBe(tip(room.project))
+})
+
+test('a branch is deleted on the remote only as it was seen there', async () => {
+  share()
+  git(theirs, 'push', 'origin', 'main:idea')
+  const { name, push } = await findRemote()
+  const to = { remote: name, endpoint: push, branch: 'idea' }
+  const remove = async (seen: string) => {
+    const { body } = await plan({ operation: 'delete', to, commit: seen })
+    return act('execute', body.operationId)
+  }
+  const seen = tip(theirs)
+  commit(theirs, 'b.txt', 'theirs\n')
+  git(theirs, 'push', 'origin', 'main:idea')
+  expect(await remove(seen)).toMatchObject({ state: 'failed', error: { message: expect.stringContaining('other commits') } })
+  expect([(await remove(tip(theirs))).state, (await remove(tip(theirs))).state, git(remote, 'branch')]).toEqual(['succeeded', 'succeeded', '* main'])
+})
+
+test.each([
+  ['Host key verification failed.', 'UNKNOWN_HOST'],
+  ['Host key for code.example has changed and you have requested strict checking.\nHost key verification failed.', 'CHANGED_HOST'],
+  ['git@code.example: Permission denied (publickey).', 'AUTHENTICATION_REQUIRED'],
+  ['ssh: connect to host code.example port 22: Connection timed out', 'UNREACHABLE'],
+  ["fatal: unable to access 'https://code.example/': SSL certificate problem: self-signed certificate", 'UNTRUSTED_SERVER'],
+])('"%s" is told as %s', async (words, code) => {
+  room.put({ words: `${words}\nfatal: Could not read from remote repository.\n` })
+  vi.stubEnv('GIT_SSH_COMMAND', `cat ${join(room.disk, 'words')} >&2; exit 255 #`)
+  git(room.project, 'remote', 'set-url', 'origin', 'git@code.example:a.git')
+  expect(await run('push')).toMatchObject({ state: 'failed', error: { code, message: expect.stringContaining(words.split('\n')[0]!.slice(-20)) } })
+})
+
+test('among several remotes a branch goes where git was told, and a fork is compared with its original', async () => {
+  share()
+  theyPush('b.txt', 'theirs\n')
+  git(room.project, 'remote', 'add', 'upstream', remote)
+  git(room.project, 'fetch', 'upstream')
+  git(room.project, 'switch', '--create=idea')
+  commit(room.project, 'a.txt', 'mine\n')
+  const status = async () => (await room.call<GitStatus>('GET', '/api/git/status', here())).body
+  expect(await status()).toMatchObject({ tracking: null, upstreamComparison: { remote: 'upstream', branch: 'main', ahead: 1, behind: 1 } })
+  expect((await status()).pushRemote).toBeUndefined()
+  git(room.project, 'config', 'branch.idea.remote', 'upstream')
+  expect((await status()).pushRemote).toBe('upstream')
+})
+
+test('worktrees that fetch side by side do not get into each other’s way', async () => {
+  share()
+  const folders = [room.project, ...['one', 'two', 'three'].map((name) => join(room.project, name))]
+  for (const folder of folders.slice(1)) git(room.project, 'worktree', 'add', folder)
+  const fetchIn = async (directory: string, target: object) => {
+    const { body } = await room.call<Transfer>('POST', calls, { directory }, { target, transportMode: 'system' })
+    return (await act('execute', body.operationId)).state
+  }
+  for (const text of ['a', 'b', 'c']) {
+    const made = commit(theirs, 'news.txt', text)
+    const branches = Array.from({ length: 80 }, (_, index) => `${made}:refs/heads/b${index}`)
+    git(theirs, 'push', 'origin', ...branches)
+    const target = await targetOf('fetch')
+    expect(await Promise.all(folders.map((folder) => fetchIn(folder, target)))).toEqual(folders.map(() => 'succeeded'))
+  }
+})
+
+test('the same click in two windows is one push; another operation waits its turn', async () => {
+  share()
+  commit(room.project, 'a.txt', 'two\n')
+  const log = join(room.disk, 'pushes')
+  writeFileSync(join(room.project, '.git/hooks/pre-push'), `#!/bin/sh\necho push >> ${log}\nwhile [ ! -e ${log}.go ]; do sleep 0.05; done\n`, { mode: 0o755 })
+  const target = await targetOf('push')
+  const [first, second] = [await plan(target), await plan(target)]
+  expect(second.body.operationId).toBe(first.body.operationId)
+  const ends = [act('execute', first.body.operationId), act('execute', second.body.operationId)]
+  await expect.poll(() => existsSync(log)).toBe(true)
+  expect(await current()).toMatchObject({ state: 'running' })
+  const other = await plan(await targetOf('fetch'))
+  expect(await room.call('POST', `${calls}/${other.body.operationId}/execute`)).toMatchObject({ status: 409, body: { code: 'busy' } })
+  writeFileSync(`${log}.go`, '')
+  expect((await Promise.all(ends)).map(({ state }) => state)).toEqual(['succeeded', 'succeeded'])
+  expect((await promisify(execFile)('cat', [log])).stdout).toBe('push\n')
+})
+
+test('a push to another host than the last one is asked about, and one to a changed address is refused', async () => {
+  await run('push', { configureUpstream: true })
+  const old = await targetOf('push')
+  git(room.project, 'remote', 'set-url', 'origin', 'ssh://git@elsewhere.example/a.git')
+  expect(await plan(old)).toMatchObject({ status: 409, body: { code: 'changed' } })
+  const target = await targetOf('push')
+  expect(await plan(target)).toMatchObject({ status: 409, body: { code: 'other-host' } })
+  expect(await plan(target, { isHostConfirmed: true })).toMatchObject({ status: 200 })
+})
+
+test.each([
+  ['--upload-pack=touch x', 'main'], ['origin', '--all'], ['origin', 'main:refs/heads/other'],
+])('the names "%s" and "%s" are refused', async (name, branch) => {
+  const { push } = await findRemote()
+  const target = { operation: 'push', branch: 'main', commit: tip(room.project), to: { remote: name, endpoint: push, branch } }
+  expect((await plan(target)).status).toBeGreaterThanOrEqual(400)
+})
+
+// ---- the server is stopped in the middle
+
+const open = () => NetworkOperations.open(room.services)
+
+test('a push that a restart cut off is looked for at the remote', async () => {
+  share()
+  commit(room.project, 'a.txt', 'two\n')
+  const go = join(room.disk, 'go')
+  // The remote takes the commits, and the answer does not come.
+  writeFileSync(join(remote, 'hooks/post-receive'), `#!/bin/sh\ntouch ${go}\nsleep 600\n`, { mode: 0o755 })
+  const { body: { operationId } } = await plan(await targetOf('push'))
+  const running = act('execute', operationId)
+  await expect.poll(() => existsSync(go)).toBe(true)
+  const afterRestart = await open()
+  expect(afterRestart.read(operationId).state).toBe('running')
+  const joined = afterRestart.execute(operationId)
+  // The old server's git ends with it.
+  expect(await act('cancel', operationId)).toMatchObject({ state: 'succeeded' })
+  expect([(await running).state, (await joined).state]).toEqual(['succeeded', 'succeeded'])
+})
+
+test('git finishes a merge that a restart left alone, and its end is told', async () => {
+  share()
+  const [begun, go] = [join(room.disk, 'begun'), join(room.disk, 'go')]
+  git(room.project, 'config', 'filter.slow.smudge', `touch ${begun}; while [ ! -e ${go} ]; do sleep 0.05; done; cat`)
+  writeFileSync(join(theirs, '.gitattributes'), '*.slow filter=slow\n')
+  const their = theyPush('a.slow', 'theirs\n')
+  const { body: { operationId } } = await plan(await targetOf('pull'))
+  const running = act('execute', operationId)
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  const joined = (await open()).execute(operationId)
+  writeFileSync(go, '')
+  expect(await joined).toMatchObject({ state: 'succeeded', completedSteps: ['fetch', 'pull'] })
+  expect([tip(room.project), git(room.project, 'status', '--porcelain')]).toEqual([their, ''])
+  await running
+})
+
+test('a push that waits for a server that does not answer is cancelled at once', async () => {
+  vi.stubEnv('GIT_SSH_COMMAND', `touch ${join(room.disk, 'asked')}; sleep 600 #`)
+  git(room.project, 'remote', 'set-url', 'origin', 'git@code.example:a.git')
+  const { body: { operationId } } = await plan(await targetOf('push'))
+  const running = act('execute', operationId)
+  await expect.poll(() => existsSync(join(room.disk, 'asked'))).toBe(true)
+  expect([(await act('cancel', operationId)).state, (await running).state, await current()]).toEqual(['cancelled', 'cancelled', null])
+})
+
+// ---- over http
+
+let web: Server | undefined
+afterEach(() => void web?.close())
+
+/** Git's own server behind a password. `cut` ends the connection in the middle of a push. */
+async function serveOverHttp({ cut = false } = {}): Promise<string> {
+  const backend = join(git(room.project, '--exec-path'), 'git-http-backend')
+  git(remote, 'config', 'http.receivepack', 'true')
+  web = createServer((request, response) => {
+    const [path = '', query = ''] = request.url!.split('?')
+    if (request.headers.authorization !== `Basic ${btoa('mira:secret')}`) {
+      response.writeHead(401, { 'www-authenticate': 'Basic realm="git"' }).end()
+      return
+    }
+    const child = spawn(backend, {
+      env: {
+        ...process.env, GIT_PROJECT_ROOT: room.outside, GIT_HTTP_EXPORT_ALL: '1', PATH_INFO: path, QUERY_STRING: query, REMOTE_USER: 'mira',
+        REQUEST_METHOD: request.method, CONTENT_TYPE: request.headers['content-type'], HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
+        GIT_PROTOCOL: request.headers['git-protocol'] as string | undefined,
+      },
+    })
+    request.pipe(child.stdin)
+    const parts: Buffer[] = []
+    child.stdout.on('data', (part: Buffer) => parts.push(part))
+    child.on('close', () => {
+      if (cut && path.endsWith('receive-pack') && request.method === 'POST') return void request.socket.destroy()
+      const answer = Buffer.concat(parts)
+      const end = answer.indexOf('\r\n\r\n')
+      const headers = answer.subarray(0, end).toString().split('\r\n').map((line) => line.split(': ') as [string, string])
+      const { Status: status, ...others } = Object.fromEntries(headers)
+      response.writeHead(Number.parseInt(status ?? '200', 10), others).end(answer.subarray(end + 4))
+    })
+  })
+  await new Promise<void>((resolve) => web!.listen(0, '127.0.0.1', resolve))
+  const address = `http://127.0.0.1:${(web.address() as AddressInfo).port}/remote.git`
+  git(room.project, 'remote', 'set-url', 'origin', address)
+  return address
+}
+
+function keepPassword(address: string): void {
+  room.put({ passwords: `${address.replace('//', '//mira:secret@').replace('/remote.git', '')}\n` })
+  git(room.project, 'config', 'credential.helper', `store --file=${join(room.disk, 'passwords')}`)
+}
+
+test('a server that wants a password fails at once, and the stored one is used', async () => {
+  // A program of the desktop that would ask on its screen.
+  room.put({ ask: '#!/bin/sh\nsleep 600\n' })
+  chmodSync(join(room.disk, 'ask'), 0o755)
+  vi.stubEnv('SSH_ASKPASS', join(room.disk, 'ask'))
+  const address = await serveOverHttp()
+  expect(await run('push')).toMatchObject({ state: 'failed', error: { code: 'AUTHENTICATION_REQUIRED' } })
+  keepPassword(address)
+  expect(await run('push')).toMatchObject({ state: 'succeeded' })
+})
+
+test('a push whose connection broke after the remote took it has succeeded', async () => {
+  keepPassword(await serveOverHttp({ cut: true }))
+  const first = tip(room.project)
+  const ended = await run('push')
+  expect([tip(remote), ended.state]).toEqual([first, 'succeeded'])
+  expect(git(room.project, 'rev-parse', 'refs/remotes/origin/main')).toBe(first)
+})

@@ -1,0 +1,285 @@
+import type { RemoteBranch, Transfer, TransferErrorCode, TransferTarget } from '../../../src/contract/git-network'
+import { pause } from '../../../src/lib/pause'
+import { HttpFailure } from '../../http/failure'
+import type { RunResult } from '../../processes/run-program'
+import { changeCheckout, gitFailure, runChange, tryChange } from '../changes/change-checkout'
+import { findUnfinishedWork } from '../changes/status'
+import type { Checkout } from '../checkout'
+import { findUnmergedFiles, requireNoUnfinishedWork } from '../history/merging'
+import { findCommit, readCurrentBranch } from '../repository'
+import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
+import { hydrate } from './hydrate'
+import { readProgress } from './read-progress'
+import { credentialVariables, type Credentials } from './remote-credentials'
+import { followRemote, neverAsks } from './remotes'
+
+export type TransferEnd = Pick<Transfer, 'state' | 'error'>
+
+type TransferWatch = {
+  /** Ends what talks to the remote; never a merge, which would stay behind half done. */
+  signal: AbortSignal
+  onProgress(progress: Transfer['progress']): void
+  onStep(step: 'fetch' | 'pull' | 'push'): Promise<void>
+  onStart(process: number): void
+}
+
+class TransferStop extends Error {
+  constructor(readonly end: TransferEnd) {
+    super(end.error?.message)
+  }
+}
+
+function failure(code: TransferErrorCode, message: string, remoteCommit?: string): TransferStop {
+  return new TransferStop({ state: 'failed', error: { code, message, ...(remoteCommit && { remoteCommit }) } })
+}
+
+type Task = { credentials: Credentials; checkout: Checkout; watch: TransferWatch }
+
+export async function transfer(credentials: Credentials, checkout: Checkout, target: TransferTarget, watch: TransferWatch): Promise<TransferEnd> {
+  const task = { credentials, checkout, watch }
+  try {
+    if (target.operation === 'fetch') await fetchAll(task, target.from.remote)
+    else if (target.operation === 'push') await push(task, target)
+    else if (target.operation === 'delete') await deleteBranch(task, target)
+    else if (target.operation === 'hydrate') await fetchMissingParts(task, target.from.remote)
+    else {
+      await pull(task, target)
+      if (target.operation === 'sync') await pushMerged(task, target)
+    }
+    return { state: 'succeeded' }
+  } catch (error) {
+    return endOf(error)
+  }
+}
+
+function endOf(error: unknown): TransferEnd {
+  if (error instanceof TransferStop) return error.end
+  const code = error instanceof HttpFailure ? error.fields.code : undefined
+  const known = code === 'uncommitted-changes' ? 'UNCOMMITTED_CHANGES' : code === 'AUTHENTICATION_REQUIRED' ? code : 'FAILED'
+  return failure(known, (error as Error).message).end
+}
+
+// ---- down
+
+async function fetchAll(task: Task, remote: string): Promise<void> {
+  const result = await fetchFrom(task, remote)
+  if (!result.isFine) throw refusal(task, result)
+}
+
+const mostTries = 4
+
+async function fetchFrom(task: Task, remote: string, ...specs: string[]): Promise<RunResult> {
+  for (let tries = 1; ; tries += 1) {
+    const result = await talk(task, remote, ['fetch', '--progress', '--no-recurse-submodules', '--', remote, ...specs])
+    // Another worktree, or a terminal, has just noted the same news: all share the branches of the remote.
+    const isCrossed = /cannot lock ref|unable to update local ref/.test(result.messages)
+    if (result.isFine || !isCrossed || tries === mostTries || task.watch.signal.aborted) return result
+    await pause(100 * tries * Math.random())
+  }
+}
+
+const trackingRef = ({ remote, branch }: RemoteBranch) => `refs/remotes/${remote}/${branch}`
+const fetchSpec = (from: RemoteBranch) => `+refs/heads/${from.branch}:${trackingRef(from)}`
+
+type PullTarget = Extract<TransferTarget, { operation: 'pull' | 'sync' }>
+
+async function pull(task: Task, target: PullTarget): Promise<void> {
+  const { checkout: { root }, watch } = task
+  const { from } = target
+  const result = await fetchFrom(task, from.remote, fetchSpec(from))
+  if (/couldn't find remote ref/.test(result.messages)) {
+    // Else the window would go on offering to sync with it.
+    await tryGit(root, ['update-ref', '-d', trackingRef(from)])
+    throw failure('BRANCH_GONE', `${from.remote} has no branch "${from.branch}" any more.`)
+  }
+  if (!result.isFine) throw refusal(task, result)
+  await watch.onStep('fetch')
+  await changeCheckout(task.checkout, () => integrate(task, target))
+}
+
+async function integrate({ checkout, watch }: Task, { operation, branch, from }: PullTarget): Promise<void> {
+  if (watch.signal.aborted) throw new TransferStop(cancelled)
+  const { root, ownData } = checkout
+  const run = (...args: string[]) => tryChange(root, args, { onStart: watch.onStart })
+  const ref = trackingRef(from)
+  if ((await readCurrentBranch(root)) !== branch) throw failure('FAILED', `"${branch}" is not checked out here any more. Nothing was merged.`)
+  const isBegun = (await findCommit(root, 'HEAD')) !== null
+  const count = async (range: string, ...more: string[]) => (isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0)
+  if (isBegun && (await count(`HEAD..${ref}`)) === 0) return
+  requireNoUnfinishedWork(checkout)
+  const hasOwn = (await count(`${ref}..HEAD`)) > 0
+  if (hasOwn) await refuseFormer(root, branch, from)
+
+  if (operation === 'pull' && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0) {
+    const rebased = await run('rebase', '--quiet', ref)
+    if (rebased.isFine) return watch.onStep('pull')
+    if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)
+    await runChange(root, ['rebase', '--abort'], { onStart: watch.onStart })
+  }
+  const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
+  const merged = await run('merge', '--quiet', '--ff', '--no-overwrite-ignore', '--no-edit', '-m', message, ref)
+  if (merged.isFine) return watch.onStep('pull')
+  const isConflict = findUnfinishedWork(ownData) === 'merge' && (await findUnmergedFiles(root)).length > 0
+  throw isConflict ? new TransferStop(conflicted(from)) : gitFailure(merged)
+}
+
+function conflicted({ remote, branch }: RemoteBranch): TransferEnd {
+  const message = `Merging ${remote}/${branch} stopped on conflicts. Resolve them, then commit the merge.`
+  return { state: 'conflicted', error: { code: 'CONFLICT', message } }
+}
+
+/** After a rebase or an amended commit, merging would bring the former commits back, and publish all of them twice. */
+async function refuseFormer(root: string, branch: string, remote: RemoteBranch, commit?: string): Promise<void> {
+  const last = commit ?? (await findCommit(root, trackingRef(remote)))
+  const former = await tryAskGit(root, ['log', '--walk-reflogs', '--format=%H', `refs/heads/${branch}`, '--'])
+  if (!last || !former.isFine || !former.output.split('\n').includes(last)) return
+  const place = `${remote.remote}/${remote.branch}`
+  throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
+}
+
+async function fetchMissingParts({ credentials, checkout, watch }: Task, remote: string): Promise<void> {
+  const { signal, onStart } = watch
+  const onMessage = (text: string) => readProgress(text).forEach(watch.onProgress)
+  const failed = await hydrate(credentials, checkout, remote, { signal, onStart, onMessage })
+  if (signal.aborted) throw new TransferStop(cancelled)
+  if (failed) throw refusal({ watch }, failed)
+}
+
+// ---- up
+
+type Push = { branch: string; commit: string; to: RemoteBranch; configureUpstream?: true; forceWithLease?: string }
+
+async function pushMerged(task: Task, { branch, from, to }: Extract<TransferTarget, { operation: 'sync' }>): Promise<void> {
+  const { root } = task.checkout
+  const commit = await findCommit(root, `refs/heads/${branch}`)
+  if (!commit) throw failure('FAILED', `There is no branch "${branch}" any more.`)
+  const isThere = from.remote === to.remote && from.branch === to.branch && commit === (await findCommit(root, trackingRef(to)))
+  if (!isThere) await push(task, { branch, commit, to })
+}
+
+async function push(task: Task, { branch, commit, to, configureUpstream, forceWithLease }: Push): Promise<void> {
+  const { root } = task.checkout
+  const destination = `refs/heads/${to.branch}`
+  // What was committed since the click stays here. Hooks look at the name, so it is used as long as it says the same.
+  const source = (await findCommit(root, `refs/heads/${branch}`)) === commit ? `refs/heads/${branch}` : commit
+  const lease = forceWithLease ? [`--force-with-lease=${destination}:${forceWithLease}`] : []
+  const quiet = ['-c', 'advice.pushUpdateRejected=false']
+  const result = await talk(task, to.remote, [...quiet, 'push', '--progress', '--porcelain', ...lease, '--', to.remote, `${source}:${destination}`])
+  const reason = /^!\t[^\t]*\t(.*)$/m.exec(result.output)?.[1] ?? ''
+  if (!result.isFine && !(await hasArrivedAnyway(task, result, to, commit))) {
+    if (/non-fast-forward/.test(reason)) await refuseFormer(root, branch, to, (await readRemoteTip(task, to)) ?? undefined)
+    if (/\[rejected\]/.test(reason)) throw failure('REJECTED', `${to.remote}/${to.branch} has commits that are missing here.`)
+    throw refusal(task, result, reason)
+  }
+  if (configureUpstream) await followRemote(root, branch, to)
+  if (!/^=\t/m.test(result.output)) await task.watch.onStep('push')
+}
+
+async function deleteBranch(task: Task, { to, commit }: Extract<TransferTarget, { operation: 'delete' }>): Promise<void> {
+  const place = `refs/heads/${to.branch}`
+  const result = await talk(task, to.remote, ['push', '--porcelain', `--force-with-lease=${place}:${commit}`, '--', to.remote, `:${place}`])
+  if (result.isFine) return
+  const tip = await readRemoteTip(task, to)
+  if (tip === undefined || tip === commit) throw refusal(task, result, /^!\t[^\t]*\t(.*)$/m.exec(result.output)?.[1])
+  if (tip !== null) throw failure('FAILED', `${to.remote}/${to.branch} has other commits by now.`)
+  // Somebody else has deleted it, or the answer got lost.
+  await tryGit(task.checkout.root, ['update-ref', '-d', trackingRef(to)])
+}
+
+/** When a push is cut off after it has begun to send, only the remote can tell whether it took the commits. */
+async function hasArrivedAnyway(place: Place, { messages, output }: RunResult, to: RemoteBranch, commit: string): Promise<boolean> {
+  const hasSent = /Writing objects|^Total \d/m.test(messages)
+  if (!hasSent || /^!\t.*\[(remote )?rejected\]/m.test(output)) return false
+  const isThere = await hasArrived(place, to, commit)
+  if (isThere === undefined) throw new TransferStop(unknownOutcome)
+  return isThere
+}
+
+/** Where to ask, and as whom. */
+type Place = Pick<Task, 'credentials' | 'checkout'>
+
+const longestLook = 20_000
+
+/** Null: there is no such branch. Undefined: the remote can't be asked. */
+async function readRemoteTip({ credentials, checkout }: Place, { remote, branch }: RemoteBranch): Promise<string | null | undefined> {
+  const variables = await credentialVariables(credentials, checkout, remote).catch(() => null)
+  if (!variables) return undefined
+  const options = { variables: { ...neverAsks(), ...variables }, signal: AbortSignal.timeout(longestLook) }
+  const { isFine, output } = await tryGit(checkout.root, ['ls-remote', '--', remote, `refs/heads/${branch}`], options)
+  return isFine ? output.split('\t')[0] || null : undefined
+}
+
+async function hasArrived(place: Place, to: RemoteBranch, commit: string): Promise<boolean | undefined> {
+  const { root } = place.checkout
+  const tip = await readRemoteTip(place, to)
+  if (tip === undefined) return undefined
+  const isThere = tip === commit || (tip !== null && (await tryAskGit(root, ['merge-base', '--is-ancestor', commit, tip])).isFine)
+  // Git notes what it pushed only when it has seen the end of it.
+  if (isThere) await tryGit(root, ['update-ref', trackingRef(to), tip!])
+  return isThere
+}
+
+// ---- talking
+
+async function talk({ credentials, checkout, watch }: Task, remote: string, args: string[]): Promise<RunResult> {
+  return tryGit(checkout.root, args, {
+    signal: watch.signal,
+    variables: { ...neverAsks(), ...(await credentialVariables(credentials, checkout, remote)) },
+    onMessage: (text) => readProgress(text).forEach(watch.onProgress),
+    onStart: watch.onStart,
+  })
+}
+
+export const unknownOutcome: TransferEnd = {
+  state: 'outcome-unknown',
+  error: { code: 'INTERRUPTED', message: 'It was cut off, and the remote can’t be asked what has become of it. Trying again does no harm.' },
+}
+
+export const cancelled: TransferEnd = { state: 'cancelled', error: { code: 'INTERRUPTED', message: 'It was cancelled.' } }
+
+/** Somebody may stand in between: what says so comes first. */
+const signs: readonly (readonly [TransferErrorCode, RegExp])[] = [
+  ['CHANGED_HOST', changedHost],
+  ['UNKNOWN_HOST', /Host key verification failed/],
+  ['UNTRUSTED_SERVER', /certificate verif|certificate problem|self.signed certificate|SEC_E_UNTRUSTED_ROOT/i],
+]
+
+function refusal({ watch }: Pick<Task, 'watch'>, { messages }: Pick<RunResult, 'messages'>, reason = ''): TransferStop {
+  if (watch.signal.aborted) return new TransferStop(cancelled)
+  const kind = remoteFailureOf(messages)
+  const sign = signs.find(([, words]) => words.test(messages))
+  const code = sign ? sign[0] : kind === 'access' ? 'AUTHENTICATION_REQUIRED' : kind === 'network' ? 'UNREACHABLE' : 'FAILED'
+  return failure(code, [describeMessages(messages), reason].filter(Boolean).join('\n') || 'Git was stopped.')
+}
+
+// ---- after the server was stopped in the middle
+
+const interrupted = failure('INTERRUPTED', 'The server was stopped before this had finished. Start it again: it goes on where it was cut off.').end
+
+/** Looks at what stands, here and at the remote. */
+export async function findOutcome(place: Place, target: TransferTarget, completedSteps: readonly string[]): Promise<TransferEnd> {
+  const { root, ownData } = place.checkout
+  if (target.operation === 'fetch' || target.operation === 'hydrate') return interrupted
+  if (target.operation === 'push') return outcomeOfPush(place, target)
+  if (target.operation === 'delete') {
+    const tip = await readRemoteTip(place, target.to)
+    return tip === null ? { state: 'succeeded' } : tip === undefined ? unknownOutcome : interrupted
+  }
+  if (!completedSteps.includes('fetch')) return interrupted
+  const unfinished = findUnfinishedWork(ownData)
+  if (unfinished === 'merge' && (await findUnmergedFiles(root)).length > 0) return conflicted(target.from)
+  if (unfinished) return failure('INTERRUPTED', `The server was stopped in the middle of a ${unfinished}. Go on with it, or abort it.`).end
+  const isMerged = (await tryAskGit(root, ['merge-base', '--is-ancestor', trackingRef(target.from), `refs/heads/${target.branch}`])).isFine
+  if (!isMerged) return interrupted
+  if (target.operation === 'pull') return { state: 'succeeded' }
+  const commit = await findCommit(root, `refs/heads/${target.branch}`)
+  return commit ? outcomeOfPush(place, { ...target, commit }) : interrupted
+}
+
+async function outcomeOfPush(place: Place, { branch, commit, to, configureUpstream }: Push): Promise<TransferEnd> {
+  const isThere = await hasArrived(place, to, commit)
+  if (isThere === undefined) return unknownOutcome
+  if (!isThere) return interrupted
+  if (configureUpstream) await followRemote(place.checkout.root, branch, to)
+  return { state: 'succeeded' }
+}

@@ -1,0 +1,83 @@
+import { lstat, realpath, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { follow } from '../../processes/run-program'
+import { findCheckout, type Checkout } from '../checkout'
+import { startGit } from './start-git'
+
+// Git compares files after it has sent them through the filters that the configuration names, and those are programs.
+// There is no switch for all of them: each has to be taken back by its name.
+
+type Settings = Readonly<Record<string, string>>
+
+/** By the top of the checkout. */
+const known = new Map<string, { stamp: string; settings: Settings }>()
+const mostKnown = 1_000
+
+/** Settings that take back the filters of this repository and of those inside it. The user's own ones stay. */
+export async function withoutFilters(folder: string): Promise<Settings> {
+  const checkout = await findCheckout(folder)
+  if (!checkout) return {}
+  const stamp = await stampOf(checkout)
+  const remembered = known.get(checkout.root)
+  if (remembered?.stamp === stamp) return remembered.settings
+  const { settings, mayChangeUnseen } = await readFilters([checkout.root])
+  if (known.size >= mostKnown) known.clear()
+  if (mayChangeUnseen) known.delete(checkout.root)
+  else known.set(checkout.root, { stamp, settings })
+  return settings
+}
+
+/** The same for these checkouts together, read anew. */
+export async function readFilters(roots: readonly string[]): Promise<{ settings: Settings; mayChangeUnseen: boolean }> {
+  const values: Value[] = []
+  const checkouts = new Set<string>()
+  for (const root of roots) await readValues(root, values, checkouts)
+  // Neither the files that a configuration includes nor inner repositories are part of the stamp.
+  const mayChangeUnseen = checkouts.size > 1 || values.some(({ isOwn, key }) => isOwn && key.startsWith('include'))
+  return { settings: takeBack(values), mayChangeUnseen }
+}
+
+async function stampOf({ ownData, sharedData }: Checkout): Promise<string> {
+  const files = [join(sharedData, 'config'), join(ownData, 'config.worktree'), join(ownData, 'index')]
+  const stats = await Promise.all(files.map((file) => stat(file, { bigint: true }).catch(() => null)))
+  return stats.map((found) => found && `${found.ino} ${found.size} ${found.mtimeNs} ${found.ctimeNs}`).join()
+}
+
+/** `isOwn`: the repository says so, not the user. */
+type Value = { isOwn: boolean; key: string; value: string }
+
+async function readValues(root: string, values: Value[], checkouts: Set<string>): Promise<void> {
+  checkouts.add(root)
+  const ask = async (...args: string[]) => (await follow(startGit(root, 'read', args), root, {})).output
+  const [configuration, files] = await Promise.all([
+    ask('config', '-z', '--show-scope', '--get-regexp', '^(filter|lfs\\.extension|include|includeif)\\.'),
+    ask('ls-files', '-z', '--stage'),
+  ])
+  for (const [, scope, key = '', value = ''] of configuration.matchAll(/([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g)) {
+    values.push({ isOwn: scope !== 'system' && scope !== 'global', key, value })
+  }
+  for (const inner of await innerCheckouts(root, files)) if (!checkouts.has(inner)) await readValues(inner, values, checkouts)
+}
+
+/** To compare a repository inside another one, git starts itself there, with the same settings. `files`: what `ls-files -z --stage` says. */
+export async function innerCheckouts(root: string, files: string): Promise<string[]> {
+  const found = submodulePaths(files).map(async (path) => {
+    const inner = await realpath(join(root, path)).catch(() => null)
+    return inner && (await lstat(join(inner, '.git')).catch(() => null)) ? inner : []
+  })
+  return (await Promise.all(found)).flat()
+}
+
+/** Out of the same words of git. */
+export function submodulePaths(files: string): string[] {
+  return [...files.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g)].map(([, path = '']) => path)
+}
+
+function takeBack(values: Value[]): Settings {
+  const filters = values.filter(({ key }) => key.startsWith('filter.'))
+  // The usual filter for large files starts further programs that a repository names for it.
+  const isExtended = values.some(({ isOwn, key }) => isOwn && key.startsWith('lfs.extension.'))
+  const users = new Map(filters.filter(({ isOwn }) => !isOwn && !isExtended).map(({ key, value }) => [key, value]))
+  const taken = filters.filter(({ isOwn }) => isOwn || isExtended)
+  return Object.fromEntries(taken.map(({ key }) => [key, users.get(key) ?? (key.endsWith('.required') ? 'false' : '')]))
+}

@@ -1,0 +1,93 @@
+import { availableParallelism } from 'node:os'
+import { HttpFailure } from '../../http/failure'
+import { follow, withOutputFiles, type RunOptions, type RunResult } from '../../processes/run-program'
+import { withoutFilters } from './file-programs'
+import { startGit, startLastingGit } from './start-git'
+
+// Two ways to git: "ask" only reads, and starts nothing that the repository names; "run" is for changes that somebody has
+// asked for. Each comes in two forms: one answers what git prints and rejects with git's own words, the other one is for
+// commands whose failure is an answer.
+
+export async function askGit(folder: string, args: string[], options?: RunOptions): Promise<string> {
+  return outputOf(await tryAskGit(folder, args, options))
+}
+
+export async function runGit(folder: string, args: string[], options?: RunOptions): Promise<string> {
+  return outputOf(await tryGit(folder, args, options))
+}
+
+const longestReading = 60_000
+
+/** These look at no file of the working tree, whatever their options. */
+const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|merge-base|remote|rev-parse|show-ref|symbolic-ref|worktree)$/
+
+/** These compare or show files. For others it has to be found out first what they can start. */
+const looksAtFiles = /^(blame|cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
+
+export async function tryAskGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+  const [command = ''] = args
+  const isPlain = looksAtNoFile.test(command)
+  if (!isPlain && !looksAtFiles.test(command)) throw new Error(`Nobody has made sure that "git ${command}" only reads.`)
+  return inTurn(async () => {
+    const settings = isPlain ? {} : await withoutFilters(folder)
+    const { signal = AbortSignal.timeout(longestReading), variables } = options
+    return follow(startGit(folder, 'read', args, { settings, variables }), folder, { ...options, signal })
+  })
+}
+
+/** Nothing ever asks for a password or opens an editor. */
+export async function tryGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+  const { variables } = options
+  if (!options.outlivesServer) return follow(startGit(folder, 'change', args, { variables }), folder, options)
+  return withOutputFiles((files) => follow(startLastingGit(folder, args, { variables }, files), folder, options))
+}
+
+function outputOf({ isFine, output, messages }: RunResult): string {
+  if (!isFine) throw new HttpFailure(500, describeMessages(messages) || 'Git failed.')
+  return output
+}
+
+/** A window may ask about hundreds of repositories at once. Everything else on this machine goes on meanwhile. */
+const sideBySide = Math.max(2, Math.min(6, availableParallelism() - 1))
+const waiting: (() => void)[] = []
+let asked = 0
+
+async function inTurn<Result>(ask: () => Promise<Result>): Promise<Result> {
+  if (asked < sideBySide) asked += 1
+  else await new Promise<void>((resolve) => waiting.push(resolve))
+  try {
+    return await ask()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else asked -= 1
+  }
+}
+
+/** What ssh says when a host shows another key than the one that it is known by. */
+export const changedHost = /HAS CHANGED|has changed and you have requested strict/
+
+export const missingSsh = 'There is no ssh on the server’s machine. Install it, or use an address that begins with https://.'
+
+/** Follows every failure of its kind, whatever the reason. */
+const chatter = new RegExp([
+  '^Please make sure you have the correct access rights', '^and the repository exists', '^unable to fork', '^Failed to clone .* (Retry scheduled|aborting)',
+].join('|'))
+
+/** The last lines, without those of progress and without credentials. */
+export function describeMessages(messages: string): string {
+  return messages
+    .split('\n')
+    .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh))
+    .filter((line) => line && !chatter.test(line) && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
+    .slice(-12)
+    .join('\n')
+    .replace(/\b([a-z][\w+.-]*:\/\/)[^\s/]*@/gi, '$1')
+}
+
+/** Whether a remote turned the caller away, or could not be reached at all. */
+export function remoteFailureOf(messages: string): 'access' | 'network' | null {
+  const refusal = /Authentication failed|could not read (Username|Password)|Permission denied \(|Host key verification|error: 40[13]/i
+  const silence = /Could not resolve|Failed to connect|Connection (refused|timed out|reset|closed)|unreachable|CONNECT tunnel|RPC failed; curl|early EOF/i
+  return refusal.test(messages) ? 'access' : silence.test(messages) ? 'network' : null
+}

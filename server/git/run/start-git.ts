@@ -1,0 +1,87 @@
+import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { HttpFailure } from '../../http/failure'
+import { outerVariables } from '../../processes/outer-variables'
+import { ownGroup, type OutputFiles } from '../../processes/run-program'
+
+// The only place that starts git.
+
+/**
+ * "read" starts nothing that the repository names, and reaches no other machine: nobody may have accepted that folder yet.
+ * "change" is what somebody asked for in a repository of theirs, so its hooks and filters run, and remotes are reached as
+ * the user reaches them.
+ */
+export type GitPurpose = 'read' | 'change'
+
+const settings = {
+  read: [
+    'core.fsmonitor=false', 'core.hooksPath=/dev/null', 'safe.bareRepository=explicit', 'log.showSignature=false', 'diff.submodule=short',
+    'core.quotePath=false', 'color.ui=false',
+  ],
+  change: ['core.fsmonitor=false', 'core.quotePath=false', 'color.ui=false'],
+}
+
+/** No other variable of git's own comes from outside: it could name another repository, or a program. */
+const keptVariables = {
+  read: /^GIT_CONFIG_(GLOBAL|SYSTEM|NOSYSTEM)$/,
+  change: /^GIT_(CONFIG_(GLOBAL|SYSTEM|NOSYSTEM)|SSH.*|ASKPASS|AUTHOR_.*|COMMITTER_.*|SSL_.*|HTTP_.*|PROXY_.*)$/,
+}
+
+const ownVariables = {
+  read: {
+    GIT_OPTIONAL_LOCKS: '0',
+    // A repository may leave objects with a remote, and name a program as that remote's address.
+    GIT_ALLOW_PROTOCOL: '',
+    GIT_NO_LAZY_FETCH: '1',
+    GIT_LITERAL_PATHSPECS: '1',
+  },
+  change: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' },
+}
+
+/** These show contents, for which a repository may name programs. */
+const showsContents = /^(blame|diff|diff-files|diff-index|diff-tree|log|show|whatchanged)$/
+
+type StartOptions = {
+  /** Further settings by their names, which may hold any letter. */
+  settings?: Readonly<Record<string, string>>
+  variables?: Record<string, string>
+  /** Kills it at once. */
+  signal?: AbortSignal
+}
+
+export function startGit(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions = {}): ChildProcessWithoutNullStreams {
+  const command = describeCommand(folder, purpose, args, options)
+  return spawn('git', command.args, command.options)
+}
+
+/** A change that can go on when the server is gone. */
+export function startLastingGit(folder: string, args: readonly string[], options: StartOptions, { output, messages }: OutputFiles): ChildProcess {
+  const command = describeCommand(folder, 'change', args, options)
+  return spawn('git', command.args, { ...command.options, detached: true, stdio: ['pipe', output, messages] })
+}
+
+function describeCommand(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions) {
+  if ([folder, ...args].some((text) => text.includes('\0'))) throw new HttpFailure(400, 'This name cannot be used.')
+  const [command = '', ...rest] = args
+  const isShown = purpose === 'read' && showsContents.test(command)
+  const harmless = isShown ? [...(command === 'blame' ? [] : ['--no-ext-diff']), '--no-textconv'] : []
+  const more = Object.entries(options.settings ?? {}).map(([name, value], index) => [name, `SETTING_${index}`, value] as const)
+  const outer = Object.entries(outerVariables()).filter(([name]) => !name.startsWith('GIT_') || keptVariables[purpose].test(name))
+  const env = {
+    ...Object.fromEntries(outer),
+    ...ownVariables[purpose],
+    // English messages, text as UTF-8.
+    LC_ALL: 'C.UTF-8',
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_PAGER: 'cat',
+    ...Object.fromEntries(more.map(([, variable, value]) => [variable, value])),
+    ...options.variables,
+  }
+  const given = [
+    ...settings[purpose].flatMap((setting) => ['-c', setting]),
+    ...more.map(([name, variable]) => `--config-env=${name}=${variable}`),
+  ]
+  return {
+    args: [...given, command, ...harmless, ...rest],
+    options: { ...ownGroup(folder), env, signal: options.signal, killSignal: 'SIGKILL' as const },
+  }
+}

@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { CreatedWorktree } from '../../../src/contract/git'
+import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
+import { serveTestRoom, type TestRoom } from '../../files/test-room'
+import type { Services } from '../../services'
+import { gitRoom } from '../routes'
+
+let room: TestRoom
+
+beforeEach(async () => {
+  const openCode = { request: () => Promise.reject(new Error('away')) } as unknown as Services['openCode']
+  room = await serveTestRoom([gitRoom], { notices: { publish: () => {} }, openCode })
+  git('init', '--initial-branch=main')
+  git('commit', '--allow-empty', '--message=First')
+})
+afterEach(() => room.close())
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const create = (request: object) => {
+  return room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: room.project }, { mode: 'new', ...request })
+}
+
+test('a page that asks again for the worktree whose answer it lost gets the same one', async () => {
+  const request = { branchName: 'idea', requestId: 'one' }
+  const [first, second] = await Promise.all([create(request), create(request)])
+  expect(second.body).toEqual(first.body)
+  expect((await create(request)).body.path).toBe(first.body.path)
+  expect((await create({ ...request, requestId: 'two' })).body.branch).toBe('idea-2')
+  expect(git('worktree', 'list').split('\n')).toHaveLength(3)
+})
+
+test('what stands in the way of a worktree is told before it is made', async () => {
+  git('branch', 'fix/login')
+  git('branch', 'free-')
+  await create({ branchName: 'taken', worktreeName: 'folder' })
+  const check = async (request: object) => {
+    const path = '/api/git/worktrees/validate'
+    const { body } = await room.call<{ errors: WorktreeProblem[] }>('POST', path, { directory: room.project }, request)
+    return body.errors.map(({ code }) => code).join()
+  }
+  const requests = [
+    ['new', 'idea', 'idea'], ['new', 'a..b'], ['new', 'taken', 'folder'], ['new', 'fix'], ['new', 'fix/login/again'],
+    ['existing', 'free-'], ['existing', 'taken'], ['existing', 'main'],
+  ]
+  const codes = await Promise.all(requests.map(([mode, branchName, worktreeName]) => check({ mode, branchName, worktreeName })))
+  expect(codes).toEqual([
+    '', 'invalid_branch', 'branch_exists,worktree_exists', 'branch_exists', 'branch_exists', '', 'branch_in_use', 'branch_in_use',
+  ])
+  expect((await create({ mode: 'existing', existingBranch: 'free-' })).body.branch).toBe('free-')
+})
+
+test('the commits of a worktree are its own until another branch has them', async () => {
+  const { path } = (await create({ branchName: 'idea' })).body
+  const countOwn = async () => {
+    return (await room.call<{ ownCommits: number }>('GET', '/api/git/worktrees/state', { directory: path })).body.ownCommits
+  }
+  const counts = [await countOwn()]
+  room.git(path, 'commit', '--allow-empty', '--message=Try')
+  counts.push(await countOwn())
+  room.git(path, 'checkout', '--detach')
+  room.git(path, 'commit', '--allow-empty', '--message=Further')
+  counts.push(await countOwn())
+  git('merge', room.git(path, 'rev-parse', 'HEAD').trim())
+  expect([...counts, await countOwn()]).toEqual([0, 1, 1, 0])
+})

@@ -1,0 +1,67 @@
+import type { CreatedWorktree, CreateWorktreeRequest } from '../../../src/contract/git'
+import { HttpFailure } from '../../http/failure'
+import { freeBranchName, readBranches, requireBranchName } from '../branches/branches'
+import type { Checkout } from '../checkout'
+import { credentialVariables, type Credentials } from '../network/remote-credentials'
+import { listRemoteNames, neverAsks } from '../network/remotes'
+import { findCommit, listWorktrees } from '../repository'
+import { remoteFailureOf, runGit, tryGit } from '../run/run-git'
+
+// Which branch a new worktree gets, and where that begins.
+
+type WorktreeSource = Pick<CreatedWorktree, 'branch' | 'sourceFetchFailed' | 'sourceFetchReason' | 'branchBackup'> & {
+  /** Where the branch is to be made; missing when it is there already. */
+  start?: string
+  upstream?: RemoteBranch
+}
+
+type RemoteBranch = { remote: string; branch: string }
+
+const longestFetch = 60_000
+
+export async function chooseSource(credentials: Credentials, checkout: Checkout, request: CreateWorktreeRequest): Promise<WorktreeSource> {
+  const { root } = checkout
+  const named = request.mode === 'new' ? request.startRef || 'HEAD' : await requireBranchName(root, request.existingBranch)
+  const remoteBranch = await findRemoteBranch(root, named)
+  const fetched = remoteBranch ? await fetchBranch(credentials, checkout, remoteBranch) : {}
+  const start = await findCommit(root, remoteBranch ? `refs/${named}` : request.mode === 'new' ? named : `refs/heads/${named}`)
+  if (!start) {
+    const sentence = named === 'HEAD' ? 'The repository has no commit yet to begin a worktree from.' : `The repository has no "${named}".`
+    throw new HttpFailure(404, sentence, { code: 'REF_NOT_FOUND' })
+  }
+  const { all, branches } = await readBranches(root, { onlyLocal: true })
+
+  if (request.mode === 'new') {
+    const branch = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
+    const { setUpstream, upstreamRemote: remote, upstreamBranch } = request
+    // A branch that had to take another name must not follow the one that has its name.
+    const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
+    const hasUpstream = setUpstream && remote && (await listRemoteNames(root)).includes(remote)
+    return { ...fetched, branch, start, upstream: hasUpstream ? { remote, branch: followed } : undefined }
+  }
+
+  const branch = await requireBranchName(root, remoteBranch?.branch ?? named)
+  const user = (await listWorktrees(root)).find((worktree) => worktree.branch === branch)
+  if (user) throw new HttpFailure(409, `The branch "${branch}" is checked out in ${user.path}.`, { code: 'BRANCH_IN_USE' })
+  const source = { ...fetched, branch, upstream: remoteBranch ?? undefined }
+  if (!all.includes(branch)) return { ...source, start }
+  if (branches[branch]?.commit === start) return source
+  const branchBackup = freeBranchName(`${branch}-backup`, all)
+  await runGit(root, ['branch', '--move', branch, branchBackup])
+  return { ...source, start, branchBackup }
+}
+
+export async function findRemoteBranch(root: string, name: string): Promise<RemoteBranch | null> {
+  if (!name.startsWith('remotes/')) return null
+  const remote = (await listRemoteNames(root)).find((candidate) => name.startsWith(`remotes/${candidate}/`))
+  return remote ? { remote, branch: await requireBranchName(root, name.slice(`remotes/${remote}/`.length)) } : null
+}
+
+async function fetchBranch(credentials: Credentials, checkout: Checkout, { remote, branch }: RemoteBranch): Promise<Partial<WorktreeSource>> {
+  const args = ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`]
+  const variables = await credentialVariables(credentials, checkout, remote).catch(() => null)
+  if (!variables) return { sourceFetchFailed: true, sourceFetchReason: 'access' }
+  const options = { signal: AbortSignal.timeout(longestFetch), variables: { ...neverAsks(), ...variables } }
+  const { isFine, messages } = await tryGit(checkout.root, args, options)
+  return isFine ? {} : { sourceFetchFailed: true, sourceFetchReason: remoteFailureOf(messages) ?? 'network' }
+}

@@ -1,0 +1,185 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import type { CreatedWorktree, CreateWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
+import type { ValidateWorktreeRequest, WorktreeProblem } from '../../../src/contract/git-worktrees'
+import { isSameOrBelow, resolveLinks, writePath } from '../../files/paths'
+import { HttpFailure } from '../../http/failure'
+import { tryShell } from '../../processes/run-program'
+import { variablesForFolders } from '../../projects/project-variables'
+import type { Services } from '../../services'
+import { firstFree } from '../branches/branches'
+import type { Checkout } from '../checkout'
+import { picksFolder } from '../history/integrate'
+import type { Credentials } from '../network/remote-credentials'
+import { followRemote } from '../network/remotes'
+import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
+import { describeMessages, runGit, tryGit } from '../run/run-git'
+import { findWorktreeProblems } from './check-worktree'
+import type { WorktreeBook } from './worktree-book'
+import { chooseSource } from './worktree-source'
+import { readWorktreeState } from './worktree-state'
+
+type Surroundings = Pick<Services, 'environment' | 'notices' | 'openCode' | 'settings' | 'variables' | 'log' | 'terminals'> & Credentials
+
+const answersKept = 5 * 60_000
+
+/** Makes, lists and removes the worktrees of repositories. */
+export class Worktrees {
+  /** By folder, the checkouts and setups that are under way. */
+  readonly #setups = new Map<string, { stop: AbortController; ended: Promise<void> }>()
+  /** By repository and request. */
+  readonly #creations = new Map<string, Promise<CreatedWorktree>>()
+
+  constructor(
+    private readonly services: Surroundings,
+    private readonly book: WorktreeBook,
+  ) {}
+
+  async list(checkout: Checkout): Promise<WorktreeEntry[]> {
+    const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
+    return (await rememberWorktrees(checkout)).filter(({ path }) => dirname(path) !== home).map((worktree) => {
+      const path = writePath(worktree.path)
+      const bootstrap = this.book.find(worktree.path)
+      const worktreeSource = bootstrap ? 'created-for-session' : 'existing'
+      const { branch, headState } = worktree
+      const worktreeStatus = statusOf(worktree, bootstrap)
+      return { path, name: basename(path), branch, worktreeRoot: path, worktreeStatus, headState, worktreeSource }
+    })
+  }
+
+  /** A worktree that somebody else made has nothing to wait for. */
+  bootstrapOf(path: string): WorktreeBootstrap | null {
+    if (!existsSync(path)) return null
+    return this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
+  }
+
+  /** Once for each request id, however often a page asks that has lost the answer. */
+  create(checkout: Checkout, { requestId, ...request }: CreateWorktreeRequest): Promise<CreatedWorktree> {
+    const key = requestId && `${checkout.sharedData}\n${requestId}`
+    const creation = (key && this.#creations.get(key)) || this.#create(checkout, request)
+    if (key && !this.#creations.has(key)) {
+      this.#creations.set(key, creation)
+      setTimeout(() => this.#creations.delete(key), answersKept).unref()
+    }
+    return creation
+  }
+
+  async #create(checkout: Checkout, request: CreateWorktreeRequest): Promise<CreatedWorktree> {
+    const { main, path, source } = await changeRepository(checkout, () => this.#add(checkout, request))
+    this.announce(main, path)
+    const stop = new AbortController()
+    const checkedOut = this.#checkOut(path, request.startCommand !== undefined, stop.signal)
+    const ended = checkedOut
+      .then((isFine) => (isFine && request.startCommand ? this.#setUp(main, path, request.startCommand, stop.signal) : undefined))
+      .catch((error: unknown) => this.book.change(path, { status: 'failed', error: error instanceof Error ? error.message : '' }))
+      .catch((error: unknown) => this.services.log.warn('git', 'The state of a worktree could not be saved', error))
+      .finally(() => {
+        this.#setups.delete(path)
+        this.announce(main, path)
+      })
+    this.#setups.set(path, { stop, ended })
+    if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
+    const bootstrapStatus = this.book.find(path)
+    if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.')
+    const { start: _start, upstream: _upstream, ...told } = source
+    return { ...told, name: basename(path), path: writePath(path), directoryCreated: true, bootstrapStatus }
+  }
+
+  /** Branch and folder, without files. */
+  async #add(checkout: Checkout, request: CreateWorktreeRequest) {
+    const { root } = checkout
+    const known = await listWorktrees(root)
+    const main = known[0]!.path
+    const source = await chooseSource(this.services, checkout, request)
+    const { branch, start, upstream } = source
+    const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
+    const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || known.some((worktree) => worktree.path === free))
+    await this.book.begin(path)
+    try {
+      await runGit(root, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
+    } catch (error) {
+      await this.book.forget(path)
+      if (source.branchBackup) await tryGit(root, ['branch', '--move', source.branchBackup, branch])
+      throw error
+    }
+    if (upstream) await followRemote(root, branch, upstream)
+    return { main, path, source }
+  }
+
+  async #folderFor(main: string, name: string): Promise<string> {
+    return join(await resolveLinks(join(this.services.environment.dataDirectory, 'worktrees', folderOf(main))), folderNameOf(name))
+  }
+
+  findProblems(checkout: Checkout, request: ValidateWorktreeRequest): Promise<WorktreeProblem[]> {
+    return findWorktreeProblems(checkout.root, request, (main, name) => this.#folderFor(main, name))
+  }
+
+  async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
+    const { isFine, messages } = await tryGit(path, ['checkout', '--force'], { signal })
+    const failed = { status: 'failed', error: describeMessages(messages) } as const
+    await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
+    return isFine
+  }
+
+  async #setUp(main: string, path: string, command: string, signal: AbortSignal): Promise<void> {
+    const own = { ...this.services.variables.read(null), ...(await variablesForFolders(this.services, [main])) }
+    const { isFine, messages } = await tryShell(path, command, { signal, variables: { ...own, ROOT_PROJECT_PATH: main } })
+    await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
+  }
+
+  /** With its uncommitted changes. `shownState`: what the user knew when they agreed; undefined for one that nobody has worked in. */
+  remove(checkout: Checkout, path: string, deleteLocalBranch: boolean, shownState?: string | null): Promise<void> {
+    return changeRepository(checkout, async () => {
+      const [main, ...others] = await listWorktrees(checkout.root)
+      if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
+      const worktree = others.find((other) => other.path === path)
+      if (!worktree) throw new HttpFailure(404, 'This folder is no worktree of the repository.')
+      // Git would take it along, and where its folder is ignored no status has told of its changes.
+      const inner = [main!, ...others].find((other) => other !== worktree && !other.isMissing && isSameOrBelow(other.path, path))
+      if (inner) throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`)
+      const setup = this.#setups.get(path)
+      setup?.stop.abort()
+      await Promise.all([setup?.ended, this.#interruptSessions(path), this.services.terminals.closeBelow(path)])
+      // Only now that nothing writes in it any more.
+      if (shownState !== undefined && shownState !== (await readWorktreeState(path))) {
+        throw new HttpFailure(409, 'Something in this worktree has changed meanwhile, so it was not removed.', { code: 'CHANGED' })
+      }
+      await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
+      this.announce(main!.path, path)
+      await this.book.forget(path)
+      // Git refuses a branch that is checked out elsewhere, and that one is meant to stay.
+      if (deleteLocalBranch && worktree.branch) await tryGit(main!.path, ['branch', '--delete', '--force', '--', worktree.branch])
+    })
+  }
+
+  /** An agent that is away has no session at work. */
+  async #interruptSessions(path: string): Promise<void> {
+    const { openCode } = this.services
+    const read = async <Data>(address: string) => ((await (await openCode.request(address)).json()) as { data: Data }).data
+    const active = await read<Record<string, unknown>>('/api/session/active').catch(() => ({}))
+    await Promise.allSettled(Object.keys(active ?? {}).map(async (id) => {
+      const address = `/api/session/${encodeURIComponent(id)}`
+      const { location } = await read<{ location: { directory: string } }>(address)
+      if (isSameOrBelow(await resolveLinks(location.directory), path)) await openCode.request(`${address}/interrupt`, { method: 'POST' })
+    }))
+  }
+
+  announce(...directories: string[]): void {
+    this.services.notices.publish('morvalen:worktree-changed', { directories: directories.map(writePath), at: Date.now() })
+  }
+}
+
+function statusOf({ path, isMissing }: ListedWorktree, bootstrap: WorktreeBootstrap | undefined): WorktreeEntry['worktreeStatus'] {
+  if (isMissing) return existsSync(path) ? 'not-a-repo' : 'missing'
+  return bootstrap?.status === 'failed' ? 'invalid' : (bootstrap?.status ?? 'ready')
+}
+
+/** Projects of the same name keep their worktrees apart. */
+function folderOf(main: string): string {
+  return `${folderNameOf(basename(main))}-${createHash('sha256').update(main).digest('hex').slice(0, 8)}`
+}
+
+function folderNameOf(name: string): string {
+  return name.replace(/[^\p{L}\p{N}._-]+/gu, '-').replace(/^[.-]+|[.-]+$/g, '').slice(0, 80) || 'worktree'
+}

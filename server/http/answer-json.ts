@@ -1,0 +1,3 @@
+export function answerJson(value: unknown): Response {
+  return Response.json(value, { headers: { 'cache-control': 'no-store' } })
+}

@@ -1,0 +1,297 @@
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { readSetting } from '../../../src/contract/settings'
+import type { Environment, Log, OpenCodeEvent, OpenCodeLink, OpenCodeState, SettingsFile, VariableStore } from '../../services'
+import { AgentProcess } from '../process/agent-process'
+import { demonstrationAgent } from '../process/agent-program'
+import { endLeftServices, installedOpenCode } from '../process/installed-opencode'
+import { OpenCodeDownError } from './down-error'
+import { readEventStream } from './event-reader'
+import { basicAuthorization, sendRequest, type Target } from './http-request'
+
+const longestHealthCheck = 10_000
+const longestPause = 3_000
+/** A connection that lasted this long was sound: after its end the next attempt does not wait. */
+const soundConnection = 10_000
+/** After so many failed attempts an agent that still runs is taken for hung. */
+const attemptsWithHungAgent = 4
+
+type SessionAtWork = { sessionId: string; directory: string | undefined }
+
+export type OpenCodeConnection = OpenCodeLink & {
+  /** The agent of this server has ended, on purpose or not, while this session was at work. */
+  onInterruption(listener: (session: SessionAtWork) => void): void
+  /** OpenCode cannot be reached any more. When it is back, there is a gap in the events. */
+  onOutage(listener: () => void): void
+  /** Ends the agent of this server, if there is one, and all waiting. */
+  close(): Promise<void>
+}
+
+type Services = { environment: Environment; log: Log; variables?: Pick<VariableStore, 'read'>; settings?: Pick<SettingsFile, 'read'> }
+
+/**
+ * Connects to the OpenCode at the address of the environment, or starts an agent: the OpenCode that the settings name, else the
+ * demonstration agent. Stays connected until closed.
+ */
+export function createOpenCodeLink(services: Services): OpenCodeConnection {
+  const link = new Link(services)
+  void link.stayConnected()
+  return link
+}
+
+/** Why OpenCode cannot be used; `kind` is what diagnostics call it. */
+class ConnectionFailure extends Error {
+  constructor(
+    readonly kind: 'refused' | 'incompatible' | 'unhealthy',
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+class Link implements OpenCodeConnection {
+  readonly #log: Log
+  /** Null: OpenCode runs by itself. */
+  readonly #agent: AgentProcess | null
+  readonly #reach: () => Promise<Target>
+  readonly #closing = new AbortController()
+  readonly #eventListeners = new Set<(event: OpenCodeEvent, json?: string) => void>()
+  readonly #gapListeners = new Set<() => void>()
+  readonly #readyListeners = new Set<() => void>()
+  readonly #outageListeners = new Set<() => void>()
+  readonly #interruptionListeners = new Set<(session: SessionAtWork) => void>()
+  /** By id, to tell which of them a restart interrupted. */
+  readonly #atWork = new Map<string, SessionAtWork>()
+  /** Set while OpenCode answers. */
+  #target: Target | null = null
+  #port: number | null = null
+  #version: string | null = null
+  #lastError: string | null = null
+  #hadEvents = false
+  #history: NonNullable<OpenCodeState['history']> = {}
+
+  constructor({ environment, log, variables, settings }: Services) {
+    const { openCodeUrl: url, openCodeCredentials: credentials } = environment
+    this.#log = log
+    if (url === null) {
+      const serviceFolder = join(environment.dataDirectory, 'opencode-services')
+      let cleaning: Promise<void> | undefined
+      const agent = new AgentProcess({
+        environment,
+        log,
+        chooseProgram: () => {
+          const binary = readSetting(settings?.read(), 'opencodeBinary')
+          return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
+        },
+        readVariables: () => variables?.read(null) ?? {},
+        onDeath: () => this.#noteDeath(),
+      })
+      this.#agent = agent
+      this.#reach = async () => {
+        await (cleaning ??= endLeftServices(serviceFolder).catch((error: unknown) => {
+          log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
+        }))
+        return agent.reach()
+      }
+    } else {
+      const authorization = credentials && basicAuthorization(credentials.user, credentials.password)
+      this.#agent = null
+      this.#reach = () => Promise.resolve({ url, authorization })
+      this.#port = portOf(url)
+    }
+  }
+
+  // ---- requests
+
+  async request(path: string, { directory, ...init }: RequestInit & { directory?: string } = {}): Promise<Response> {
+    if (!this.#target) throw new OpenCodeDownError()
+    const headers = new Headers(init.headers)
+    if (directory !== undefined) headers.set('x-opencode-directory', encodeURIComponent(directory))
+    const address = directory === undefined ? path : nameDirectory(path, directory)
+    const response = await sendRequest(this.#target, address, { ...init, headers }).catch((error: unknown) => {
+      if (init.signal?.aborted) throw error
+      throw new OpenCodeDownError('OpenCode cannot be reached.', { cause: error })
+    })
+    // It is the server that was refused: passed on, this would sign the user out.
+    if (response.status === 401) throw new OpenCodeDownError('OpenCode does not accept the credentials of this server.')
+    return response
+  }
+
+  state(): OpenCodeState {
+    return {
+      running: this.#agent ? this.#agent.isRunning : this.#target !== null,
+      ready: this.#target !== null,
+      version: this.#version,
+      lastError: this.#lastError,
+      port: this.#port,
+      history: { ...this.#history, ...this.#agent?.history },
+    }
+  }
+
+  waitUntilReady(milliseconds: number): Promise<boolean> {
+    if (this.#target) return Promise.resolve(true)
+    return new Promise((resolve) => {
+      const finish = () => {
+        clearTimeout(timer)
+        this.#readyListeners.delete(finish)
+        resolve(this.#target !== null)
+      }
+      const timer = setTimeout(finish, milliseconds)
+      this.#readyListeners.add(finish)
+    })
+  }
+
+  onEvent(listener: (event: OpenCodeEvent, json?: string) => void): () => void {
+    this.#eventListeners.add(listener)
+    return () => this.#eventListeners.delete(listener)
+  }
+
+  onGap(listener: () => void): () => void {
+    this.#gapListeners.add(listener)
+    return () => this.#gapListeners.delete(listener)
+  }
+
+  onInterruption(listener: (session: SessionAtWork) => void): void {
+    this.#interruptionListeners.add(listener)
+  }
+
+  onOutage(listener: () => void): void {
+    this.#outageListeners.add(listener)
+  }
+
+  endAgent(): void {
+    this.#agent?.end()
+  }
+
+  async close(): Promise<void> {
+    this.#closing.abort()
+    this.#target = null
+    for (const finish of this.#readyListeners) finish()
+    await this.#agent?.close()
+  }
+
+  // ---- staying connected
+
+  async stayConnected(): Promise<void> {
+    const { signal } = this.#closing
+    for (let failures = 0; !signal.aborted; await pause(failures, signal)) {
+      const since = performance.now()
+      try {
+        const target = await this.#reach()
+        const version = await readVersion(target, signal)
+        const onOpen = () => this.#noteConnection(target, version)
+        const end = await readEventStream(target, { onOpen, onEvent: (json) => this.#hear(json), signal })
+        if (!signal.aborted) this.#log.warn('opencode', `The stream of OpenCode's events broke off: ${end}.`)
+        failures = performance.now() - since > soundConnection ? 0 : failures + 1
+      } catch (error) {
+        if (signal.aborted) return
+        failures += 1
+        this.#noteFailure(error)
+        if (failures % attemptsWithHungAgent === 0) this.#agent?.kill()
+      }
+    }
+  }
+
+  #noteConnection(target: Target, version: string): void {
+    if (!this.#target) this.#log.info('opencode', `Connected to OpenCode ${version}.`)
+    this.#target = target
+    this.#port = portOf(target.url)
+    this.#version = version
+    this.#lastError = null
+    if (this.#hadEvents) for (const listener of this.#gapListeners) this.#tell('A gap in the events', listener)
+    this.#hadEvents = true
+    for (const finish of this.#readyListeners) finish()
+  }
+
+  /** Told once an outage, not at every attempt. */
+  #noteFailure(error: unknown): void {
+    const message = error instanceof Error ? error.message : String(error)
+    this.#target = null
+    if (message === this.#lastError) return
+    this.#lastError = message
+    this.#history.lastOpenCodeHealthFailure = { at: new Date().toISOString(), class: classify(error) }
+    this.#log.warn('opencode', `OpenCode cannot be used: ${message}`)
+    if (this.#hadEvents) for (const listener of this.#outageListeners) this.#tell('An outage', listener)
+  }
+
+  #noteDeath(): void {
+    this.#target = null
+    this.#port = null
+    this.#history.lastOpenCodeRestartDiagnostics = { at: new Date().toISOString(), busySessionCount: this.#atWork.size }
+    for (const session of this.#atWork.values()) {
+      for (const listener of this.#interruptionListeners) this.#tell('An interruption', () => listener(session))
+    }
+    this.#atWork.clear()
+  }
+
+  // ---- events
+
+  #hear(json: string): void {
+    const event = parseEvent(json)
+    if (!event) {
+      this.#log.warn('opencode', 'OpenCode sent an event that cannot be read.')
+      return
+    }
+    if (event.type.startsWith('session.execution.')) {
+      const sessionId = String(event.data.sessionID)
+      if (event.type === 'session.execution.started') this.#atWork.set(sessionId, { sessionId, directory: event.location?.directory })
+      else if (event.data.reason !== 'shutdown') this.#atWork.delete(sessionId)
+    }
+    for (const listener of this.#eventListeners) this.#tell(event.type, () => listener(event, json))
+  }
+
+  /** One listener that fails keeps nothing from the others. */
+  #tell(what: string, listener: () => void): void {
+    try {
+      listener()
+    } catch (error) {
+      this.#log.warn('opencode', `${what} could not be handled`, error)
+    }
+  }
+}
+
+/** Names the folder in the form of OpenCode's published calls. Not every OpenCode reads the header. */
+function nameDirectory(path: string, directory: string): string {
+  const [address = '', query] = path.split('?')
+  const parameters = new URLSearchParams(query)
+  parameters.set('location[directory]', directory)
+  return `${address}?${parameters}`
+}
+
+function parseEvent(json: string): OpenCodeEvent | null {
+  try {
+    const event = JSON.parse(json) as OpenCodeEvent | null
+    return typeof event?.type === 'string' && typeof event.data === 'object' && event.data !== null ? event : null
+  } catch {
+    return null
+  }
+}
+
+/** The version of the OpenCode at this address. Rejects with a sentence for the user when it can't be used. */
+export async function readVersion(target: Target, closing?: AbortSignal): Promise<string> {
+  const signal = AbortSignal.any([AbortSignal.timeout(longestHealthCheck), ...(closing ? [closing] : [])])
+  const response = await sendRequest(target, '/api/health', { signal })
+  if (response.status === 401) throw new ConnectionFailure('refused', 'OpenCode does not accept the credentials of this server.')
+  const health = (await response.json().catch(() => null)) as { healthy?: boolean; version?: string } | null
+  if (response.status >= 500) throw new ConnectionFailure('unhealthy', `OpenCode answered ${response.status} to a health check.`)
+  if (typeof health?.version !== 'string' || health.version.startsWith('1.')) {
+    throw new ConnectionFailure('incompatible', 'This is not OpenCode 2 or later.')
+  }
+  return health.version
+}
+
+function classify(error: unknown): string {
+  if (error instanceof ConnectionFailure) return error.kind
+  return error instanceof Error && error.name === 'TimeoutError' ? 'timeout' : 'unreachable'
+}
+
+function portOf(address: string): number {
+  const { port, protocol } = new URL(address)
+  return port ? Number(port) : protocol === 'https:' ? 443 : 80
+}
+
+/** None after the first failure, then longer each time. Ends early when the link is closed. */
+async function pause(failures: number, signal: AbortSignal): Promise<void> {
+  if (failures <= 1) return
+  await wait(Math.min(250 * 2 ** (failures - 2), longestPause), undefined, { signal }).catch(() => {})
+}

@@ -1,0 +1,151 @@
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { once } from 'node:events'
+import { createInterface } from 'node:readline'
+import { outerVariables } from '../../processes/outer-variables'
+import type { Environment, Log, OpenCodeState } from '../../services'
+import type { Target } from '../link/http-request'
+import type { AgentProgram } from './agent-program'
+
+const longestStart = 30_000
+const longestFarewell = 5_000
+const keptErrorLines = 40
+/** Shorter values are words such as "true". */
+const shortestSecret = 6
+
+type History = Pick<NonNullable<OpenCodeState['history']>, 'lastManagedOpenCodeProcess' | 'lastOpenCodeLaunchDiagnostics'>
+
+type Start = {
+  child: ChildProcessWithoutNullStreams
+  program: AgentProgram
+  launchedAt: string
+  /** The last lines of its error output. */
+  errors: string[]
+  target: Promise<Target>
+  hasEnded: boolean
+}
+
+type AgentOptions = {
+  environment: Pick<Environment, 'workingDirectory'>
+  log: Log
+  /** Asked at each start. */
+  chooseProgram: () => AgentProgram
+  /** What the user wants it to have besides the environment of this server. */
+  readVariables: () => Readonly<Record<string, string>>
+  onDeath?: () => void
+}
+
+/** The agent as a child of this server. */
+export class AgentProcess {
+  #start: Start | null = null
+  #isClosing = false
+
+  constructor(private readonly options: AgentOptions) {}
+
+  get isRunning(): boolean {
+    return this.#start !== null && !this.#start.hasEnded
+  }
+
+  get history(): History {
+    if (!this.#start) return {}
+    const { child, program, launchedAt, errors } = this.#start
+    const { pid, exitCode, signalCode } = child
+    const { binary, arguments: args } = program
+    return {
+      lastManagedOpenCodeProcess: { pid, exitCode, signalCode, stderrTail: errors.join('\n') },
+      lastOpenCodeLaunchDiagnostics: { launchedAt, ...(binary !== null && { binary, args }) },
+    }
+  }
+
+  /** Where the agent listens. Starts it when it does not run. Rejects when it ends before it listens. */
+  async reach(): Promise<Target> {
+    if (this.#isClosing) throw new Error('The server is ending.')
+    if (!this.#start || this.#start.hasEnded) this.#start = this.#launch()
+    return this.#start.target
+  }
+
+  /** Asks it to end. The next `reach` starts it anew. */
+  end(): void {
+    if (!this.#start || this.#start.hasEnded) return
+    const { child, program } = this.#start
+    if (program.endsWithInput) child.kill()
+    else signalAll(child, 'SIGTERM')
+  }
+
+  /** Ends an agent that no longer answers. */
+  kill(): void {
+    if (this.#start) signalAll(this.#start.child, 'SIGKILL')
+  }
+
+  async close(): Promise<void> {
+    this.#isClosing = true
+    if (!this.#start || this.#start.hasEnded) return
+    const { child, program } = this.#start
+    const ended = once(child, 'exit')
+    if (program.endsWithInput) child.stdin.end()
+    else this.end()
+    const timer = setTimeout(() => this.kill(), longestFarewell)
+    await ended
+    clearTimeout(timer)
+  }
+
+  #launch(): Start {
+    const { environment, chooseProgram, readVariables, log, onDeath } = this.options
+    const program = chooseProgram()
+    const variables = readVariables()
+    const secrets = [program.variables.MORVALEN_AGENT_SECRET ?? '', ...Object.values(variables).flatMap((value) => value.split('\n'))]
+      .filter(({ length }) => length >= shortestSecret)
+    const child = spawn(program.command, program.arguments, {
+      cwd: environment.workingDirectory,
+      env: { ...outerVariables(), ...variables, ...program.variables },
+      stdio: 'pipe',
+      windowsHide: true,
+      // Ctrl+C in the terminal is for the server, which then ends the agent in good order.
+      detached: process.platform !== 'win32',
+    })
+    const target = findTarget(program, child)
+    const start: Start = { child, program, launchedAt: new Date().toISOString(), errors: [], target, hasEnded: false }
+
+    child.stdin.on('error', () => {})
+    createInterface({ input: child.stderr }).on('line', (text) => {
+      const line = secrets.reduce((shown, hidden) => shown.replaceAll(hidden, '(secret)'), text)
+      log.warn('agent', line)
+      start.errors.push(line)
+      if (start.errors.length > keptErrorLines) start.errors.shift()
+    })
+    const end = (reason: string) => {
+      start.hasEnded = true
+      if (this.#isClosing) return
+      log.warn('opencode', `The agent ended (${reason}).`)
+      onDeath?.()
+    }
+    child.on('error', (error) => end(error.message))
+    child.on('exit', (code, signal) => end(signal ?? `code ${code}`))
+    return start
+  }
+}
+
+function findTarget(program: AgentProgram, child: ChildProcessWithoutNullStreams): Promise<Target> {
+  const search = new AbortController()
+  const timer = setTimeout(() => {
+    search.abort(new Error('The agent did not start in time.'))
+    signalAll(child, 'SIGKILL')
+  }, longestStart)
+  child.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+    const reason = code === 'ENOENT' ? 'There is no such program' : code === 'EACCES' ? 'This program may not be run' : message
+    search.abort(new Error(`${reason}: ${program.command}`))
+  })
+  child.on('exit', () => search.abort(new Error('The agent ended before it answered.')))
+  return program.findTarget(child, search.signal).catch((error: unknown) => {
+    throw search.signal.aborted ? search.signal.reason : error
+  }).finally(() => clearTimeout(timer))
+}
+
+/** Installed programs are often started by a small one, which must not end alone. */
+function signalAll(child: ChildProcessWithoutNullStreams, signal: NodeJS.Signals): void {
+  try {
+    if (process.platform === 'win32' || !child.pid) child.kill(signal)
+    else process.kill(-child.pid, signal)
+  } catch {
+    // It has ended by itself.
+  }
+}

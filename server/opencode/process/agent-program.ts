@@ -1,0 +1,43 @@
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Environment } from '../../services'
+import { basicAuthorization, type Target } from '../link/http-request'
+
+/** What this server can start as its agent, and how it learns where that listens. */
+export type AgentProgram = {
+  /** The user's own OpenCode; null: the demonstration agent. */
+  binary: string | null
+  command: string
+  arguments: string[]
+  variables: Record<string, string>
+  /** It ends in good order when its standard input does, also after the end of a server that was killed. */
+  endsWithInput: boolean
+  /** Rejects when `signal` fires. */
+  findTarget(child: ChildProcessWithoutNullStreams, signal: AbortSignal): Promise<Target>
+}
+
+export function demonstrationAgent({ agentCommand, dataDirectory }: Pick<Environment, 'agentCommand' | 'dataDirectory'>): AgentProgram {
+  const secret = randomBytes(24).toString('base64url')
+  return {
+    ...agentCommand,
+    binary: null,
+    variables: {
+      MORVALEN_AGENT_PORT: '0',
+      MORVALEN_AGENT_DATA: join(dataDirectory, 'agent'),
+      MORVALEN_AGENT_SECRET: secret,
+      // Somebody holds its standard input, and its end means the end of that program.
+      MORVALEN_AGENT_PARENT: '1',
+    },
+    endsWithInput: true,
+    /** It tells its port in one line of JSON as soon as it listens. */
+    findTarget: (child, signal) => new Promise((resolve, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason))
+      createInterface({ input: child.stdout }).on('line', (line) => {
+        const port = /^\{.*"port": ?(\d+)/.exec(line)?.[1]
+        if (port) resolve({ url: `http://127.0.0.1:${port}`, authorization: basicAuthorization('opencode', secret) })
+      })
+    }),
+  }
+}

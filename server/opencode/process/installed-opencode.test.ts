@@ -1,0 +1,108 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { readEnvironment } from '../../environment'
+import { startServer, type RunningServer } from '../../start'
+import { eventually } from '../test-opencode'
+
+/** The least that a program must do to be taken for an OpenCode that is started as a service. Its name is its version. */
+const service = `#!${process.execPath}
+const { mkdirSync, writeFileSync } = require('node:fs')
+const { basename, join } = require('node:path')
+const version = basename(process.argv[1])
+if (version === 'broken' || process.argv.slice(2).join(' ') !== 'serve --service') throw new Error('No such command')
+const authorization = 'Basic ' + btoa('opencode:secret')
+const server = require('node:http').createServer((request, response) => {
+  if (request.headers.authorization !== authorization) return response.writeHead(401).end()
+  if (request.url === '/api/event') return response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders()
+  response.setHeader('content-type', 'application/json')
+  response.end(JSON.stringify({ healthy: true, version, pid: process.pid, token: process.env.TOKEN }))
+})
+server.listen(0, '127.0.0.1', () => {
+  const folder = join(process.env.XDG_STATE_HOME, 'opencode')
+  mkdirSync(folder, { recursive: true })
+  const url = 'http://127.0.0.1:' + server.address().port
+  writeFileSync(join(folder, 'service.json'), JSON.stringify({ url, pid: process.pid, version, password: 'secret' }))
+})
+`
+
+/** As package managers install it: a small program that starts the real one and doesn't pass on its own end. */
+const wrapper = (program: string) => `#!${process.execPath}
+require('node:child_process').spawn(${JSON.stringify(program)}, process.argv.slice(2), { stdio: 'inherit' }).on('exit', process.exit)
+`
+
+let folder: string
+let server: RunningServer
+const log = { info: () => {}, warn: () => {} }
+const start = () => startServer(readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data') }), log)
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'morvalen-installed-'))
+  const programs = { '2.1.0': service, '1.9.0': service, broken: service, wrapped: wrapper(join(folder, '2.1.0')) }
+  for (const [name, text] of Object.entries(programs)) {
+    await writeFile(join(folder, name), text)
+    await chmod(join(folder, name), 0o755)
+  }
+  server = await start()
+  await server.services.openCode.waitUntilReady(20_000)
+}, 30_000)
+afterAll(async () => {
+  await server.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+/** `isStored`: the settings name it already. */
+async function choose(name: string, isStored = false) {
+  const opencodeBinary = join(folder, name)
+  if (isStored) await server.services.settings.change({ opencodeBinary })
+  const body = isStored ? undefined : JSON.stringify({ opencodeBinary })
+  const response = await fetch(`${server.address}/api/config/reload`, { method: 'POST', body })
+  return { status: response.status, ...((await response.json()) as { error?: string }) }
+}
+const atWork = async () => (await fetch(`${server.address}/api/config/opencode-resolution`)).json()
+const askHealth = async () => (await server.services.openCode.request('/api/health')).json() as Promise<{ version: string; pid: number; token?: string }>
+const countServices = () => execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n').filter((line) => line.includes(`${folder}/`)).length
+
+it.each([
+  ['is not there', 'nowhere', /There is no such program/],
+  ['ends at once', 'broken', /ended before it answered/],
+  ['is too old', '1.9.0', /OpenCode 2 or later/],
+])('a program that %s takes nobody’s place', { timeout: 40_000 }, async (_name, program, reason) => {
+  const before = server.services.openCode.state().history?.lastManagedOpenCodeProcess?.pid
+  for (const isStored of [false, true]) {
+    expect(await choose(program, isStored)).toEqual({ status: 422, error: expect.stringMatching(reason) })
+  }
+  expect(await atWork()).toMatchObject({ configured: '', source: 'demonstration' })
+  expect(server.services.openCode.state()).toMatchObject({ ready: true, history: { lastManagedOpenCodeProcess: { pid: before } } })
+  expect(countServices()).toBe(0)
+})
+
+it('the user’s own OpenCode takes over with their variables, also after a start of the server, and ends with it', { timeout: 60_000 }, async () => {
+  await server.services.variables.change(null, { TOKEN: 'hush hush' })
+  expect((await choose('wrapped')).status).toBe(200)
+  await eventually(() => server.services.openCode.state().version).toBe('2.1.0')
+  expect(await atWork()).toMatchObject({ source: 'settings', resolved: join(folder, 'wrapped') })
+  const first = await askHealth()
+  expect(first.token).toBe('hush hush')
+
+  // Restarted with the same program.
+  await choose('wrapped')
+  await vi.waitUntil(async () => (await askHealth().catch(() => first)).pid !== first.pid, { timeout: 20_000 })
+
+  await server.close()
+  expect(countServices()).toBe(0)
+
+  // A server that was killed leaves one behind.
+  const state = join(folder, 'data/opencode-services/left')
+  const left = spawn(join(folder, '2.1.0'), ['serve', '--service'], { env: { ...process.env, XDG_STATE_HOME: state } })
+  await eventually(() => existsSync(join(state, 'opencode/service.json'))).toBe(true)
+  server = await start()
+  expect(await server.services.openCode.waitUntilReady(20_000)).toBe(true)
+  expect(left.signalCode).toBe('SIGTERM')
+  expect((await askHealth()).version).toBe('2.1.0')
+  expect(JSON.parse(await readFile(join(folder, 'data/settings.json'), 'utf8')).opencodeBinary).toBe(join(folder, 'wrapped'))
+  expect(await readdir(join(folder, 'data/opencode-services'))).toHaveLength(1)
+})

@@ -1,0 +1,37 @@
+import { z } from 'zod'
+import { isAutoModel } from '../../../src/contract/auto-model'
+import { readBody } from '../../http/body'
+import type { Routes, Services } from '../../services'
+import { sessionPath } from '../ask-opencode'
+import type { Proxy } from '../proxy'
+
+const modelSwitch = z.looseObject({ model: z.looseObject({ providerID: z.string(), id: z.string() }) })
+const prompt = z.looseObject({ text: z.string() })
+const command = z.looseObject({ command: z.string(), arguments: z.string().optional() })
+
+/** OpenCode knows no automatic model: the choice of it stays here, and each prompt gets a real one before it goes on. */
+export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Services, proxy: Proxy): void {
+  http.post('/api/session/:id/model', async ({ req }) => {
+    const id = req.param('id')
+    const body = await readBody(req.raw, modelSwitch)
+    const isAuto = isAutoModel(body.model.providerID, body.model.id)
+    // For the automatic model OpenCode only says whether there is such a session.
+    const answer = await (isAuto ? openCode.request(sessionPath(id)) : proxy.passOn(req.raw, JSON.stringify(body)))
+    if (!answer.ok) return answer
+    await answer.body?.cancel()
+    await routing.setRouted(id, isAuto)
+    return new Response(null, { status: 204 })
+  })
+
+  function routeBefore<Body>(call: string, schema: z.ZodType<Body>, textOf: (body: Body) => string): void {
+    http.post(`/api/session/:id/${call}`, async ({ req }) => {
+      const id = req.param('id')!
+      if (!routing.isRouted(id)) return proxy.passOn(req.raw)
+      const body = await readBody(req.raw, schema)
+      await routing.routePrompt(id, textOf(body))
+      return proxy.passOn(req.raw, JSON.stringify(body))
+    })
+  }
+  routeBefore('prompt', prompt, ({ text }) => text)
+  routeBefore('command', command, (body) => `/${body.command} ${body.arguments ?? ''}`)
+}

@@ -1,0 +1,172 @@
+import type { SessionInfo, SessionMessageInfo } from '@opencode-ai/client'
+import { createHash } from 'node:crypto'
+import { readdir, readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { z } from 'zod'
+import type { OpenCodeEvent, Services } from '../../services'
+import { writeFileSafely } from '../../storage/json-file'
+
+type Making<Stored, Digest> = {
+  /** Where they are kept, below the data folder. */
+  folder: string
+  stored: z.ZodType<Stored>
+  /** What is kept of a session. */
+  digest(info: SessionInfo, messages: SessionMessageInfo[]): Stored
+  /** What memory holds of it. */
+  open(info: SessionInfo, stored: Stored): Digest
+}
+
+const sideBySide = 4
+
+/**
+ * What a room has to know of the messages of all sessions, read from OpenCode when somebody asks and kept on disk. Nothing is
+ * done while nobody does: events only note which sessions have changed.
+ */
+export class SessionDigests<Stored, Digest> {
+  readonly sessions = new Map<string, Digest>()
+  /** Sessions to read, with their record where it is at hand. */
+  readonly #outdated = new Map<string, SessionInfo | null>()
+  readonly #readings = new Map<string, Promise<void>>()
+  readonly #folder: string
+  readonly #storedSchema: z.ZodType<{ stamp: string; content: Stored }>
+  #listing: Promise<void> | null = null
+  #refreshing: Promise<void> | null = null
+
+  constructor(
+    private readonly services: Pick<Services, 'openCode' | 'environment' | 'log'>,
+    private readonly making: Making<Stored, Digest>,
+  ) {
+    this.#folder = join(services.environment.dataDirectory, making.folder)
+    this.#storedSchema = z.object({ stamp: z.string(), content: making.stored })
+    services.openCode.onEvent((event) => this.#hear(event))
+    services.openCode.onGap(() => (this.#listing = null))
+  }
+
+  #hear({ type, data: { sessionID } }: OpenCodeEvent): void {
+    if (typeof sessionID !== 'string' || type.endsWith('.delta')) return
+    if (type === 'session.deleted') void this.#forget(sessionID)
+    else this.#outdated.set(sessionID, null)
+  }
+
+  async refreshSession(id: string): Promise<void> {
+    await this.#readings.get(id)?.catch(() => {})
+    if (this.#outdated.has(id) || !this.sessions.has(id)) this.#read(id)
+    await this.#readings.get(id)
+  }
+
+  /** Many may ask while a long history is read. Who comes later also gets what has changed since that began. */
+  async refreshAll(): Promise<void> {
+    await this.#refreshing?.catch(() => {})
+    await (this.#refreshing ??= this.#refreshAll().finally(() => (this.#refreshing = null)))
+  }
+
+  /** How many of the known sessions are read as they are now. */
+  get progress(): { done: number; total: number } {
+    const waiting = new Set([...this.#outdated.keys(), ...this.#readings.keys()])
+    const total = new Set([...this.sessions.keys(), ...waiting]).size
+    return { done: total - waiting.size, total }
+  }
+
+  /** Sessions of which nothing is known, because they could not be read. */
+  get unread(): number {
+    return [...this.#outdated.keys()].filter((id) => !this.sessions.has(id)).length
+  }
+
+  async readSize(): Promise<number> {
+    const names = await readdir(this.#folder).catch(() => [])
+    const sizes = await Promise.all(names.map((name) => stat(join(this.#folder, name)).then(({ size }) => size, () => 0)))
+    return sizes.reduce((sum, size) => sum + size, 0)
+  }
+
+  /** Forgets everything, also what is on disk. The next question reads it anew. */
+  async clear(): Promise<void> {
+    await this.#refreshing?.catch(() => {})
+    await Promise.allSettled(this.#readings.values())
+    this.sessions.clear()
+    this.#outdated.clear()
+    this.#listing = null
+    await rm(this.#folder, { recursive: true, force: true })
+  }
+
+  /** The newest sessions come first. One that can't be read is tried again the next time. */
+  async #refreshAll(): Promise<void> {
+    await (this.#listing ??= this.#list().catch((error: unknown) => {
+      this.#listing = null
+      throw error
+    }))
+    const waiting = [...this.#outdated.keys()].values()
+    await Promise.all(Array.from({ length: sideBySide }, async () => {
+      for (const id of waiting) await this.refreshSession(id).catch(() => {})
+    }))
+    await Promise.allSettled(this.#readings.values())
+  }
+
+  async #list(): Promise<void> {
+    const gone = new Set(this.sessions.keys())
+    for (const info of await this.#readPages<SessionInfo>('/api/session', { limit: '500' })) {
+      gone.delete(info.id)
+      if (!this.#outdated.has(info.id)) this.#outdated.set(info.id, info)
+    }
+    await Promise.all([...gone].map((id) => this.#forget(id)))
+  }
+
+  #read(id: string): void {
+    if (this.#readings.has(id)) return
+    const listed = this.#outdated.get(id)
+    this.#outdated.delete(id)
+    const reading = this.#readSession(id, listed).catch((error: unknown) => {
+      this.#outdated.set(id, null)
+      throw error
+    })
+    this.#readings.set(id, reading.finally(() => this.#readings.delete(id)))
+  }
+
+  /** What is stored counts only for a session that no event has told of. */
+  async #readSession(id: string, listed: SessionInfo | null | undefined): Promise<void> {
+    const address = `/api/session/${encodeURIComponent(id)}`
+    const info = listed ?? (await this.#ask<SessionInfo>(address))?.data
+    if (!info) return this.#forget(id)
+    const stamp = JSON.stringify([info.time, info.tokens, info.revert?.messageID])
+    const readStored = async () => this.#storedSchema.parse(JSON.parse(await readFile(this.#fileOf(id), 'utf8')))
+    const stored = listed ? await readStored().catch(() => null) : null
+    let content = stored?.content
+    if (stored?.stamp !== stamp || content === undefined) {
+      content = this.making.digest(info, await this.#readPages<SessionMessageInfo>(`${address}/message`, { limit: '200', order: 'asc' }))
+      await writeFileSafely(this.#fileOf(id), JSON.stringify({ stamp, content })).catch((error: unknown) => {
+        this.services.log.warn(this.making.folder, 'What was read of a session could not be kept', error)
+      })
+    }
+    this.sessions.set(id, this.making.open(info, content))
+  }
+
+  async #forget(id: string): Promise<void> {
+    this.#outdated.delete(id)
+    this.sessions.delete(id)
+    // A reading that is under way would bring it back.
+    if (this.#readings.has(id)) this.#outdated.set(id, null)
+    await rm(this.#fileOf(id), { force: true })
+  }
+
+  /** Null: OpenCode has no such thing. */
+  async #ask<Data>(address: string): Promise<{ data: Data; cursor?: { next?: string } } | null> {
+    const response = await this.services.openCode.request(address)
+    if (response.ok) return (await response.json()) as { data: Data }
+    await response.body?.cancel()
+    if (response.status === 404) return null
+    throw new Error(`OpenCode answered with ${response.status}`)
+  }
+
+  async #readPages<Item>(path: string, first: Record<string, string> & { limit: string }): Promise<Item[]> {
+    const items: Item[] = []
+    for (let query: Record<string, string> | null = first; query; ) {
+      const page: { data: Item[]; cursor?: { next?: string } } | null = await this.#ask<Item[]>(`${path}?${new URLSearchParams(query)}`)
+      items.push(...(page?.data ?? []))
+      query = page?.cursor?.next && page.data.length > 0 ? { limit: first.limit, cursor: page.cursor.next } : null
+    }
+    return items
+  }
+
+  #fileOf(id: string): string {
+    return join(this.#folder, `${createHash('sha256').update(id).digest('hex').slice(0, 32)}.json`)
+  }
+}

@@ -1,0 +1,110 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdtemp, open, rm, type FileHandle } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { HttpFailure } from '../http/failure'
+import { outerVariables } from './outer-variables'
+
+// Programs that run until they have said all, and end with the server.
+
+export type RunOptions = {
+  /** Ends the program, and all it has started. */
+  signal?: AbortSignal
+  /** What it says beside its result, piece by piece. */
+  onMessage?: (text: string) => void
+  variables?: Record<string, string>
+  input?: string
+  /** Told the number of its process. */
+  onStart?: (process: number) => void
+  /**
+   * It changes files: better that it ends its work, and takes its lock away, than that half of them stay behind when the server
+   * stops. What it says is known only at its end.
+   */
+  outlivesServer?: boolean
+}
+
+export type RunResult = { isFine: boolean; code: number | null; output: string; messages: string }
+
+/** Of what a program says beside its result only the end is kept. */
+const longestMessages = 16_000
+
+/** A command line of the user's. Everything it prints counts as its messages. */
+export function tryShell(folder: string, command: string, options: RunOptions): Promise<RunResult> {
+  const env = { ...outerVariables(), ...options.variables }
+  return follow(spawn(command, { ...ownGroup(folder), env, shell: true }), folder, options, true)
+}
+
+/** In a group of its own a program has no terminal to ask on, and can be ended with its children. */
+export function ownGroup(cwd: string) {
+  return { cwd, detached: process.platform !== 'win32', windowsHide: true }
+}
+
+export type OutputFiles = { output: number; messages: number }
+
+/** For a program that outlives the server: it would end at the first word for a pipe that nobody reads any more. */
+export async function withOutputFiles(run: (files: OutputFiles) => Promise<RunResult>): Promise<RunResult> {
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-'))
+  const [output, messages] = [await open(join(folder, 'output'), 'w+'), await open(join(folder, 'messages'), 'w+')]
+  // Open files do without their names, and so nothing is left behind when the server is gone.
+  const remove = () => rm(folder, { recursive: true, force: true }).catch(() => {})
+  await remove()
+  try {
+    const result = await run({ output: output.fd, messages: messages.fd })
+    return { ...result, output: await readWhole(output), messages: (await readWhole(messages)).slice(-longestMessages) }
+  } finally {
+    await Promise.all([output.close(), messages.close()])
+    await remove()
+  }
+}
+
+/** The program has moved the place at which both read and write. */
+async function readWhole(file: FileHandle): Promise<string> {
+  const { size } = await file.stat()
+  const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(size), position: 0 })
+  return buffer.toString('utf8', 0, bytesRead)
+}
+
+const running = new Set<ChildProcess>()
+process.on('exit', () => running.forEach(end))
+
+function end(child: ChildProcess): void {
+  try {
+    if (process.platform === 'win32' || !child.pid) child.kill()
+    else process.kill(-child.pid)
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+export function follow(child: ChildProcess, folder: string, options: RunOptions, isShell = false): Promise<RunResult> {
+  const { signal, onMessage, input = '' } = options
+  let [output, messages] = ['', '']
+  const hear = (text: string) => {
+    messages = (messages + text).slice(-longestMessages)
+    onMessage?.(text)
+  }
+  child.stdout?.setEncoding('utf8').on('data', isShell ? hear : (text: string) => (output += text))
+  child.stderr?.setEncoding('utf8').on('data', hear)
+  // A program that ended before it read everything closes the pipe.
+  child.stdin?.on('error', () => {})
+  child.stdin?.end(input)
+  const abort = () => end(child)
+  if (!options.outlivesServer) running.add(child)
+  if (child.pid) options.onStart?.(child.pid)
+  signal?.addEventListener('abort', abort)
+  if (signal?.aborted) abort()
+  return new Promise<RunResult>((resolve, reject) => {
+    child.on('error', () => {
+      if (existsSync(folder)) reject(new HttpFailure(500, 'Git is not installed on this machine.'))
+      else reject(new HttpFailure(404, 'This folder does not exist.'))
+    })
+    const finish = (code: number | null) => resolve({ isFine: code === 0, code, output, messages })
+    child.on('close', finish)
+    // What a command line leaves running in the background keeps its pipes open for good.
+    if (isShell) child.on('exit', (code) => setTimeout(finish, 200, code))
+  }).finally(() => {
+    running.delete(child)
+    signal?.removeEventListener('abort', abort)
+  })
+}
