@@ -206,7 +206,7 @@ test('links, the timeline and the navigator lead to a message, also one that is 
   await page.keyboard.press('t')
   const timeline = page.getByRole('dialog', { name: 'Timeline' })
   await timeline.getByRole('combobox').fill('nothing of the kind')
-  await expect(timeline.getByText('No prompt matches')).toBeVisible()
+  await expect(timeline.getByText('No prompts found')).toBeVisible()
   await timeline.getByRole('combobox').fill('question 4')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')

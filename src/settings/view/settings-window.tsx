@@ -69,6 +69,9 @@ function findFirstFocus(): HTMLElement | true {
 
 /** The button that led here may have gone with what was changed, such as one for connecting the first provider. */
 function findLastFocus(opener: Element | null): HTMLElement | boolean {
+  const { activeElement } = document
+  const hasGoneOn = activeElement !== null && activeElement !== document.body && !activeElement.closest('[data-settings-view]')
+  if (hasGoneOn) return false
   if (!opener || opener.isConnected || matchMedia('(pointer: coarse)').matches) return true
   return findChatInput() ?? true
 }
