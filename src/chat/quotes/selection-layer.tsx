@@ -9,6 +9,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
+import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
 import { usePastedImageAttachments } from '../editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from './anchored-layer'
@@ -46,6 +47,7 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
     focusInput()
   }
   const comment = (text: string) => {
+    keepKeysAhead()
     setCommented(selected.range)
     const opened = store.open(selected.quote) && store.getState()
     if (opened && opened.status === 'open') store.setText(text, opened.generation)
