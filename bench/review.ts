@@ -79,7 +79,7 @@ function writeCode(lines: number, word: string): string {
 function openAll(page: Page): Promise<number> {
   return page.evaluate(() => new Promise<number>((resolve) => {
     performance.clearResourceTimings()
-    document.querySelector<HTMLElement>('[aria-label="Open all files"]')!.click()
+    document.querySelector<HTMLElement>('[aria-label="Expand all"]')!.click()
     const look = () => {
       const answers = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
       const answer = answers.find(({ name }) => name.includes('/api/git/diff?'))
