@@ -48,3 +48,12 @@ test('a change is explained part by part, also to a window that was reloaded mea
   await panel.getByRole('button', { name: 'Explain again' }).click()
   await expect(first.getByText('export const price = 3')).toBeVisible()
 })
+
+test('a chat outside all projects is told why it has no tour', async ({ page }) => {
+  await page.goto('/')
+  await page.getByRole('textbox', { name: 'Message', exact: true }).fill('/show edit')
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('Amounts are now rounded')).toBeVisible()
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Walkthrough' }).click()
+  await expect(page.getByText('A tour leads through changes that git knows.')).toBeVisible()
+})

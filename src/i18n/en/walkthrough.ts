@@ -29,6 +29,7 @@ export const walkthrough = {
   'walkthrough.loading': 'Loading changes…',
   'walkthrough.failed': 'There is no tour yet',
   'walkthrough.noFolder': 'Open a session or a project to have its changes explained.',
+  'walkthrough.noRepository': 'A tour leads through changes that git knows. Open a session of a project that has a repository.',
 
   'walkthrough.toc.label': 'Stops',
   'walkthrough.toc.uncovered': 'Not in the tour: {count}',

@@ -1,9 +1,11 @@
 import { useEffect, useMemo } from 'react'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
 import { onGitMutation } from '../../git/api/change-repository'
+import { useRepository } from '../../git/view/use-repository'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { useChatsRoot } from '../../sessions/chat-scope'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { Button } from '../../ui/button'
@@ -23,7 +25,14 @@ import { generateTour, loadTour, useWalkthrough } from './walkthrough-store'
 export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const folder = tab.targetDirectory ?? directory
+  // A chat outside all projects has a folder of its own, without a history.
+  const isOfChat = isPathWithin(folder, useChatsRoot())
+  const { isGitRepo, statusError } = useRepository(folder, visible && !isOfChat)
   if (!folder) return <Placeholder>{t('walkthrough.noFolder')}</Placeholder>
+  if (isOfChat || isGitRepo === false) {
+    return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('walkthrough.noRepository')}</Placeholder>
+  }
+  if (!isGitRepo && !statusError) return <Placeholder isBusy>{t('gitView.loading.checkingRepository')}</Placeholder>
   return <Walkthrough key={`${getRuntimeKey()} ${folder}`} folder={folder} directory={directory} isVisible={visible} />
 }
 
