@@ -14,10 +14,10 @@ export async function commit(checkout: Checkout, { message, files, stage, amend 
   if (unfinished && (stage || amend)) {
     throw new HttpFailure(409, 'Finish or abort what is in progress here first.', { code: 'operation-in-progress' })
   }
-  if (stage) await stageFiles(checkout, files, signal)
   if (amend && (await findCommit(root, 'HEAD')) !== amend) {
     throw new HttpFailure(409, 'Another commit is the last one by now.', { code: 'changed' })
   }
+  if (stage) await stageFiles(checkout, files, signal)
   const staged = (await readStatus(checkout)).files.filter(({ index }) => !' ?U'.includes(index)).map(({ path }) => path)
   const seen = new Set(files)
   if (staged.length !== seen.size || staged.some((path) => !seen.has(path))) {

@@ -13,15 +13,16 @@ export async function revertFiles(checkout: Checkout, paths: readonly string[], 
   const files = await findChanges(checkout, paths)
   refuseLosses(checkout, files)
   const formerPaths = files.flatMap(({ index, from }) => (index === 'R' && from ? { path: from } : []))
-  if (scope !== 'working') {
-    await unstageFiles(checkout, files.filter(({ index }) => index !== '?').map(({ path }) => path), signal)
-  }
-  if (scope === 'staged') return
   const isNew = ({ index, working_dir: working }: ChangedFile) => {
     return index === '?' || working === 'A' || (scope === 'all' && ['A', 'R', 'C'].includes(index))
   }
   const known = [...files.filter((file) => !isNew(file)), ...(scope === 'all' ? formerPaths : [])]
-  await refuseFolders(checkout.root, known)
+  // Refused is refused: what was staged stays staged.
+  if (scope !== 'staged') await refuseFolders(checkout.root, known)
+  if (scope !== 'working') {
+    await unstageFiles(checkout, files.filter(({ index }) => index !== '?').map(({ path }) => path), signal)
+  }
+  if (scope === 'staged') return
   const input = joinPaths(known)
   if (input) await runChange(checkout.root, ['checkout-index', '--force', '--index', '-z', '--stdin'], { input, signal })
   const isRestored = new Set(known.map(({ path }) => path))

@@ -149,7 +149,7 @@ async function moveBranch({ root }: Checkout, { targetBranch, base }: Note, tip:
   if (tip === base) return
   const place = (await listWorktrees(root)).find(({ branch, isMissing }) => branch === targetBranch && !isMissing)
   const target = place && (await findCheckout(place.path))
-  if (target) await changeCheckout(target, (signal) => runChange(target.root, ['merge', '--ff-only', tip], { signal }))
+  if (target) await changeCheckout(target, (signal) => runChange(target.root, ['merge', '--ff-only', '--no-overwrite-ignore', tip], { signal }))
   else await runChange(root, ['update-ref', '-m', 'cherry-pick', `refs/heads/${targetBranch}`, tip, base])
 }
 
