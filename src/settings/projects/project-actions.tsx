@@ -57,8 +57,9 @@ function ActionRow({ entry, canShare, change }: ActionRowProps) {
       toast.error(t('settings.projects.actions.addressInvalid'))
       return false
     }
-    setAddressAsked(false)
-    return address === openUrl || change(editAction(entry, { openUrl: address || undefined }))
+    const isSaved = address === openUrl || (await change(editAction(entry, { openUrl: address || undefined })))
+    if (isSaved) setAddressAsked(false)
+    return isSaved
   }
   return (
     <SetupEntryRow
