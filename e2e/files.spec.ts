@@ -94,10 +94,11 @@ test('two windows keep their different unsaved texts of one file, over a reload 
   await workspace.saveSettings({ autoSaveEnabled: false })
   const file = join(workspace.project, 'boats.ts')
   await writeFile(file, 'base\n')
-  const session = await openFiles(page, workspace)
+  await openFiles(page, workspace)
   await row(page, 'boats.ts').dblclick()
-  const other = await context.newPage()
-  await openWindow(other, session)
+  await expect(editorOf(page, 'boats.ts')).toHaveText('base')
+  // As when somebody duplicates a tab: the new one begins with a copy of what the old one has stored.
+  const [other] = await Promise.all([context.waitForEvent('page'), page.evaluate(() => void window.open(location.href))])
   await expect(editorOf(other, 'boats.ts')).toHaveText('base')
   await typeAtStart(page, 'boats.ts', 'one ')
   await typeAtStart(other, 'boats.ts', 'two ')
@@ -111,6 +112,44 @@ test('two windows keep their different unsaved texts of one file, over a reload 
   await expect(editorOf(other, 'boats.ts')).toHaveText('two base')
   await expect(other.getByRole('button', { name: 'Keep mine' })).toBeVisible()
   expect(await readFile(file, 'utf8')).toBe('one base\n')
+})
+
+test('unsaved text that a second window has found and left alone ends there with the save in the first', async ({ page, context, workspace }) => {
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'base\n')
+  const session = await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await typeAtStart(page, 'boats.ts', 'one ')
+  const other = await context.newPage()
+  await expect(async () => {
+    await openWindow(other, session)
+    await expect(editorOf(other, 'boats.ts')).toHaveText('one base', { timeout: 2_000 })
+  }).toPass()
+  await typeAtStart(page, 'boats.ts', 'two ')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect(editorOf(other, 'boats.ts')).toHaveText('two one base')
+  await expect(other.getByRole('button', { name: 'Keep mine' })).toBeHidden()
+})
+
+test('unsaved text goes from one closed window to the next, and ends with its save', async ({ page, context, workspace }) => {
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
+  const session = await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  let window = page
+  for (const [typed, kept] of [['one ', 'one base'], ['two ', 'two one base'], ['three ', 'three two one base']] as const) {
+    await typeAtStart(window, 'boats.ts', typed)
+    if (typed === 'three ') await window.keyboard.press('ControlOrMeta+s')
+    const next = await context.newPage()
+    await expect(async () => {
+      await openWindow(next, session)
+      await expect(editorOf(next, 'boats.ts')).toHaveText(kept, { timeout: 2_000 })
+    }).toPass()
+    await window.close()
+    window = next
+  }
+  await expect(window.getByRole('button', { name: 'Keep mine' })).toBeHidden()
 })
 
 test('text is saved when the user turns away, and a file that refuses it keeps its tab open', async ({ page, workspace, expectedErrors }) => {

@@ -7,6 +7,7 @@ import {
   directoryStatsRequestSchema, type DirectoryEntryRecord, type DirectoryListingAnswer, type DirectoryStatsAnswer,
   type NestedRepositoriesAnswer,
 } from '../../src/contract/files'
+import { compareNames } from '../../src/lib/compare-names'
 import { tryAskGit } from '../git/run/run-git'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -18,8 +19,6 @@ import { findRepositories } from './repositories'
 import { findSearchedFolder, readDirectory, refuseUnlessFolder } from './searched-folder'
 
 const longestWait = 5_000
-
-const byName = new Intl.Collator('en', { numeric: true })
 
 /** Folder choosers look at the whole disk: these calls do not ask for the workspace, except for the repositories. */
 export function enterListingCalls(http: Hono, workspace: Workspace): void {
@@ -59,7 +58,7 @@ export function enterListingCalls(http: Hono, workspace: Workspace): void {
 async function listFolder(folder: string): Promise<DirectoryEntryRecord[]> {
   const found = await readdir(folder, { withFileTypes: true })
   const entries = await Promise.all(found.filter((entry) => canBeNamed(entry.name)).map((entry) => describeEntry(folder, entry)))
-  return entries.filter((entry) => entry !== null).sort((a, b) => byName.compare(a.name, b.name))
+  return entries.filter((entry) => entry !== null).sort((a, b) => compareNames(a.name, b.name))
 }
 
 /** Some disks only count whole seconds. */

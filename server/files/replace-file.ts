@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants, type Stats } from 'node:fs'
 import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/contract/files'
 import { errorCode, isMissing, refusal } from './file-failures'
@@ -9,7 +10,8 @@ import { refuseUnlessRegular } from './serve-file'
 /**
  * Fills a new file beside `place` and gives it that name only when it is complete and on disk: no reader ever sees
  * half a file, and a failure leaves nothing behind. A file with several names is written over instead, or the others would keep the
- * old text. Without `overwrite` an existing file is a conflict. Answers what it made.
+ * old text; so is one that would change its owner, or whose folder takes no new files. Without `overwrite` an existing file is a
+ * conflict. Answers what it made.
  */
 export async function putFile(
   place: string,
@@ -17,27 +19,47 @@ export async function putFile(
   { overwrite, check }: { overwrite: boolean; /** Last chance to refuse. */ check: () => Promise<void> },
 ): Promise<FileVersion> {
   const old = overwrite ? await findFileToReplace(place) : null
+  const folder = dirname(place)
+  const isFolderOpen = !old || (await access(folder, constants.W_OK).then(() => true, () => false))
   // Not derived from the old name, which may already be as long as a name can be.
-  const draft = join(dirname(place), `.morvalen-${randomUUID()}.new`)
-  const file = await open(draft, 'wx', 0o666)
+  const draft = join(isFolderOpen ? folder : tmpdir(), `.morvalen-${randomUUID()}.new`)
+  // Nobody reads in it what the old file kept to itself.
+  const file = await open(draft, 'wx', old ? old.mode & 0o666 : 0o666)
   let version: FileVersion
+  let isReplaceable = true
   try {
     try {
       await fill(file)
-      if (old) await takeOver(file, old)
+      if (old) isReplaceable = isFolderOpen && old.nlink === 1 && (await takeOver(file, old))
       await file.sync()
       version = versionOf(await file.stat())
     } finally {
       await file.close()
     }
-    await check()
-    if (old && old.nlink > 1) return await writeThrough(draft, place, old)
-    if (overwrite) await rename(draft, place)
-    else await moveToFreeName(draft, place)
-    return version
+    return await inTurn(place, async () => {
+      await check()
+      if (old && !isReplaceable) return writeThrough(draft, place, old)
+      if (overwrite) await rename(draft, place)
+      else await moveToFreeName(draft, place)
+      return version
+    })
   } catch (error) {
     await rm(draft, { force: true })
     throw error
+  }
+}
+
+const lastTurns = new Map<string, Promise<unknown>>()
+
+/** Two windows may save over the same version at once: the second one has to see what the first one made. */
+async function inTurn<Result>(place: string, replace: () => Promise<Result>): Promise<Result> {
+  const turn = (lastTurns.get(place) ?? Promise.resolve()).then(replace)
+  const ended = turn.catch(() => {})
+  lastTurns.set(place, ended)
+  try {
+    return await turn
+  } finally {
+    if (lastTurns.get(place) === ended) lastTurns.delete(place)
   }
 }
 
@@ -54,11 +76,12 @@ async function findFileToReplace(place: string): Promise<Stats | null> {
   return old
 }
 
-async function takeOver(file: FileHandle, old: Stats): Promise<void> {
+/** False: the file would belong to somebody else than the old one. Only an administrator may give files away. */
+async function takeOver(file: FileHandle, old: Stats): Promise<boolean> {
   const { uid, gid } = await file.stat()
-  // Only an administrator may give files away.
-  if (uid !== old.uid || gid !== old.gid) await file.chown(old.uid, old.gid).catch(() => {})
-  await file.chmod(old.mode & 0o7777)
+  const hasOwner = (uid === old.uid && gid === old.gid) || (await file.chown(old.uid, old.gid).then(() => true, () => false))
+  if (hasOwner) await file.chmod(old.mode & 0o7777)
+  return hasOwner
 }
 
 /**

@@ -112,6 +112,14 @@ describe('a save over a version', () => {
     expect((await save('gone/late.txt', 'mine', version)).reason).toBe('not-found')
     expect(existsSync(at('gone'))).toBe(false)
   })
+
+  it('lets exactly one of many at the same time through', async () => {
+    room.put({ 'project/shared.txt': 'old' })
+    const version = await expected('shared.txt')
+    const answers = await Promise.all(Array.from({ length: 12 }, (_, index) => save('shared.txt', `window ${index}`, version)))
+    expect(answers.filter(({ reason }) => reason === 'changed')).toHaveLength(11)
+    expect(text('shared.txt')).toBe(`window ${answers.findIndex(({ success }) => success)}`)
+  })
 })
 
 describe('upload', () => {

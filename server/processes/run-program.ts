@@ -77,14 +77,22 @@ function end(child: ChildProcess): void {
   }
 }
 
-export function follow(child: ChildProcess, folder: string, options: RunOptions, isShell = false): Promise<RunResult> {
+/** In milliseconds, after the end of a program. What it leaves running in the background may keep its pipes open for good. */
+const longestSilence = 200
+
+export function follow(child: ChildProcess, folder: string, options: RunOptions, printsMessages = false): Promise<RunResult> {
   const { signal, onMessage, input = '' } = options
-  let [output, messages] = ['', '']
+  let [output, messages, pieces] = ['', '', 0]
   const hear = (text: string) => {
+    pieces += 1
     messages = (messages + text).slice(-longestMessages)
     onMessage?.(text)
   }
-  child.stdout?.setEncoding('utf8').on('data', isShell ? hear : (text: string) => (output += text))
+  const collect = (text: string) => {
+    pieces += 1
+    output += text
+  }
+  child.stdout?.setEncoding('utf8').on('data', printsMessages ? hear : collect)
   child.stderr?.setEncoding('utf8').on('data', hear)
   // A program that ended before it read everything closes the pipe.
   child.stdin?.on('error', () => {})
@@ -100,10 +108,16 @@ export function follow(child: ChildProcess, folder: string, options: RunOptions,
       else reject(new HttpFailure(404, 'This folder does not exist.'))
     })
     const finish = (code: number | null) => resolve({ isFine: code === 0, code, output, messages })
+    const finishInSilence = (code: number | null) => {
+      const heard = pieces
+      // After a timer the pipes come first: this process may have been busy for longer.
+      const look = () => setImmediate(() => (pieces === heard ? finish(code) : finishInSilence(code)))
+      setTimeout(look, longestSilence).unref()
+    }
     child.on('close', finish)
-    // What a command line leaves running in the background keeps its pipes open for good.
-    if (isShell) child.on('exit', (code) => setTimeout(finish, 200, code))
+    child.on('exit', finishInSilence)
   }).finally(() => {
+    child.stdout?.off('data', collect)
     running.delete(child)
     signal?.removeEventListener('abort', abort)
   })

@@ -142,10 +142,12 @@ export class HostApi {
     } catch (error) {
       throw new HostAway(describeSilence(this.instance.instance, error))
     }
-    const isBusy = response.status === 429 || (response.status === 403 && response.headers.get('x-ratelimit-remaining') === '0')
+    const { status, headers } = response
+    // Some say so with the status of a refusal, and a token that is fine would count as ended.
+    const isBusy = status === 429 || (status === 403 && (headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')))
     if (isBusy) throw new HostAway(`${this.#dialect.name} takes no more questions for a while. Try again later.`)
-    if (response.status >= 500) throw new HostAway(`${this.#dialect.name} has trouble of its own. Try again later.`)
-    return { status: response.status, answer: parseJson(body.toString('utf8')) }
+    if (status >= 500) throw new HostAway(`${this.#dialect.name} has trouble of its own. Try again later.`)
+    return { status, answer: parseJson(body.toString('utf8')) }
   }
 }
 

@@ -18,7 +18,7 @@ export async function startHostService(gitFolder = '') {
     address: '',
     /** It takes these no more. */
     refusedTokens: new Set<string>(),
-    /** Answers nothing but this status. */
+    /** Answers nothing but this status, and when to come back. */
     trouble: null as number | null,
     /** Seconds for which tokens of a sign-in with a code hold, where they end at all. */
     lifetime: null as number | null,
@@ -82,7 +82,7 @@ export async function startHostService(gitFolder = '') {
     const token = kind === 'Basic' ? Buffer.from(secret, 'base64').toString().split(':')[1] : secret
     const user = findUser(token)
     service.seen.push(`${request.method} ${url.pathname} ${user ?? '-'}`)
-    if (service.trouble) return void response.writeHead(service.trouble).end()
+    if (service.trouble) return void response.writeHead(service.trouble, { 'retry-after': '60' }).end()
     if (url.pathname.startsWith('/git/')) return serveGit(request, response, url, gitFolder, user)
 
     const chunks: Buffer[] = []

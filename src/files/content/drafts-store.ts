@@ -5,7 +5,7 @@ import { isPathWithin, normalizePath, pathComparisonKey } from '../../lib/paths'
 import { changeRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerPageHideFlush } from '../../runtime/storage'
-import { readText, writeText } from '../../sessions/browser-storage'
+import { readText, removeText, writeText } from '../../sessions/browser-storage'
 import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
 import type { TextForm } from './text-form'
 
@@ -89,8 +89,8 @@ onWorkspacePathMoved(({ runtimeKey, from, to }) => {
 // ---- the browser's storage
 
 /** Two windows may hold different texts for one file: each has a record of its own, which it finds again after a reload. */
-type StoredDraft = FileDraft & { id: string; key: string }
-type DropNotice = { key: string; changedAt: number | undefined }
+type StoredDraft = FileDraft & { id: string; key: string; /** The records of other windows that it was made from. */ sources?: string[] }
+type DropNotice = { id: string; key: string; changedAt: number | undefined }
 
 const owner = 'files'
 /** A crash costs the typing of so many milliseconds. */
@@ -99,22 +99,23 @@ const saveDelay = 250
 const longText = 100_000
 const longTextSaveDelay = 1_500
 
-const tabId = nameTab()
+const tabIdKey = 'morvalen.fileDrafts.tab'
+const tabId = readText(tabIdKey, 'sessionStorage') ?? createMessageId('tab')
 const idOf = (key: string) => `${tabId} ${key}`
+// Stored only from one page of the tab to the next: a duplicated tab begins with a copy, and both would write over one record.
+const takeTabId = () => removeText(tabIdKey, 'sessionStorage')
+takeTabId()
+globalThis.window?.addEventListener('pageshow', takeTabId)
+globalThis.window?.addEventListener('pagehide', () => writeText(tabIdKey, tabId, 'sessionStorage'))
 
 /** Drafts that have changed since the browser last took them. */
 const unstored = new Set<string>()
-/** When those were typed that are gone, and the records of other windows that some were taken from. */
+/** When those were typed that are gone. */
 const dropped = new Map<string, number>()
-const takenOver = new Map<string, string>()
+/** The records of other windows that drafts were made from, the last one first; and the draft as it was found there. */
+const takenOver = new Map<string, { sources: string[]; draft?: FileDraft }>()
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 let isRefused = false
-
-function nameTab(): string {
-  const name = readText('morvalen.fileDrafts.tab', 'sessionStorage') ?? createMessageId('tab')
-  writeText('morvalen.fileDrafts.tab', name, 'sessionStorage')
-  return name
-}
 
 function saveSoon(length: number): void {
   if (length >= longText) {
@@ -129,16 +130,19 @@ async function saveDrafts(): Promise<void> {
   const keys = [...unstored]
   if (keys.length === 0) return
   const { drafts } = useFileDraftsStore.getState()
-  const records = keys.flatMap((key): StoredDraft[] => (drafts.has(key) ? [{ id: idOf(key), key, ...drafts.get(key)! }] : []))
+  const records = keys.flatMap((key): StoredDraft[] => {
+    const draft = drafts.get(key)
+    return draft ? [{ ...draft, id: idOf(key), key, sources: takenOver.get(key)?.sources }] : []
+  })
   const gone = keys.filter((key) => !drafts.has(key))
-  const goneIds = gone.flatMap((key) => [idOf(key), takenOver.get(key)]).filter((id) => id !== undefined)
+  const goneIds = gone.flatMap((key) => [idOf(key), ...(takenOver.get(key)?.sources ?? [])])
   isRefused = !(await changeRecords(owner, records, goneIds))
   if (isRefused) return
   const now = useFileDraftsStore.getState().drafts
   for (const key of keys) if (now.get(key) === drafts.get(key)) unstored.delete(key)
   for (const key of gone) {
     // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
-    otherWindows?.postMessage({ key, changedAt: dropped.get(key) } satisfies DropNotice)
+    otherWindows?.postMessage({ id: idOf(key), key, changedAt: dropped.get(key) } satisfies DropNotice)
     dropped.delete(key)
     takenOver.delete(key)
   }
@@ -156,11 +160,10 @@ async function loadStoredDrafts(): Promise<void> {
   const stored = new Map<string, FileDraft>()
   // This window's own record counts, else the newest.
   const records = (await readRecords<StoredDraft>(owner)).sort((one, other) => one.changedAt - other.changedAt)
-  for (const { id, key, ...draft } of [...records, ...records.filter((record) => record.id === idOf(record.key))]) {
+  for (const { id, key, sources = [], ...draft } of [...records, ...records.filter((record) => record.id === idOf(record.key))]) {
     if (unstored.has(key)) continue
     stored.set(key, draft)
-    if (id === idOf(key)) takenOver.delete(key)
-    else takenOver.set(key, id)
+    takenOver.set(key, id === idOf(key) ? { sources } : { sources: [id, ...sources], draft })
   }
   if (stored.size > 0) useFileDraftsStore.setState(({ drafts }) => ({ drafts: new Map([...stored, ...drafts]) }))
 }
@@ -168,13 +171,14 @@ async function loadStoredDrafts(): Promise<void> {
 /** Once it has settled, this store also knows what an earlier page left. Wait for it before a file is shown. */
 export const storedFileDrafts = loadStoredDrafts()
 
-// What was saved in one window is no unsaved text in another that has the same.
+// What was saved in one window is no unsaved text in another that has the same, or has only shown what it found.
 const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-file-drafts')
-otherWindows?.addEventListener('message', ({ data: { key, changedAt } }: MessageEvent<DropNotice>) => {
+otherWindows?.addEventListener('message', ({ data: { id, key, changedAt } }: MessageEvent<DropNotice>) => {
   const { drafts } = useFileDraftsStore.getState()
   const own = drafts.get(key)
   if (!own) return
-  if (own.changedAt === changedAt) {
+  const taken = takenOver.get(key)
+  if (own.changedAt === changedAt || (taken?.draft === own && taken.sources[0] === id)) {
     const others = new Map(drafts)
     others.delete(key)
     useFileDraftsStore.setState({ drafts: others })

@@ -83,12 +83,15 @@ export async function renameNode(files: FilesApi, scope: TreeScope, { path }: Tr
 }
 
 export async function deleteNode(files: FilesApi, scope: TreeScope, { path }: TreeNode): Promise<string | null> {
+  const runtime = captureRuntime()
   try {
     await files.delete!(path)
   } catch (error) {
     // Somebody else was quicker.
     if (!isFileSystemError(error) || error.reason !== 'not-found') return describeOrExcuse(error)
   }
+  // Another server may have a file at this path, with unsaved text.
+  if (!runtime.isCurrent()) return null
   // In this order: a tab that closes asks about unsaved text, and saving that would bring the file back.
   dropFileDraftsWithin(path)
   closeTabsWithin(path)

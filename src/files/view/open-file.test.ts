@@ -104,3 +104,23 @@ test('the text of a deleted file stays, and can be saved again', async () => {
   expect(await file.save({ overwrite: true })).toBe(true)
   expect(disk.read(path)).toBe('mine\r\n')
 })
+
+test('line ends that somebody else has changed stay changed', async () => {
+  file.type('one\nmine\n')
+  disk.put(path, 'one\n')
+  await file.check()
+  await file.save()
+  expect([stateOf(), disk.read(path)]).toEqual([['text', 'one\nmine\n', null, 'saved'], 'one\nmine\n'])
+})
+
+test('unsaved text of a file that could not be read is saved over no other version, whatever is typed', async () => {
+  file.type('mine\n')
+  disk.put(path, 'theirs\n')
+  const { readFile } = disk.files
+  disk.files.readFile = () => Promise.reject(new TypeError('Failed to fetch'))
+  await open()
+  file.type('')
+  file.type('new\n')
+  disk.files.readFile = readFile
+  expect([await file.save(), disk.read(path)]).toEqual([false, 'theirs\n'])
+})

@@ -58,8 +58,8 @@ export function createOpenFile(directory: string, path: string): OpenFile {
   }))
   const set = store.setState
   const access = { directory, allowOutsideWorkspace: isPathWithin(path, directory) ? undefined : true }
-  /** The text on the disk that the one in the editor began as. */
-  let base: { text: string; form: TextForm; version?: FileVersion } = { text: '', form: plainForm }
+  /** The text on the disk that the one in the editor began as; null: it could not be read. */
+  let base: { text: string | null; form: TextForm; version?: FileVersion } = { text: '', form: plainForm }
   let newestReading: object | null = null
   let isOpen = false
   /** A save has failed, perhaps only because the server was away. */
@@ -102,7 +102,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
       const version = isMissing ? undefined : store.getState().version
       return set({ status: 'failed', failure: { isMissing, isFolder: reason === 'is-directory', message }, version })
     }
-    base = { text: '', form: draft.form }
+    base = { text: null, form: draft.form }
     const obstacle: SaveObstacle = isMissing ? { status: 'missing' } : { status: 'failed', message }
     set({ status: 'text', text: draft.text, version: undefined, failure: null, obstacle })
   }
@@ -142,9 +142,9 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     if (!isCurrent() || loaded?.kind !== 'text') return
     const isBasedOnThis = loaded.text === base.text && isSameVersion(draft?.version, base.version)
     if (!draft || !isBasedOnThis) return take(loaded)
-    // Only its time is another one: what was typed still belongs to this text.
+    // Only its time is another one, or its form: what was typed still belongs to this text.
     base = loaded
-    setFileDraft(path, { ...draft, version: loaded.version })
+    setFileDraft(path, { ...draft, form: loaded.form, version: loaded.version })
     set({ version: loaded.version, obstacle: null })
   }
 
@@ -153,7 +153,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     set({ text })
     const draft = getFileDraft(path)
     // During a save the disk is about to have another text than it had.
-    const isAsOnDisk = !store.getState().isSaving && text.length === base.text.length && text === base.text
+    const isAsOnDisk = !store.getState().isSaving && text.length === base.text?.length && text === base.text
     if (isAsOnDisk) dropFileDraft(path)
     else setFileDraft(path, { text, form: draft?.form ?? base.form, version: draft ? draft.version : base.version })
   }
