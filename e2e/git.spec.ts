@@ -165,4 +165,7 @@ test('a project that holds several repositories shows one of them, and remembers
   await expect.poll(() => gitStatus(join(root, 'web'))).toBe('A  web.txt')
   await page.reload()
   await expect(box(page, 'Unstage web.txt')).toBeVisible()
+  await changes(page).getByRole('button', { name: 'web.txt' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open file' }).click()
+  await expect(page.getByRole('tab', { name: 'web.txt' })).toBeVisible()
 })

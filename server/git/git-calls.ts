@@ -7,9 +7,9 @@ import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
-import { changeCheckout } from './changes/change-checkout'
 import { requireCheckout, type Checkout } from './checkout'
 import { findReadableFolder } from './readable-folder'
+import { changeCheckout } from './run/change-checkout'
 
 // What the calls below /api/git have in common.
 

@@ -14,6 +14,11 @@ export async function findCommit(root: string, name: string): Promise<string | n
   return isFine ? output.trim() : null
 }
 
+/** The commit, to compare with. Where there is none yet, the tree without files. */
+export async function findBase(root: string, name: string): Promise<string> {
+  return (await findCommit(root, name)) ?? (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
+}
+
 export type ListedWorktree = { path: string; branch: string; headState: 'branch' | 'detached' | 'unborn'; isMissing: boolean }
 
 /** The main checkout comes first. */

@@ -1,7 +1,7 @@
 import type { Hono } from 'hono'
 import { z } from 'zod'
 import {
-  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema, unpushedRequestSchema,
+  createWorktreeRequestSchema, projectRepositoriesRequestSchema, removeWorktreeRequestSchema,
   type GitLocation, type ProjectRepository, type WorktreeEntry,
 } from '../../src/contract/git'
 import {
@@ -16,9 +16,7 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services } from '../services'
 import { readRelations } from './branches/branch-relations'
-import { countUnpushed, readBranches } from './branches/branches'
-import { runChange } from './changes/change-checkout'
-import { enterHunkCalls } from './changes/hunks'
+import { enterBranchCalls } from './branches/routes'
 import { enterPictureCalls } from './changes/pictures'
 import { enterChangeCalls } from './changes/routes'
 import { countChangedLines, readIgnoredFiles, readStatus } from './changes/status'
@@ -31,6 +29,7 @@ import { readRemotes } from './network/remotes'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
+import { runChange } from './run/change-checkout'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
 import { WorktreeBook } from './worktrees/worktree-book'
 import { countOwnCommits, readWorktreeState } from './worktrees/worktree-state'
@@ -42,9 +41,9 @@ export const gitRoom: Room = ({ http }, services) => {
   enterReadingCalls(http, services, finders)
   enterWorktreeCalls(http, services, finders)
   enterNetworkCalls(http, services, finders)
-  enterChangeCalls(http, finders, services)
+  enterChangeCalls(http, finders)
+  enterBranchCalls(http, finders, services)
   enterHistoryCalls(http, finders, services)
-  enterHunkCalls(http, finders)
   enterPictureCalls(http, finders)
   enterIdentityCalls(http, finders, services)
 }
@@ -66,17 +65,6 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))
 
   http.get('/api/git/ignored', async (context) => answerJson(await readIgnoredFiles(await checkoutOf(context))))
-
-  http.get('/api/git/branches', async (context) => {
-    const checkout = await checkoutOf(context)
-    const onlyLocal = context.req.query('remote') === 'local'
-    return answerJson(await remember(checkout, `branches ${onlyLocal}`, () => readBranches(checkout.root, { onlyLocal })))
-  })
-
-  http.post('/api/git/unpushed-counts', async (context) => {
-    const { branches } = await readBody(context.req.raw, unpushedRequestSchema)
-    return answerJson({ counts: await countUnpushed((await checkoutOf(context)).root, branches) })
-  })
 
   http.get('/api/git/location', async (context) => answerJson(await readLocation(await checkoutOf(context))))
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { WalkthroughHunk, WalkthroughSource } from '../../src/contract/walkthroughs'
 import type { Checkout } from '../git/checkout'
 import { requireCommit } from '../git/history/log'
-import { findCommit } from '../git/repository'
+import { findBase } from '../git/repository'
 import { askGit } from '../git/run/run-git'
 import { splitPatches } from '../git/split-patches'
 import { readRegularFile } from '../storage/regular-file'
@@ -28,14 +28,10 @@ async function rangeOf(root: string, source: WalkthroughSource): Promise<string[
   if (source.kind === 'branch') return ['--merge-base', await requireCommit(root, source.baseRef), await requireCommit(root, source.headRef)]
   if (source.kind === 'commit') {
     const hash = await requireCommit(root, source.hash)
-    return [(await findCommit(root, `${hash}^1`)) ?? (await emptyTree(root)), hash]
+    return [await findBase(root, `${hash}^1`), hash]
   }
   if (source.scope === 'working') return []
-  return [...(source.scope === 'staged' ? ['--cached'] : []), (await findCommit(root, 'HEAD')) ?? (await emptyTree(root))]
-}
-
-async function emptyTree(root: string): Promise<string> {
-  return (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
+  return [...(source.scope === 'staged' ? ['--cached'] : []), await findBase(root, 'HEAD')]
 }
 
 // ---- the files' patches
@@ -61,10 +57,11 @@ function readPatches(output: string): FilePatch[] {
 }
 
 async function readNewFiles(root: string): Promise<FilePatch[]> {
-  const paths = (await askGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0').filter(Boolean)
+  const paths = (await askGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])).split('\0')
   const files: FilePatch[] = []
   let size = 0
-  for (const path of paths) {
+  // A repository inside this one is listed as a folder.
+  for (const path of paths.filter((name) => name && !name.endsWith('/'))) {
     const head = `diff --git a/${path} b/${path}\nnew file mode 100644\n`
     const stats = size > mostNewText ? null : await lstat(join(root, path)).catch(() => null)
     if (stats) size += Math.min(stats.size, longestHunk)

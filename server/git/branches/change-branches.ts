@@ -1,8 +1,8 @@
 import type { CheckoutRequest } from '../../../src/contract/git-changes'
-import { HttpFailure } from '../../http/failure'
-import { gitFailure, runChange, tryChange } from '../changes/change-checkout'
 import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
+import { runChange } from '../run/change-checkout'
+import { refuseOverwriting } from '../run/overwriting'
 import { askGit } from '../run/run-git'
 import { requireBranchName } from './branches'
 
@@ -20,28 +20,19 @@ export async function deleteBranch({ root }: Checkout, branch: string, isForced:
 }
 
 export async function checkOut({ root }: Checkout, request: CheckoutRequest, signal: AbortSignal): Promise<void> {
+  const switchTo = async (tree: string, ...args: string[]) => {
+    await refuseOverwriting(root, { tree, changes: `HEAD..${tree}` })
+    await runChange(root, ['switch', ...args], { signal })
+  }
   if ('hash' in request) {
-    await switchTo(root, ['--detach', await requireCommit(root, request.hash)], signal)
-    return
+    const hash = await requireCommit(root, request.hash)
+    return switchTo(hash, '--detach', hash)
   }
   const branch = await requireBranchName(root, request.branch)
   const remoteBranch = /^remotes\/([^/]+\/.+)$/.exec(branch)?.[1]
-  if (!remoteBranch) {
-    await switchTo(root, ['--no-guess', branch], signal)
-    return
-  }
-  const follower = (await askGit(root, ['for-each-ref', '--format=%(refname)%00%(upstream)', 'refs/heads']))
+  const follower = remoteBranch && (await askGit(root, ['for-each-ref', '--format=%(refname)%00%(upstream)', 'refs/heads']))
     .split('\n').find((line) => line.endsWith(`\0refs/remotes/${remoteBranch}`))?.split('\0')[0]?.replace('refs/heads/', '')
-  await switchTo(root, follower ? ['--no-guess', follower] : ['--track', remoteBranch], signal)
-}
-
-/** Unless it is told not to, git writes over files that it ignores, such as local settings. */
-async function switchTo(root: string, args: string[], signal: AbortSignal): Promise<void> {
-  const result = await tryChange(root, ['switch', '--no-overwrite-ignore', ...args], { signal })
-  if (result.isFine) return
-  const failure = gitFailure(result, signal)
-  const inTheWay = [...result.messages.matchAll(/^\t(.+)$/gm)].map(([, path = '']) => path)
-  const hasIgnored = inTheWay.length > 0 && (await askGit(root, ['ls-files', '--others', '--ignored', '--exclude-standard', '--', ...inTheWay]))
-  // Those are no changes, which could be committed or taken back. Only their owner can move them.
-  throw hasIgnored ? new HttpFailure(409, failure.message) : failure
+  if (remoteBranch && !follower) return switchTo(`refs/remotes/${remoteBranch}`, '--track', remoteBranch)
+  const name = follower ?? branch
+  return switchTo(`refs/heads/${name}`, '--no-guess', name)
 }

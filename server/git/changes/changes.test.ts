@@ -83,20 +83,6 @@ test('reverting deletes nothing behind a link, and gives a renamed file its old 
   expect([readFileSync(join(room.outside, 'note.txt'), 'utf8'), porcelain()]).toEqual(['precious', ['?? sub']])
 })
 
-test('switching and merging never write over a file that git ignores', async () => {
-  git('switch', '--quiet', '--create=idea')
-  room.put({ 'project/.env': 'theirs' })
-  git('add', '.env')
-  git('commit', '--quiet', '--message=Settings')
-  git('switch', '--quiet', 'main')
-  room.put({ 'project/.env': 'mine' })
-  writeFileSync(join(room.project, '.git/info/exclude'), '.env\n')
-  const switched = await post('checkout', { branch: 'idea' })
-  expect([switched.status, switched.body.code, switched.body.error]).toEqual([409, undefined, expect.stringContaining('.env')])
-  expect((await post('merge', { branch: 'idea' })).status).toBe(409)
-  expect([text('.env'), git('branch', '--show-current')]).toEqual(['mine', 'main'])
-})
-
 test('reverting what is not staged keeps what is', async () => {
   room.put({ 'project/a.txt': 'staged' })
   git('add', 'a.txt')

@@ -2,8 +2,8 @@ import type { CommitRequest, CreatedCommit } from '../../../src/contract/git-cha
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { findCommit, readCurrentBranch } from '../repository'
+import { runChange } from '../run/change-checkout'
 import { askGit } from '../run/run-git'
-import { runChange } from './change-checkout'
 import { stageFiles } from './stage'
 import { findUnfinishedWork, readStatus } from './status'
 

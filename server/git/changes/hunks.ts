@@ -1,31 +1,18 @@
-import type { Hono } from 'hono'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { applyHunkRequestSchema, linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
-import { answerJson } from '../../http/answer-json'
-import { readBody } from '../../http/body'
+import { linesOfHunk, type ApplyHunkRequest } from '../../../src/contract/git-hunks'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
-import type { CheckoutFinders } from '../git-calls'
+import { gitFailure, tryChange } from '../run/change-checkout'
 import { askGit, describeMessages, tryAskGit, tryGit } from '../run/run-git'
 import { splitPatches } from '../split-patches'
-import { changeCheckout, gitFailure, tryChange } from './change-checkout'
-
-export function enterHunkCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
-  http.post('/api/git/apply-hunk', async (context) => {
-    const request = await readBody(context.req.raw, applyHunkRequestSchema)
-    const checkout = await ownCheckoutOf(context)
-    await changeCheckout(checkout, (signal) => applyHunk(checkout, request, signal))
-    return answerJson({ success: true })
-  })
-}
 
 /**
  * What is applied is git's own hunk of this moment, found by what the user saw. So nothing but a change that is really there can be
  * moved, and files in any encoding keep their bytes: these texts hold one letter for each.
  */
-async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
+export async function applyHunk({ root }: Checkout, request: ApplyHunkRequest, signal: AbortSignal): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-hunk-'))
   const file = join(folder, 'patch')
   try {

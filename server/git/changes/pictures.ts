@@ -4,8 +4,8 @@ import { imageMimeTypeForPath, isImageFile } from '../../../src/lib/file-kinds'
 import { answerJson } from '../../http/answer-json'
 import { HttpFailure } from '../../http/failure'
 import type { CheckoutFinders } from '../git-calls'
-import { parentOf } from '../history/history'
 import { requireCommit } from '../history/log'
+import { findBase } from '../repository'
 import { readFromDisk, readStored } from './file-versions'
 
 export function enterPictureCalls(http: Hono, { checkoutOf }: CheckoutFinders): void {
@@ -20,7 +20,7 @@ export function enterPictureCalls(http: Hono, { checkoutOf }: CheckoutFinders): 
       if (since) return [readStored(checkout, `${await requireCommit(root, since)}:${name}`), readFromDisk(checkout, path)]
       if (!commit) return [readStored(checkout, `:${path}`), readFromDisk(checkout, path)]
       const hash = await requireCommit(root, commit)
-      return [readStored(checkout, `${await parentOf(root, hash)}:${name}`), readStored(checkout, `${hash}:${path}`)]
+      return [readStored(checkout, `${await findBase(root, `${hash}^1`)}:${name}`), readStored(checkout, `${hash}:${path}`)]
     }
     const [before = null, after = null] = await Promise.all(await readSides())
     const write = (bytes: Buffer | null) => bytes && `data:${imageMimeTypeForPath(path)};base64,${bytes.toString('base64')}`

@@ -4,7 +4,8 @@ import type { ChangedFile } from '../../../src/contract/git'
 import type { RevertScope } from '../../../src/contract/git-changes'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
-import { runChange } from './change-checkout'
+import { runChange } from '../run/change-checkout'
+import { refuseOverwriting } from '../run/overwriting'
 import { findChanges, joinPaths, unstageFiles } from './stage'
 import { findUnfinishedWork } from './status'
 
@@ -19,6 +20,8 @@ export async function revertFiles(checkout: Checkout, paths: readonly string[], 
   const known = [...files.filter((file) => !isNew(file)), ...(scope === 'all' ? formerPaths : [])]
   // Refused is refused: what was staged stays staged.
   if (scope !== 'staged') await refuseFolders(checkout.root, known)
+  const deleted = files.flatMap(({ index, path }) => (index === 'D' ? path : []))
+  if (scope === 'all' && deleted.length > 0) await refuseOverwriting(checkout.root, { tree: 'HEAD', changes: deleted })
   if (scope !== 'working') {
     await unstageFiles(checkout, files.filter(({ index }) => index !== '?').map(({ path }) => path), signal)
   }

@@ -1,9 +1,9 @@
 import type { ChangedFile } from '../../../src/contract/git'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
-import { findCommit } from '../repository'
+import { findBase } from '../repository'
+import { runChange, tryChange } from '../run/change-checkout'
 import { askGit } from '../run/run-git'
-import { runChange, tryChange } from './change-checkout'
 import { readStatus } from './status'
 
 // Paths travel through git's standard input, where any number of them fits. These commands take each for itself; `git add` and
@@ -22,7 +22,7 @@ export async function stageFiles(checkout: Checkout, paths: readonly string[], s
 export async function unstageFiles(checkout: Checkout, paths: readonly string[], signal?: AbortSignal): Promise<void> {
   const { root } = checkout
   const renamed = (await findChanges(checkout, paths)).filter(({ index }) => index === 'R')
-  const base = (await findCommit(root, 'HEAD')) ?? (await runChange(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
+  const base = await findBase(root, 'HEAD')
   const differences = await askGit(root, ['diff-index', '--cached', '--no-renames', '--full-index', '-z', base])
   const wanted = new Set([...paths, ...renamed.map(({ from }) => from)])
   const entries = [...differences.matchAll(/:(\d+) \d+ ([0-9a-f]+) [0-9a-f]+ \w\d*\0([^\0]+)\0/g)].flatMap(([, mode, hash, path = '']) => {

@@ -5,7 +5,7 @@ import { HttpFailure } from '../../http/failure'
 import { describeDiff } from '../changes/diffs'
 import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
-import { findCommit, readCurrentBranch } from '../repository'
+import { findBase, findCommit, readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
 
@@ -64,18 +64,13 @@ function parseRefs(names: string): HistoryRef[] {
 
 export async function readCommit({ root }: Checkout, name: string): Promise<CommitDetails> {
   const hash = await requireCommit(root, name)
-  const parent = await parentOf(root, hash)
+  const parent = await findBase(root, `${hash}^1`)
   const [text, changes] = await Promise.all([
     askGit(root, ['log', '-1', '--format=%ae%x00%B', hash]),
     askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', parent, hash, '--']),
   ])
   const [email = '', message = ''] = text.split('\0')
   return { email, message: message.trim(), files: parseFiles(changes) }
-}
-
-/** What it is compared with: nothing, for the first commit of all. */
-export async function parentOf(root: string, hash: string): Promise<string> {
-  return (await findCommit(root, `${hash}^1`)) ?? (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
 }
 
 export function parseFiles(output: string): CommitFile[] {
@@ -105,7 +100,7 @@ export async function readCommitDiff(checkout: Checkout, name: string, { path, f
   const { root } = checkout
   const hash = await requireCommit(root, name)
   const paths = ['--', path, ...(from ? [from] : [])]
-  const patch = await askGit(root, ['diff', '--full-index', '--find-renames', `--unified=${contextLines}`, await parentOf(root, hash), hash, ...paths])
+  const patch = await askGit(root, ['diff', '--full-index', '--find-renames', `--unified=${contextLines}`, await findBase(root, `${hash}^1`), hash, ...paths])
   return describeDiff(patch, () => readStored(checkout, `${hash}:${path}`))
 }
 

@@ -6,13 +6,14 @@ import type { Integration, IntegrationResult, WaitingPick } from '../../../src/c
 import { resolveLinks, writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { requireBranchName } from '../branches/branches'
-import { changeCheckout, gitFailure, runChange, tryChange } from '../changes/change-checkout'
 import { findUnfinishedWork } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
+import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { refuseOverwriting } from '../run/overwriting'
 import { askGit } from '../run/run-git'
 import { requireCommit } from './log'
-import { findUnmergedFiles } from './merging'
+import { findUnmergedFiles, incomingMerge } from './merging'
 
 // Commits of one branch are picked onto another one in a checkout made for that. The target moves only when all went through, so
 // nobody who works on it sees half of them.
@@ -149,8 +150,12 @@ async function moveBranch({ root }: Checkout, { targetBranch, base }: Note, tip:
   if (tip === base) return
   const place = (await listWorktrees(root)).find(({ branch, isMissing }) => branch === targetBranch && !isMissing)
   const target = place && (await findCheckout(place.path))
-  if (target) await changeCheckout(target, (signal) => runChange(target.root, ['merge', '--ff-only', '--no-overwrite-ignore', tip], { signal }))
-  else await runChange(root, ['update-ref', '-m', 'cherry-pick', `refs/heads/${targetBranch}`, tip, base])
+  if (target) {
+    await changeCheckout(target, async (signal) => {
+      await refuseOverwriting(target.root, incomingMerge(tip))
+      await runChange(target.root, ['merge', '--ff-only', tip], { signal })
+    })
+  } else await runChange(root, ['update-ref', '-m', 'cherry-pick', `refs/heads/${targetBranch}`, tip, base])
 }
 
 async function remove(checkout: Checkout, path: string): Promise<void> {

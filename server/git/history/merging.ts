@@ -1,28 +1,37 @@
+import { join } from 'node:path'
 import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
-import { gitFailure, runChange, tryChange } from '../changes/change-checkout'
+import { readRegularFile } from '../../storage/regular-file'
 import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, readCurrentBranch } from '../repository'
+import { gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { refuseOverwriting, type Incoming } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
 
 // Merge, rebase, cherry-pick and revert stop on conflicts in the same way, and go on in the same way.
 
 export async function merge(checkout: Checkout, branch: string, signal: AbortSignal): Promise<MergeResult> {
-  // Git would write over files that it was told to ignore, such as local settings.
-  return begin(checkout, 'merge', ['--no-edit', '--no-overwrite-ignore', await requirePlainName(checkout.root, branch)], signal)
+  const name = await requirePlainName(checkout.root, branch)
+  return begin(checkout, 'merge', ['--no-edit', name], incomingMerge(name), signal)
 }
 
 export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
-  return begin(checkout, 'rebase', [await requirePlainName(checkout.root, onto)], signal)
+  const name = await requirePlainName(checkout.root, onto)
+  return begin(checkout, 'rebase', [name], incomingRebase(name), signal)
 }
+
+export const incomingMerge = (name: string): Incoming => ({ tree: name, changes: `HEAD...${name}` })
+export const incomingRebase = (onto: string): Incoming => ({ tree: onto, replayed: `${onto}..HEAD` })
 
 export async function applyCommit(checkout: Checkout, operation: 'cherry-pick' | 'revert', name: string, signal: AbortSignal): Promise<MergeResult> {
   const hash = await requireCommit(checkout.root, name)
   // Of a merge, what it brought to the branch that it was made on.
   const isMerge = await findCommit(checkout.root, `${hash}^2`)
-  return begin(checkout, operation, [...(operation === 'revert' ? ['--no-edit'] : []), ...(isMerge ? ['--mainline', '1'] : []), hash], signal)
+  const args = [...(operation === 'revert' ? ['--no-edit'] : []), ...(isMerge ? ['--mainline', '1'] : []), hash]
+  const [before, after] = operation === 'revert' ? [hash, `${hash}^`] : [`${hash}^`, hash]
+  return begin(checkout, operation, args, { tree: after, changes: `${before}..${after}` }, signal)
 }
 
 /** Git writes the name into the message of a merge, so the commit it stands for would not do. */
@@ -34,8 +43,9 @@ async function requirePlainName(root: string, name: string): Promise<string> {
   return isAmbiguous ? `heads/${name}` : name.replace(/^remotes\//, '')
 }
 
-async function begin(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
+async function begin(checkout: Checkout, operation: GitOperation, args: string[], incoming: Incoming, signal: AbortSignal): Promise<MergeResult> {
   requireNoUnfinishedWork(checkout)
+  await refuseOverwriting(checkout.root, incoming)
   const former = await findCommit(checkout.root, 'HEAD')
   const result = await follow(checkout, operation, [operation, ...args], signal)
   const isUnchanged = !result.conflict && (await findCommit(checkout.root, 'HEAD')) === former
@@ -70,7 +80,12 @@ export function continueOperation(checkout: Checkout, operation: GitOperation, s
 
 export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect'): Promise<void> {
   requireOperation(checkout, operation)
-  await runChange(checkout.root, operation === 'bisect' ? ['bisect', 'reset'] : [operation, '--abort'])
+  const { root, ownData } = checkout
+  const start = operation === 'rebase' ? 'rebase-merge/orig-head' : operation === 'bisect' ? 'BISECT_START' : null
+  const former = start && (await readRegularFile(join(ownData, start)).then(String, () => null))
+  // What was tracked there may be ignored here, and have been made anew since.
+  await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
+  await runChange(root, operation === 'bisect' ? ['bisect', 'reset'] : [operation, '--abort'])
 }
 
 function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {
@@ -83,7 +98,9 @@ export async function reset(checkout: Checkout, { hash, mode, branch }: ResetReq
   const { root } = checkout
   requireNoUnfinishedWork(checkout)
   if ((await readCurrentBranch(root)) !== branch) throw new HttpFailure(409, 'Another branch is checked out by now.', { code: 'changed' })
-  await runChange(root, ['reset', `--${mode}`, await requireCommit(root, hash)], { signal })
+  const tree = await requireCommit(root, hash)
+  if (mode === 'hard') await refuseOverwriting(root, { tree })
+  await runChange(root, ['reset', `--${mode}`, tree], { signal })
 }
 
 export async function findUnmergedFiles(root: string): Promise<string[]> {

@@ -1,9 +1,10 @@
 import type { GitStash } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
-import { gitFailure, runChange, tryChange } from '../changes/change-checkout'
 import { readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
+import { gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { findInTheWay, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findUnmergedFiles, requireNoUnfinishedWork } from './merging'
 
@@ -51,6 +52,10 @@ export async function createStash(checkout: Checkout, message: string | undefine
 export async function applyStash(checkout: Checkout, commit: string, isRemoved: boolean, signal?: AbortSignal): Promise<void> {
   const { root } = checkout
   const name = await findStash(root, commit)
+  await refuseOverwriting(root, { tree: commit, changes: `${commit}^..${commit}` })
+  // Git finds out about these only after it has brought back all others.
+  const [inTheWay] = await findInTheWay(root, `${commit}^3`)
+  if (inTheWay) throw new HttpFailure(409, `Nothing was changed, because "${inTheWay}" is here already. Rename it or move it away, then try again.`)
   const command = ['stash', isRemoved ? 'pop' : 'apply']
   // What was staged is staged again, where git can do that.
   const first = await tryChange(root, [...command, '--index', name], { signal, variables })

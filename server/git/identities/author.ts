@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
+import type { GitAuthor } from '../../../src/contract/git-changes'
 import { globalIdentityId, type GitAuthorName, type GitIdentity, type RepositoryIdentity } from '../../../src/contract/git-identities'
-import { runChange } from '../changes/change-checkout'
+import { runChange } from '../run/change-checkout'
 import { tryAskGit } from '../run/run-git'
 
 /** Which identity the author and the signing of a repository came from. Another name or address means that somebody has changed them since. */
@@ -28,6 +29,11 @@ function authorOf(said: readonly Said[]): GitAuthorName | null {
 /** Who commits on this machine where a repository names nobody. */
 export async function readGlobalAuthor(): Promise<GitAuthorName | null> {
   return authorOf((await readSettings(homedir())).filter(({ isOwn }) => !isOwn))
+}
+
+export async function writeGlobalAuthor(root: string, { name, email }: GitAuthor): Promise<void> {
+  await runChange(root, ['config', '--global', 'user.name', name])
+  await runChange(root, ['config', '--global', 'user.email', email])
 }
 
 export async function readRepositoryIdentity(root: string, identities: readonly GitIdentity[]): Promise<RepositoryIdentity> {

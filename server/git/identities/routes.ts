@@ -1,4 +1,5 @@
 import type { Context, Hono } from 'hono'
+import { gitAuthorSchema } from '../../../src/contract/git-changes'
 import {
   bindRemoteSchema, chooseIdentitySchema, gitIdentitySchema, globalIdentityId, importSshKeySchema, trustHostSchema, type ChosenIdentity, type GitIdentities, type HostKey, type SshKeys,
 } from '../../../src/contract/git-identities'
@@ -14,7 +15,7 @@ import { readRemotes } from '../network/remotes'
 import { changeRepository } from '../repository'
 import { lookAtHost, trustHost } from '../ssh/host-keys'
 import type { SshKeyStore } from '../ssh/ssh-key-store'
-import { readGlobalAuthor, readRepositoryIdentity } from './author'
+import { readGlobalAuthor, readRepositoryIdentity, writeGlobalAuthor } from './author'
 import { bindPart, bindRemote, chooseIdentity } from './choose-identity'
 import type { IdentityBook } from './identity-book'
 
@@ -65,6 +66,11 @@ function enterRepositoryIdentity(http: Hono, { checkoutOf, ownCheckoutOf }: Chec
 
   http.get('/api/git/identity', async (context) => {
     return answerJson(await readRepositoryIdentity((await checkoutOf(context)).root, book.all))
+  })
+  http.put('/api/git/author', async (context) => {
+    const author = await readBody(context.req.raw, gitAuthorSchema)
+    await writeGlobalAuthor((await ownCheckoutOf(context)).root, author)
+    return answerJson({ success: true })
   })
   http.put('/api/git/identity', async (context) => {
     const { identityId, remote } = await readBody(context.req.raw, chooseIdentitySchema)

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { remoteDisplayUrl, type GitRemote } from '../../../src/contract/git-network'
 import { HttpFailure } from '../../http/failure'
-import { runChange } from '../changes/change-checkout'
+import { runChange } from '../run/change-checkout'
 import { askGit } from '../run/run-git'
 
 /** With the addresses that git really uses. One remote may be pushed to several places. */

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process'
-import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -121,6 +121,21 @@ test.each(['pull', 'sync'] as const)('a %s that conflicts leaves a merge to fini
   expect(await run(operation)).toMatchObject({ state: 'conflicted', error: { code: 'CONFLICT' } })
   expect(existsSync(join(room.project, '.git/MERGE_HEAD'))).toBe(true)
   expect([tip(remote), (await current())?.state]).toEqual([their, 'conflicted'])
+})
+
+test('a pull leaves ignored files as they are, and merges where a rebase would write over one that was tracked once', async () => {
+  commit(room.project, 'once.env', 'old\n')
+  share()
+  git(room.project, 'rm', '--cached', 'once.env')
+  const own = commit(room.project, '.gitignore', '*.env\n')
+  writeFileSync(join(room.project, 'once.env'), 'mine\n')
+  writeFileSync(join(room.project, 'new.env'), 'mine\n')
+  theyPush('new.env', 'theirs\n')
+  expect(await run('pull')).toMatchObject({ state: 'failed', error: { message: expect.stringContaining('"new.env"') } })
+  expect([tip(room.project), git(room.project, 'status', '--porcelain')]).toEqual([own, ''])
+  renameSync(join(room.project, 'new.env'), join(room.project, 'kept.env'))
+  expect(await run('pull')).toMatchObject({ state: 'succeeded' })
+  expect(readFileSync(join(room.project, 'once.env'), 'utf8')).toBe('mine\n')
 })
 
 test('what stands in the way is told with a code, and changes nothing', async () => {

@@ -2,11 +2,12 @@ import type { RemoteBranch, Transfer, TransferErrorCode, TransferTarget } from '
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import type { RunResult } from '../../processes/run-program'
-import { changeCheckout, gitFailure, runChange, tryChange } from '../changes/change-checkout'
 import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
-import { findUnmergedFiles, requireNoUnfinishedWork } from '../history/merging'
+import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
+import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { findOverwritten, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { hydrate } from './hydrate'
 import { readProgress } from './read-progress'
@@ -110,14 +111,17 @@ async function integrate({ checkout, watch }: Task, { operation, branch, from }:
   const hasOwn = (await count(`${ref}..HEAD`)) > 0
   if (hasOwn) await refuseFormer(root, branch, from)
 
-  if (operation === 'pull' && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0) {
+  const isStraight = operation === 'pull' && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0
+  // A rebase writes over more ignored files than a merge: also over those that were tracked once.
+  if (isStraight && (await findOverwritten(root, incomingRebase(ref))).length === 0) {
     const rebased = await run('rebase', '--quiet', ref)
     if (rebased.isFine) return watch.onStep('pull')
     if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)
     await runChange(root, ['rebase', '--abort'], { onStart: watch.onStart })
   }
   const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
-  const merged = await run('merge', '--quiet', '--ff', '--no-overwrite-ignore', '--no-edit', '-m', message, ref)
+  await refuseOverwriting(root, incomingMerge(ref))
+  const merged = await run('merge', '--quiet', '--ff', '--no-edit', '-m', message, ref)
   if (merged.isFine) return watch.onStep('pull')
   const isConflict = findUnfinishedWork(ownData) === 'merge' && (await findUnmergedFiles(root)).length > 0
   throw isConflict ? new TransferStop(conflicted(from)) : gitFailure(merged)

@@ -18,7 +18,8 @@ export function resolveDefaultBaseBranch(inputs: BaseBranchInputs): string {
   const candidates = [worktreeCreatedFromBranch, rootBranchHint, defaultBranch].map((name) => plainBranchName(name, inputs))
   const found = candidates.find((name) => name && name !== headBranch?.trim())
   if (found || !fallbackToConventional) return found ?? ''
-  return ['main', 'master', 'develop'].find((name) => localBranches.includes(name)) ?? 'main'
+  const usual = ['main', 'master', 'develop'].find((name) => localBranches.includes(name)) ?? 'main'
+  return usual === headBranch?.trim() ? '' : usual
 }
 
 function plainBranchName(given: string | undefined, { localBranches, remoteNames, knownRemoteNames = remoteNames }: BaseBranchInputs): string {

@@ -15,9 +15,11 @@ import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { normalizeBranchName } from './branch-name'
 import { BranchRenameControl } from './branch-rename-control'
+import { branchLabel } from './branch-select'
 import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
 import { noteRecentBranch, readRecentBranches } from './recent-branches'
 import { createAndSwitch, switchBranch } from './switch-branch'
+import { UnknownBranches } from './unknown-branches'
 
 const loadDialog = () => import('./dirty-branch-switch-dialog').then((module) => module.DirtyBranchSwitchDialog)
 
@@ -70,12 +72,11 @@ type BranchListProps = { directory: string; current: string | undefined; onDone:
 function BranchList({ directory, current, onDone }: BranchListProps) {
   const { t } = useI18n()
   const branches = useGitStore((state) => state.directories.get(directory)?.branches)
-  const failure = useGitStore((state) => state.directories.get(directory)?.branchesError)
   const [query, setQuery] = useState('')
   const [recent] = useState(() => readRecentBranches(directory))
   const unpushed = useUnpushedCounts(directory, recent, branches)
   const all = branches?.all ?? []
-  const found = fuzzyFilter(all, query, (name) => [name.replace(/^remotes\//, '')])
+  const found = fuzzyFilter(all, query, (name) => [branchLabel(name)])
   const local = found.filter((name) => !name.startsWith('remotes/'))
   const newName = normalizeBranchName(query)
   const choose = (name: string) => {
@@ -95,20 +96,20 @@ function BranchList({ directory, current, onDone }: BranchListProps) {
     <Command shouldFilter={false} className="max-h-[min(28rem,var(--available-height))] rounded-none bg-transparent">
       <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.searchPlaceholder')} autoFocus />
       <CommandList>
-        {!branches && (failure ? <p role="alert" className="p-3 text-error">{t('gitView.branch.failed')}: {failure}</p> : <Spinner className="m-4" />)}
+        <UnknownBranches directory={directory} />
         {branches && !newName && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
         {groups.map(({ id, names }) => names.length > 0 && (
           <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
             {names.map((name) => (
               <CommandItem key={name} value={`${id} ${name}`} onSelect={() => choose(name)}>
-                <bdi className="min-w-0 flex-1 truncate" title={name}>{name.replace(/^remotes\//, '')}</bdi>
+                <bdi className="min-w-0 flex-1 truncate" title={name}>{branchLabel(name)}</bdi>
                 <Distance {...branches!.branches[name]} unpushed={unpushed[name]} />
                 {name === current && <Icon name="check" className="shrink-0" />}
               </CommandItem>
             ))}
           </CommandGroup>
         ))}
-        {newName && !all.includes(newName) && (
+        {newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
           <CommandGroup>
             <CommandItem value="create" onSelect={create}>
               <Icon name="add" className="shrink-0" />

@@ -6,7 +6,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
 import { toast } from '../../ui/toast'
 import { renameBranch } from '../api/branches-api'
-import { refreshRepository } from '../state/git-state'
+import { untilRefreshed } from '../state/git-state'
 import { normalizeBranchName } from './branch-name'
 
 /** The branch of a worktree, and a way to call it something else. */
@@ -22,7 +22,7 @@ export function BranchRenameControl({ directory, branch }: { directory: string; 
     setSaving(true)
     try {
       await renameBranch(directory, branch, name)
-      await refreshRepository(directory)
+      await untilRefreshed(directory)
       setText(null)
     } catch (error) {
       toast.failure(t('gitView.branch.renameFailed'), error)

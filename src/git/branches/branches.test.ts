@@ -15,6 +15,7 @@ test.each([
   ['a slash is no remote', { rootBranchHint: 'feature/login' }, 'feature/login'],
   ['by convention', { localBranches: ['master', 'develop'] }, 'master'],
   ['nothing at all', { localBranches: [] }, 'main'],
+  ['nothing but itself', { headBranch: 'main' }, ''],
   ['nothing, and no guess', { localBranches: [], fallbackToConventional: false }, ''],
 ])('the base of a branch: %s', (_name, inputs, base) => {
   expect(resolveDefaultBaseBranch({ remoteNames, localBranches: ['main', 'topic'], headBranch: 'topic', ...inputs })).toBe(base)

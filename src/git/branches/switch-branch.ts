@@ -6,7 +6,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { checkoutBranch, checkoutCommit, createBranch, renameBranch } from '../api/branches-api'
 import { askBesideSessions } from '../ask-beside-sessions'
-import { refreshRepository } from '../state/git-state'
+import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
 import { noteRecentBranch } from './recent-branches'
@@ -24,7 +24,7 @@ export async function switchBranch(directory: string, target: string, { isCommit
     if (!(await mayLeave(directory)) || !runtime.isCurrent()) return false
     await (isCommit ? checkoutCommit(directory, target) : checkoutBranch(directory, target))
     if (!isCommit) noteRecentBranch(directory, target.replace(/^remotes\/[^/]+\//, ''))
-    await refreshRepository(directory)
+    await untilRefreshed(directory)
     return true
   } catch (error) {
     if (error instanceof ServerCallError && error.code === 'uncommitted-changes' && runtime.isCurrent()) {
@@ -63,7 +63,7 @@ export async function createAndSwitch(directory: string, name: string): Promise<
       await checkoutBranch(directory, name)
     }
     noteRecentBranch(directory, name)
-    await refreshRepository(directory)
+    await untilRefreshed(directory)
     return true
   } catch (error) {
     toast.failure(translateNow('gitView.branch.createFailed'), error)

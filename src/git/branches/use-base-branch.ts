@@ -21,7 +21,7 @@ export function useBaseBranch(directory: string): { name: string; ref: string } 
   const remoteNames = new Set(remotes)
   const defaultBranch = primaryRemote && defaultBranches[primaryRemote]
   const name = resolveDefaultBaseBranch({ remoteNames, localBranches, rootBranchHint, defaultBranch, headBranch: current })
-  const ref = name === current ? null : resolveBaseRef(name, { localBranches, remoteBranches, remoteNames, primaryRemote })
+  const ref = resolveBaseRef(name, { localBranches, remoteBranches, remoteNames, primaryRemote })
   if (!ref) return { name: '', ref: '' }
   return { name, ref: ref.startsWith('refs/heads/') ? ref.slice('refs/heads/'.length) : `remotes/${ref}` }
 }

@@ -1,12 +1,20 @@
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
+import { resolvePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { readRepository } from '../../sessions/worktrees/read-repository'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { getGitDiff } from '../api/changes-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { inBulk } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
+
+/** Where a changed file lies. Git names it from the top of the checkout, and `directory` may be a part of that. */
+export async function findChangedFile(directory: string, path: string): Promise<string> {
+  const found = await readRepository(directory).catch(() => null)
+  return resolvePath(found?.repository?.worktreeRoot ?? directory, path)
+}
 
 /** Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. */
 export async function markResolved(directory: string, { path }: Pick<ChangedFile, 'path'>): Promise<void> {

@@ -1,14 +1,14 @@
 import type { ChangedFile } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { changedFileBasename } from '../../lib/paths'
-import { readRepository } from '../../sessions/worktrees/read-repository'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
 import { copyText } from '../../ui/copy-text'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
-import { markResolved, revertFiles } from './change-files'
+import { findChangedFile, markResolved, revertFiles } from './change-files'
 import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
 
@@ -35,8 +35,9 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
   const { t } = useI18n()
   const { path, nested } = file
   const isDeleted = (group === 'staged' ? file.index : file.working_dir) === 'D'
-  const findPlace = async () => `${(await readRepository(directory)).repository?.worktreeRoot ?? directory}/${path}`
-  const open = async () => useUIStore.getState().openContextFile(directory, await findPlace())
+  const panelDirectory = useChatDirectory() ?? directory
+  const findPlace = () => findChangedFile(directory, path)
+  const open = async () => useUIStore.getState().openContextFile(panelDirectory, await findPlace())
   const copy = async (text: string) => {
     if (await copyText(text)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
   }

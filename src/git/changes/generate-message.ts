@@ -17,8 +17,8 @@ const longestFile = 12_000
 const exampleCommits = 12
 
 /**
- * Has the small model write a message for these files. `staged`: for what of them is staged. New files go to it by name only: nobody
- * may have looked yet whether they hold secrets.
+ * Has the small model write a message for these files. `staged`: for what of them is staged, else for all that has changed in them.
+ * New files go to it by name only: nobody may have looked yet whether they hold secrets.
  */
 export async function generateCommitMessage(directory: string, files: readonly ChangedFile[], staged: boolean): Promise<GeneratedMessage> {
   const runtime = captureRuntime()
@@ -55,7 +55,7 @@ async function buildDigest(directory: string, files: readonly ChangedFile[], sta
   const texts = await Promise.all(files.slice(0, mostFiles).map(async ({ path, from, index }) => {
     if (index === '?' || index === 'A') return `--- ${path} (a new file)`
     if ([path, from].some((name) => name && isSecretPath(name))) return `--- ${path} (holds secrets, not shown)`
-    const diff = await getGitDiff(directory, { path, from, staged }).then((answer) => answer.diff, () => '')
+    const diff = await getGitDiff(directory, { path, from, ...(staged ? { staged } : { since: 'HEAD' }) }).then((answer) => answer.diff, () => '')
     if (holdsSecret(diff)) return `--- ${path} (holds secrets, not shown)`
     return diff.trim() ? diff.slice(0, longestFile) : `--- ${path} (no textual diff available)`
   }))

@@ -4,8 +4,9 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
-import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { CommitRow } from './commit-row'
 import type { ForkPoint } from './use-fork-point'
 import type { History } from './use-history'
@@ -61,44 +62,52 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
     return <Placeholder isFailure title={t('gitView.history.failed')} action={retry}>{failure}</Placeholder>
   }
   if (total === 0) return <Placeholder icon="git-commit">{t('gitView.history.noCommits')}</Placeholder>
+  const isStuck = failure !== null && items.some(({ index }) => !rows[index])
   return (
-    <ScrollableOverlay
-      ref={scroller}
-      outerClassName="min-h-0 flex-1"
-      className="@container px-2"
-      preventOverscroll
-      disableHorizontal
-      observeMutations={false}
-      onKeyDown={move}
-    >
-      <ol aria-label={t('gitView.history.listAria')} className="relative" style={{ height: list.getTotalSize() }}>
-        {items.map(({ key, index, start }) => {
-          const row = rows[index]
-          const isExpanded = row !== undefined && expanded.has(row.commit.hash)
-          return (
-            <li
-              key={key}
-              ref={isExpanded ? list.measureElement : undefined}
-              data-index={index}
-              aria-posinset={index + 1}
-              aria-setsize={total}
-              className="absolute inset-x-0 top-0"
-              style={{ transform: `translateY(${start}px)` }}
-            >
-              {index === forkPoint?.index && (
-                <div className="absolute inset-x-0 -top-px z-1 flex items-center justify-center border-t border-primary">
-                  <span className="absolute rounded-sm bg-elevated px-1.5 text-meta text-primary">
-                    {t('gitView.history.fork', { branch: forkPoint.branch })}
-                  </span>
-                </div>
-              )}
-              {row && (
-                <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded }} onToggle={toggle} />
-              )}
-            </li>
-          )
-        })}
-      </ol>
-    </ScrollableOverlay>
+    <>
+      {isStuck && (
+        <PanelNotice role="alert" tone="failure" actions={<Button size="xs" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>}>
+          {t('gitView.history.failed')}: {failure}
+        </PanelNotice>
+      )}
+      <ScrollableOverlay
+        ref={scroller}
+        outerClassName="min-h-0 flex-1"
+        className="@container px-2"
+        preventOverscroll
+        disableHorizontal
+        observeMutations={false}
+        onKeyDown={move}
+      >
+        <ol aria-label={t('gitView.history.listAria')} className="relative" style={{ height: list.getTotalSize() }}>
+          {items.map(({ key, index, start }) => {
+            const row = rows[index]
+            const isExpanded = row !== undefined && expanded.has(row.commit.hash)
+            return (
+              <li
+                key={key}
+                ref={isExpanded ? list.measureElement : undefined}
+                data-index={index}
+                aria-posinset={index + 1}
+                aria-setsize={total}
+                className="absolute inset-x-0 top-0"
+                style={{ transform: `translateY(${start}px)` }}
+              >
+                {index === forkPoint?.index && (
+                  <div className="absolute inset-x-0 -top-px z-1 flex items-center justify-center border-t border-primary">
+                    <span className="absolute rounded-sm bg-elevated px-1.5 text-meta text-primary">
+                      {t('gitView.history.fork', { branch: forkPoint.branch })}
+                    </span>
+                  </div>
+                )}
+                {row && (
+                  <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded }} onToggle={toggle} />
+                )}
+              </li>
+            )
+          })}
+        </ol>
+      </ScrollableOverlay>
+    </>
   )
 }

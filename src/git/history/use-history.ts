@@ -23,8 +23,11 @@ export type History = {
   refresh: () => void
 }
 
-/** The commits of the current branch, or of all of them. `needed`: how many rows, from the top, the view wants to show. */
-export function useHistory(directory: string, isAll: boolean, needed: number): History {
+/**
+ * The commits of the current branch, or of all of them. `needed`: how many rows, from the top, the view wants to show. They are read
+ * again when `lastCommit` is another one.
+ */
+export function useHistory(directory: string, isAll: boolean, needed: number, lastCommit?: string | null): History {
   const [loaded, setLoaded] = useState<Loaded | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [revision, setRevision] = useState(0)
@@ -33,7 +36,6 @@ export function useHistory(directory: string, isAll: boolean, needed: number): H
   const show = (next: Loaded) => {
     known.current = next
     setLoaded(next)
-    setFailure(null)
   }
   const refresh = () => setRevision((count) => count + 1)
 
@@ -42,14 +44,16 @@ export function useHistory(directory: string, isAll: boolean, needed: number): H
     const count = Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
     getHistoryPage(directory, { isAll, skip: 0, count }).then(
       ({ commits, total, version }) => {
-        if (isCurrent && version !== known.current?.version) show({ ...assignCommitLanes(commits), total, version })
+        if (!isCurrent) return
+        setFailure(null)
+        if (version !== known.current?.version) show({ ...assignCommitLanes(commits), total, version })
       },
       (error: Error) => isCurrent && setFailure(error.message),
     ).finally(() => isCurrent && setDoneRevision(revision))
     return () => {
       isCurrent = false
     }
-  }, [directory, isAll, revision])
+  }, [directory, isAll, revision, lastCommit])
 
   useEffect(() => {
     const stop = onGitMutation((changed) => normalizePath(changed) === directory && refresh())
@@ -64,7 +68,8 @@ export function useHistory(directory: string, isAll: boolean, needed: number): H
   const missing = loaded ? Math.min(needed, loaded.total) - loaded.rows.length : 0
   const count = missing > mostAtOnce ? mostAtOnce : missing > 0 ? nextPage : 0
   useEffect(() => {
-    if (!loaded || count === 0) return
+    // A failure is tried again when somebody refreshes.
+    if (!loaded || count === 0 || failure !== null) return
     let isCurrent = true
     getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version }).then(
       ({ commits }) => {
@@ -81,7 +86,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number): H
     return () => {
       isCurrent = false
     }
-  }, [directory, isAll, loaded, count])
+  }, [directory, isAll, loaded, count, failure])
 
   return { rows: loaded?.rows ?? null, total: loaded?.total ?? 0, failure, isLoading: doneRevision !== revision, refresh }
 }

@@ -11,12 +11,12 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
+import { BranchSelect } from '../branches/branch-select'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { markResolved } from '../changes/change-files'
 import { settleIndexMoves } from '../changes/index-queue'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { BranchSelect } from './branch-select'
 import { handToNewSession } from './hand-to-agent'
 import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
 import { leavePickFolder } from './leave-pick-folder'
@@ -85,6 +85,11 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
     if (plan?.targetDirectory && !(await askBesideSessions(plan.targetDirectory))) return
     return integrateCommits(directory, { sourceBranch, targetBranch, commits: commits.map(({ hash }) => hash) })
   })
+  const choose = (branch: string) => {
+    // The commits that another branch lacks are not these.
+    if (branch !== targetBranch) setPlan(null)
+    setChosen(branch)
+  }
   const branches = (known?.branches?.all ?? []).filter((name) => !name.startsWith('remotes/') && name !== sourceBranch)
   return (
     <>
@@ -98,7 +103,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         <>
           <div className="grid gap-1.5">
             <span className="text-meta font-medium text-muted-foreground">{t('gitView.integrate.target')}</span>
-            <BranchSelect branches={branches} value={targetBranch} onChange={setChosen} label={t('gitView.integrate.target')} disabled={isBusy} />
+            <BranchSelect {...{ directory, branches }} value={targetBranch} onChange={choose} label={t('gitView.integrate.target')} disabled={isBusy} />
           </div>
           {failure !== null && <p role="alert" className="text-error wrap-anywhere">{t('gitView.integrate.failed')}: {failure}</p>}
           {!plan && failure === null && targetBranch && <Spinner />}

@@ -44,6 +44,8 @@ async function runOverStash(directory: string, name: string, begin: () => Promis
     else await restore(directory, stash)
     return tellResult(directory, result)
   } catch (error) {
+    // On the server that the window has left they stay in the stash.
+    if (!runtime.isCurrent()) return false
     await restore(directory, stash)
     return tellFailure('gitView.branch.updateFailed', error)
   }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -9,13 +10,13 @@ import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { stopGitChange } from '../api/changes-api'
+import { branchLabel, BranchSelect } from '../branches/branch-select'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { cancelShownTransfer, isTransferring } from '../network/run-transfer'
 import { useTransfersStore } from '../network/transfers-store'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { fetchRemote } from '../sync/run-sync'
-import { branchLabel, BranchSelect } from './branch-select'
 import { useConflictsStore } from './conflicts-store'
 import { mergeBranch, rebaseOnto } from './merging-api'
 import { runOperation } from './run-operation'
@@ -64,8 +65,9 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   }
   /** What others have pushed since belongs to it. Without a connection the user decides. */
   const fetchFirst = async () => {
-    if (!remote || (await fetchRemote(directory, remote))) return true
-    return !isStopped.current && confirmQuestion.ask({
+    const runtime = captureRuntime()
+    if (!remote || (await fetchRemote(directory, remote))) return runtime.isCurrent()
+    return !isStopped.current && runtime.isCurrent() && confirmQuestion.ask({
       title: t('gitView.branch.notFetchedTitle', { remote: remote.name }),
       message: t('gitView.branch.notFetchedMessage', { branch: label }),
       action: t(`gitView.operation.${kind}`),
@@ -113,6 +115,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
           {kind === 'merge' ? t('gitView.branch.branchToMergeInto', { branch: shownCurrent }) : t('gitView.branch.branchToRebaseOnto')}
         </span>
         <BranchSelect
+          directory={directory}
           branches={(branches?.all ?? []).filter((name) => name !== current)}
           value={target}
           onChange={setChosen}

@@ -168,8 +168,7 @@ function readWatched(directory: string): Promise<void> | null {
 }
 
 /** Reads again whatever is known of the folder. */
-export async function refreshRepository(path: string): Promise<void> {
-  const directory = normalizePath(path)
+async function refreshRepository(directory: string): Promise<void> {
   const { branches, identity } = useGitStore.getState().directories.get(directory) ?? {}
   await Promise.all([
     readWatched(directory) ?? refreshGitState(directory),
@@ -178,11 +177,19 @@ export async function refreshRepository(path: string): Promise<void> {
   ])
 }
 
+/** By folder, what is read after the last change that was made here. */
+const refreshes = new Map<string, Promise<void>>()
+
 onGitMutation((path) => {
   const directory = normalizePath(path)
   outdateReadings(directory)
-  void refreshRepository(directory)
+  refreshes.set(directory, refreshRepository(directory))
 })
+
+/** Answers when the store knows what the last change has left. */
+export async function untilRefreshed(path: string): Promise<void> {
+  await refreshes.get(normalizePath(path))
+}
 
 onGitRefreshHint(({ directory: changed }) => {
   for (const directory of useGitStore.getState().directories.keys()) {
@@ -192,5 +199,5 @@ onGitRefreshHint(({ directory: changed }) => {
 })
 
 registerRuntimeReset('git', () => {
-  for (const known of [told, moves, runs]) known.clear()
+  for (const known of [told, moves, runs, refreshes]) known.clear()
 })

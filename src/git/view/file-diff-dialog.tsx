@@ -5,7 +5,7 @@ import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { GitDiff } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
-import { changedFileBasename, resolvePath } from '../../lib/paths'
+import { changedFileBasename } from '../../lib/paths'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
 import { keepIfSame } from '../../sync/same-content'
@@ -15,7 +15,7 @@ import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { Placeholder } from '../../ui/placeholder'
 import { getGitDiff } from '../api/changes-api'
-import { markResolved } from '../changes/change-files'
+import { findChangedFile, markResolved } from '../changes/change-files'
 import { groupChanges, type ViewedFile } from '../changes/changes-rows'
 import { moveIndexPaths } from '../changes/index-queue'
 
@@ -53,9 +53,12 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   const isStaged = entry?.group === 'staged'
   const edit = async () => {
     const change = { path: viewed.path, from: entry?.file.from, staged: isStaged }
-    const line = await getGitDiff(directory, change).then(({ diff }) => firstChangedLine(diff), () => undefined)
+    const [place, line] = await Promise.all([
+      findChangedFile(directory, viewed.path),
+      getGitDiff(directory, change).then(({ diff }) => firstChangedLine(diff), () => undefined),
+    ])
     onClose()
-    useUIStore.getState().openContextFileAtLine(panelDirectory, resolvePath(directory, viewed.path), line ?? 1)
+    useUIStore.getState().openContextFileAtLine(panelDirectory, place, line ?? 1)
   }
   const lines = entry && changedLines?.[isStaged ? 'staged' : 'working'][viewed.path]
   const toggle = () => {
@@ -107,9 +110,10 @@ function FileDiff({ directory, file, isStaged }: FileDiffProps) {
     let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined
     const read = async () => {
-      const next = await getGitDiff(directory, { path, from, staged: isStaged }).catch((error: Error): Answer => ({ failure: error.message }))
+      const ask = () => getGitDiff(directory, { path, from, staged: isStaged }).catch((error: Error): Answer => ({ failure: error.message }))
+      const next = document.hidden ? null : await ask()
       if (isOver) return
-      setAnswer((known) => keepIfSame(known ?? undefined, next))
+      if (next) setAnswer((known) => keepIfSame(known ?? undefined, next))
       timer = setTimeout(() => void read(), lookingAgain)
     }
     void read()

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { CommitHistoryList } from '../history/commit-history-list'
 import { useHistory } from '../history/use-history'
@@ -7,10 +7,7 @@ import { useHistory } from '../history/use-history'
 export function RecentHistory({ directory, commit }: { directory: string; commit: string | null }) {
   const { t } = useI18n()
   const [needed, setNeeded] = useState(0)
-  const history = useHistory(directory, true, needed)
-  const refresh = useEffectEvent(history.refresh)
-  // Somebody has committed in a terminal.
-  useEffect(() => refresh(), [commit])
+  const history = useHistory(directory, true, needed, commit)
   return (
     <section className="flex min-h-0 flex-[1_1_8rem] flex-col overflow-hidden border-t">
       <h2 className="shrink-0 px-3 py-1.5 font-medium text-muted-foreground">{t('gitView.history.title')}</h2>

@@ -13,7 +13,7 @@ import {
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { changeRepository } from '../api/change-repository'
-import { fetchStatus } from '../state/git-state'
+import { untilRefreshed } from '../state/git-state'
 import { chooseNestedRepository, findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from '../state/nested-repositories'
 
 type RepositoryDiscoveryProps = {
@@ -99,7 +99,7 @@ function InitializeGitButton({ directory }: { directory: string }) {
     setBusy(true)
     try {
       await changeRepository('init', gitSuccessSchema, { directory, failure: 'Failed to create the repository' })
-      await fetchStatus(directory)
+      await untilRefreshed(directory)
     } catch (error) {
       toast.failure(t('gitView.toast.initializeGitFailed'), error)
     }

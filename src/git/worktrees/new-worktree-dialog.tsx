@@ -1,7 +1,6 @@
 import { useEffect, useId, useState, type FormEvent, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
-import { useDeviceInfo } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -12,12 +11,12 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
+import { BranchSelect } from '../branches/branch-select'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { startDraftWorktree } from './draft-worktree'
 import { useWorktreeForm } from './use-worktree-form'
 import { setWishToMend } from './wish-to-mend'
-import { WorktreeBranchPicker } from './worktree-branch-picker'
 
 /** Makes a worktree of the active project, and points the draft of a new session at it. */
 export function NewWorktreeDialog() {
@@ -47,18 +46,15 @@ export function NewWorktreeDialog() {
 
 function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): void }) {
   const { t } = useI18n()
-  const { isMobile } = useDeviceInfo()
-  const { branches, isLoading, failure, retry } = useBranches(project.path)
+  const directory = normalizePath(project.path)
+  const { branches, branchesError: failure } = useGitStore((state) => state.directories.get(directory)) ?? {}
+  const retry = () => void fetchBranches(directory)
+  useEffect(() => void fetchBranches(directory), [directory])
   const { form, change, branch, folderAfterBranch, problemOf, check, toWish } = useWorktreeForm(project.path)
   const [isTouched, setTouched] = useState(false)
   const [isChecking, setChecking] = useState(false)
   const [checkFailure, setCheckFailure] = useState<string | null>(null)
   const all = branches?.all ?? []
-  const lists = {
-    localBranches: all.filter((name) => !name.startsWith('remotes/')),
-    remoteBranches: all.flatMap((name) => (name.startsWith('remotes/') ? name.slice('remotes/'.length) : [])),
-    isLoading, isMobile,
-  }
   const isNew = form.source === 'new'
   const current = branches?.current === 'HEAD' ? t('session.newWorktree.currentCommit') : (branches?.current ?? '')
   const renaming = branch && branch !== form.newBranch.trim() ? t('session.newWorktree.becomes', { name: branch }) : undefined
@@ -87,7 +83,7 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
     }
   }
 
-  const base = { title: t('session.newWorktree.baseBranch'), placeholder: current, value: form.baseBranch ?? current }
+  const baseLabel = t('session.newWorktree.baseBranch')
   return (
     <form className="flex min-w-0 flex-col gap-4" onSubmit={(event) => void submit(event)}>
       <SettingsSegmentedControl
@@ -103,22 +99,29 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
               <Input {...field} autoFocus dir="ltr" value={form.newBranch} onChange={(event) => change({ newBranch: event.target.value })} />
             )}
           </Field>
-          <Field label={base.title}>
-            {({ id }) => <WorktreeBranchPicker id={id} {...lists} {...base} onSelect={({ value }) => change({ baseBranch: value })} />}
+          <Field label={baseLabel}>
+            {({ id }) => (
+              <BranchSelect
+                id={id}
+                directory={directory}
+                branches={all}
+                value={form.baseBranch ?? current}
+                onChange={(baseBranch) => change({ baseBranch })}
+                label={baseLabel}
+              />
+            )}
           </Field>
         </>
       ) : (
         <Field label={t('session.newWorktree.branch')} problem={missing || problemOf('branch')}>
           {(field) => (
-            <WorktreeBranchPicker
-              {...lists}
-              id={field.id}
-              invalid={field['aria-invalid']}
-              describedBy={field['aria-describedby']}
-              title={t('session.newWorktree.branch')}
-              placeholder={t('session.newWorktree.chooseBranch')}
+            <BranchSelect
+              {...field}
+              directory={directory}
+              branches={all}
               value={form.existingBranch}
-              onSelect={({ value }) => change({ existingBranch: value })}
+              onChange={(existingBranch) => change({ existingBranch })}
+              label={t('session.newWorktree.branch')}
             />
           )}
         </Field>
@@ -161,12 +164,4 @@ function Field({ label, problem, note, children }: FieldProps) {
       <p id={`${id}-text`} role="status" className={`text-meta wrap-anywhere empty:hidden ${problem ? 'text-error' : 'text-muted-foreground'}`}>{text}</p>
     </div>
   )
-}
-
-function useBranches(path: string) {
-  const directory = normalizePath(path)
-  const known = useGitStore((state) => state.directories.get(directory))
-  useEffect(() => void fetchBranches(directory), [directory])
-  const { branches, branchesError: failure } = known ?? {}
-  return { branches, failure, isLoading: !branches && !failure, retry: () => void fetchBranches(directory) }
 }

@@ -108,6 +108,7 @@ export const gitHistory = {
   'gitView.branch.rebaseDescription': 'Puts your commits on top of the other branch. They get new hashes.',
   'gitView.branch.branchToMergeInto': 'Merge into {branch}',
   'gitView.branch.branchToRebaseOnto': 'Rebase onto',
+  'gitView.branch.search': 'Search branches',
   'gitView.branch.selectBranch': 'Choose a branch',
   'gitView.branch.merged': 'Merged {branch}',
   'gitView.branch.rebased': 'Rebased onto {branch}',

@@ -3,7 +3,7 @@ import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
-import { describeMessages, tryGit } from '../run/run-git'
+import { describeMessages, tryGit } from './run-git'
 
 const lastChanges = new Map<string, Promise<unknown>>()
 const underWay = new Map<string, AbortController>()
