@@ -103,7 +103,7 @@ for (const { name, hand, width, colorScheme, locale } of ways) {
         await keyboard.press('Escape')
         await keyboard.press('ControlOrMeta+k')
         await keyboard.press('Backspace')
-        await use(page.getByRole('dialog').getByRole('button', { name: 'Archive' }), 'Tab')
+        await use(page.getByRole('dialog').getByRole('button', { name: /^(Archive|أرشفة)$/ }), 'Tab')
         await expect(row('First steps')).toBeHidden()
         await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()
       })

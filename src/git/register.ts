@@ -1,5 +1,6 @@
 import { isVSCodeWebView } from '../runtime/platform'
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
+import { registerSettingsPage } from '../shell/settings-pages'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
 import { registerWindowDialog } from '../shell/window-parts'
 
@@ -13,3 +14,4 @@ shortcutActionRegistry.register('new_chat_worktree', () => {
 
 registerWindowDialog(() => import('./changes/changed-files-badge').then((module) => module.ChangedFilesBadge))
 registerContextSurface('git', { load: () => import('./view/git-view').then((module) => module.GitView) })
+registerSettingsPage('git', () => import('./identities/settings/git-settings').then((module) => module.gitSettings))

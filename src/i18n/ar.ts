@@ -2,6 +2,7 @@ import { chat } from './ar/chat'
 import { common } from './ar/common'
 import { dialog } from './ar/dialog'
 import { errorBoundary } from './ar/error-boundary'
+import { header } from './ar/header'
 import { numberInput } from './ar/number-input'
 import { projects } from './ar/projects'
 import { sessions } from './ar/sessions'
@@ -22,6 +23,7 @@ export const dict: Dictionary = {
   ...common,
   ...dialog,
   ...errorBoundary,
+  ...header,
   ...numberInput,
   ...projects,
   ...sessions,

@@ -2,6 +2,7 @@ import { chat } from './de/chat'
 import { common } from './de/common'
 import { dialog } from './de/dialog'
 import { errorBoundary } from './de/error-boundary'
+import { header } from './de/header'
 import { numberInput } from './de/number-input'
 import { projects } from './de/projects'
 import { sessions } from './de/sessions'
@@ -17,6 +18,7 @@ export const dict: Dictionary = {
   ...common,
   ...dialog,
   ...errorBoundary,
+  ...header,
   ...numberInput,
   ...projects,
   ...sessions,

@@ -49,10 +49,6 @@ export function textDirectionForLocale(locale: Locale): TextDirection {
   return locale === 'ar' || locale === 'he' ? 'rtl' : 'ltr'
 }
 
-export function startSideForDirection(direction: TextDirection): 'left' | 'right' {
-  return direction === 'rtl' ? 'right' : 'left'
-}
-
 /** Whether an element is laid out from right to left, whatever the language of the rest of the page. */
 export function isInRtlContext(element: Element | null): boolean {
   return element?.closest('[dir="rtl"], [dir="ltr"]')?.getAttribute('dir') === 'rtl'

@@ -93,16 +93,4 @@ export const pageLoaders = {
     loadList: () => import('./agent/snippets/snippets-list').then((module) => module.SnippetsList),
     loadItems: async () => (await import('./agent/snippets/snippet-items')).listSnippetItems(),
   },
-  usage: {
-    load: () => import('../usage/limits/limits-page').then((module) => module.LimitsPage),
-    loadItems: async () => (await import('../usage/limits/limits-items')).limitItems,
-  },
-  integrations: {
-    load: () => import('../source-control/settings/accounts-page').then((module) => module.AccountsPage),
-    loadItems: async () => (await import('../source-control/settings/account-items')).accountItems,
-  },
-  git: {
-    load: () => import('../git/identities/settings/git-page').then((module) => module.GitIdentitiesPage),
-    loadItems: async () => (await import('../git/identities/settings/git-items')).gitItems,
-  },
 } satisfies { [Slug in SettingsPageSlug]?: SettingsPage }

@@ -1,6 +1,7 @@
 import { registerSettingsScreen } from '../shell/layout-views'
 import { enterPaletteSettings } from '../shell/palette-commands'
 import { registerSettingsPage } from '../shell/settings-pages'
+import type { pageLoaders } from './page-loaders'
 
 // The settings screen, and the pages that no other feature owns.
 
@@ -8,26 +9,13 @@ registerSettingsScreen({ load: () => import('./view/settings-window').then((modu
 
 enterPaletteSettings(async () => (await import('./palette-settings')).listPaletteSettings())
 
-const loadPages = () => import('./page-loaders').then((module) => module.pageLoaders)
+const loadPage = async (slug: keyof typeof pageLoaders) => (await import('./page-loaders')).pageLoaders[slug]
 
 const pages = [
-  'general', 'appearance', 'chat', 'notifications', 'sessions', 'routing', 'shortcuts', 'providers', 'web-search', 'behavior', 'skills.catalog',
-  'usage', 'voice', 'git', 'integrations',
+  'general', 'appearance', 'chat', 'notifications', 'sessions', 'routing', 'shortcuts', 'voice', 'providers', 'web-search', 'behavior',
+  'skills.catalog',
 ] as const
-
-for (const slug of pages) {
-  registerSettingsPage(slug, {
-    load: async () => (await loadPages())[slug].load(),
-    loadItems: async () => (await loadPages())[slug].loadItems(),
-  })
-}
+for (const slug of pages) registerSettingsPage(slug, () => loadPage(slug))
 
 const pagesWithList = ['projects', 'agents', 'commands', 'mcp', 'plugins', 'skills.installed', 'snippets', 'magic-prompts'] as const
-
-for (const slug of pagesWithList) {
-  registerSettingsPage(slug, {
-    load: async () => (await loadPages())[slug].load(),
-    loadList: async () => (await loadPages())[slug].loadList(),
-    loadItems: async () => (await loadPages())[slug].loadItems(),
-  })
-}
+for (const slug of pagesWithList) registerSettingsPage(slug, () => loadPage(slug), true)

@@ -33,6 +33,15 @@ export type SettingsPages = { [Slug in SettingsPageSlug]?: SettingsPage }
 
 export const useSettingsPages = create<SettingsPages>()(() => ({}))
 
-export function registerSettingsPage(slug: SettingsPageSlug, page: SettingsPage): void {
+/**
+ * `loadPage` fetches where the page comes from, in a file of its own: the first screen needs none of it. `hasList`: the page has a
+ * `loadList`.
+ */
+export function registerSettingsPage(slug: SettingsPageSlug, loadPage: () => Promise<SettingsPage>, hasList = false): void {
+  const page: SettingsPage = {
+    load: async () => (await loadPage()).load(),
+    loadList: hasList ? async () => (await loadPage()).loadList!() : undefined,
+    loadItems: async () => (await loadPage()).loadItems(),
+  }
   useSettingsPages.setState({ [slug]: page })
 }

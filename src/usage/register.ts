@@ -1,9 +1,11 @@
 import { registerContextSurface } from '../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../shell/layout-views'
+import { registerSettingsPage } from '../shell/settings-pages'
 
-// What the window tells of tokens and money. The limits of providers are a page of the settings.
+// What the window tells of tokens and money.
 
 const views = () => import('./views')
 
 registerFullPage('isUsageStatsPageOpen', { load: async () => (await views()).loadUsagePage() })
 registerContextSurface('context', { bodies: 'while-shown', load: async () => (await views()).loadContextInspector() })
+registerSettingsPage('usage', () => import('./limits/limits-settings').then((module) => module.limitsSettings))

@@ -77,6 +77,7 @@ export const voice = {
   'settings.voice.page.field.voiceInfo': 'A text in another language is read by a voice that speaks it, if there is one.',
   'settings.voice.page.field.voiceAny': 'The best for each language',
   'settings.voice.page.field.noVoices': 'None was found',
+  'settings.voice.page.field.voicesFailed': 'The voices could not be loaded.',
   'settings.voice.page.field.try': 'Try',
   'settings.voice.page.field.sample': 'All tests pass. I have changed three files, and the new page is ready for you to look at.',
   'settings.voice.page.field.speed': 'Speed',

@@ -7,7 +7,7 @@ export function RetryRow({ problem, onRetry }: { problem: string; onRetry: () =>
   const { t } = useI18n()
   return (
     <SettingsCardRow label={problem}>
-      <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.projects.setup.retry')}</Button>
+      <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.common.actions.tryAgain')}</Button>
     </SettingsCardRow>
   )
 }

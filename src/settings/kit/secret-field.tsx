@@ -10,7 +10,7 @@ const leftAlone = { 'data-bwignore': 'true', 'data-1p-ignore': 'true', 'data-lpi
  * A key or token, covered unless it is revealed. A password field would strip the line breaks that some keys have. Enter still sends
  * the form, and Shift+Enter breaks the line.
  */
-export function SecretField({ isRevealed = false, className, ...props }: ComponentProps<'textarea'> & { isRevealed?: boolean }) {
+export function SecretField({ isRevealed = false, className, onKeyDown, ...props }: ComponentProps<'textarea'> & { isRevealed?: boolean }) {
   return (
     <textarea
       ref={growWithText}
@@ -27,8 +27,9 @@ export function SecretField({ isRevealed = false, className, ...props }: Compone
         className,
       )}
       onKeyDown={(event) => {
+        onKeyDown?.(event)
         const { form } = event.currentTarget
-        if (!form || event.key !== 'Enter' || event.shiftKey || isImeComposing(event)) return
+        if (event.defaultPrevented || !form || event.key !== 'Enter' || event.shiftKey || isImeComposing(event)) return
         event.preventDefault()
         form.requestSubmit()
       }}

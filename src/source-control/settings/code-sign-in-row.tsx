@@ -19,7 +19,7 @@ export function CodeSignInRow({ signIn }: { signIn: CodeSignIn }) {
       <div className="flex flex-wrap items-center gap-2 px-3.5 py-2.5">
         <p role="alert" className="min-w-0 flex-[1_1_14rem] text-ui text-error wrap-anywhere">{signIn.message}</p>
         {cancel}
-        <Button variant="outline" size="sm" onClick={() => void startCodeSignIn(host)}>{t('settings.integrations.tryAgain')}</Button>
+        <Button variant="outline" size="sm" onClick={() => void startCodeSignIn(host)}>{t('settings.common.actions.tryAgain')}</Button>
       </div>
     )
   }

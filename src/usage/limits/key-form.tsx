@@ -31,9 +31,6 @@ export function KeyForm({ provider: { id, name }, onClose }: { provider: LimitPr
         disabled={isBusy}
         value={key}
         onChange={(event) => setKey(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.shiftKey) void save(event)
-        }}
       />
       <div className="flex flex-wrap items-center justify-end gap-2">
         <span className="min-w-48 flex-1 text-meta text-muted-foreground">

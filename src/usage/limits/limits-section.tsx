@@ -23,9 +23,10 @@ const tones: Record<ReturnType<typeof usageLevel>, Tone> = { safe: 'default', wa
 export function LimitsSection() {
   const providers = useLimitsStore((state) => state.providers)
   const watched = useLimitsStore((state) => state.watched)
+  const isListed = providers !== null
   useEffect(() => {
-    if (!useLimitsStore.getState().providers) void listLimitProviders()
-  }, [])
+    if (!isListed) void listLimitProviders()
+  }, [isListed])
   const shown = providers?.filter(({ id, source }) => source !== null && isWatched({ watched }, id)) ?? []
   return shown.length > 0 && <Limits providers={shown} />
 }

@@ -1,5 +1,6 @@
 import type { AccountRef } from '../../../contract/source-control'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { RetryNote } from '../../../settings/kit/retry-note'
 import { accountLabel, hostNameOf, useHostAccounts, type ListedAccount } from '../../../source-control/accounts-store'
 import { LinkButton } from '../../../ui/link-button'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
@@ -34,7 +35,7 @@ export function AccountPicker({ id, value, onChange, isInvalid, onConnect }: Acc
           {accounts.map((listed) => <SelectItem key={keyOf(listed)} value={keyOf(listed)}>{accountLabel(listed, listed.account)}</SelectItem>)}
         </SelectContent>
       </Select>
-      {failure && <p role="alert" className="text-meta text-error">{failure} <LinkButton onClick={reload}>{t('settings.common.actions.tryAgain')}</LinkButton></p>}
+      {failure && <RetryNote problem={failure} onRetry={reload} />}
       {!failure && !isLoading && accounts.length === 0 && (
         <p className="text-meta text-muted-foreground">
           {t('settings.gitIdentities.editor.field.noAccounts')}{' '}

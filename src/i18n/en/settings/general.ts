@@ -18,6 +18,7 @@ export const general = {
   'settings.layout.general.terminal.title': 'Terminal',
   'settings.morvalen.visual.field.terminalShell': 'Shell',
   'settings.morvalen.visual.field.terminalShellHint': 'For new terminals. Those that run keep theirs.',
+  'settings.morvalen.visual.field.terminalShellFailed': 'The installed shells could not be listed.',
   'settings.morvalen.visual.option.terminalShell.auto': 'Your own',
   'settings.morvalen.visual.field.terminalLoginShell': 'Start it as a login shell',
   'settings.morvalen.visual.field.terminalLoginShellInfo': 'It then reads your profile, too.',

@@ -4,7 +4,6 @@ export const integrations = {
   'settings.integrations.connected': 'Connected to {host}.',
   'settings.integrations.none': 'No account yet. Git uses the sign-in of the server’s machine.',
   'settings.integrations.unreachable': '{host} can’t be reached. These accounts may be out of date.',
-  'settings.integrations.tryAgain': 'Try again',
   'settings.integrations.failed': 'That did not work.',
 
   'settings.integrations.account.current': 'In use',

@@ -27,7 +27,6 @@ export const itemKit = {
   'settings.item.list.search': 'Search',
   'settings.item.list.noResults': 'Nothing found for “{query}”',
   'settings.item.list.loadFailed': 'The list could not be loaded',
-  'settings.item.list.retry': 'Try again',
   'settings.item.changedElsewhere': 'This was changed somewhere else meanwhile, so your change isn’t saved yet.',
   'settings.item.takeTheirs': 'Take the other version',
   'settings.item.keepMine': 'Save mine',

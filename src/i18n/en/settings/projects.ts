@@ -21,7 +21,6 @@ export const projects = {
   'settings.projects.shared.allowed': 'You trust what this project shares. When it changes, you are asked again.',
   'settings.projects.shared.revoke': 'Stop trusting',
   'settings.projects.setup.loadFailed': 'The set-up of this project could not be loaded.',
-  'settings.projects.setup.retry': 'Try again',
   'settings.projects.setup.saveFailed': 'The change was not saved',
   'settings.projects.setup.changedMeanwhile': 'It has been changed somewhere else.',
   'settings.projects.shared.actions.share': 'Share with everyone on the project',

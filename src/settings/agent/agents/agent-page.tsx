@@ -136,7 +136,7 @@ function StoredAgent({ agent, directory }: StoredAgentProps) {
   if (problem === null) return <Placeholder isBusy />
   return (
     <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={problem || (agent.path ?? undefined)}>
-      <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>
+      <Button variant="outline" size="sm" onClick={retry}>{t('settings.common.actions.tryAgain')}</Button>
     </EmptyPage>
   )
 }

@@ -33,9 +33,9 @@ export function StoredFile({ file, directory }: StoredFileProps) {
       title={file.fileName}
       description={<span dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(file.absolutePath, home)}</span>}
     >
+      {content === null && <PageProblem text={t('settings.plugins.page.file.failed')} onRetry={read} />}
       <StatusCard item={file} />
       {typeof content === 'string' && <FileEditor file={file} directory={directory} content={content} onSaved={setContent} />}
-      {content === null && <PageProblem text={t('settings.plugins.page.file.failed')} onRetry={read} />}
     </SettingsPageFrame>
   )
 }

@@ -51,7 +51,7 @@ export function StoredSkill({ skill, directory }: StoredSkillProps) {
   if (!problem) return <Placeholder isBusy />
   return (
     <EmptyPage icon="error-warning" title={t('settings.skills.page.loadFailed', { name: skill.name })} description={problem}>
-      <Button variant="outline" size="sm" onClick={() => void reload()}>{t('settings.item.list.retry')}</Button>
+      <Button variant="outline" size="sm" onClick={() => void reload()}>{t('settings.common.actions.tryAgain')}</Button>
     </EmptyPage>
   )
 }

@@ -5,15 +5,17 @@ import { callServer } from '../../../runtime/call-server'
 import { useUIStore } from '../../../shell/ui-store'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { RetryNote } from '../../kit/retry-note'
 import { SettingsCardRow } from '../../kit/settings-card'
 
 export function TerminalShellRow() {
   const { t } = useI18n()
   const chosen = useUIStore((state) => state.terminalShell)
   const [installed, setInstalled] = useState<ShellInfo[]>([])
+  const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
-    callServer('/api/terminal/shells', shellListSchema, { failure: '' }).then(({ shells }) => setInstalled(shells), () => {})
-  }, [])
+    if (!hasFailed) callServer('/api/terminal/shells', shellListSchema, { failure: '' }).then(({ shells }) => setInstalled(shells), () => setFailed(true))
+  }, [hasFailed])
   const shells = [{ id: 'auto', name: t('settings.morvalen.visual.option.terminalShell.auto') }, ...installed]
   // One of another machine, or one that can't be read about now, stays chosen.
   if (!shells.some(({ id }) => id === chosen)) shells.push({ id: chosen, name: chosen })
@@ -23,6 +25,7 @@ export function TerminalShellRow() {
       label={label}
       description={t('settings.morvalen.visual.field.terminalShellHint')}
       settingsItem="appearance.terminal-shell"
+      footer={hasFailed && <RetryNote problem={t('settings.morvalen.visual.field.terminalShellFailed')} onRetry={() => setFailed(false)} />}
     >
       <Select value={chosen} onValueChange={(next) => typeof next === 'string' && useUIStore.getState().setTerminalShell(next)}>
         <SelectTrigger aria-label={label}><SelectValue>{shells.find(({ id }) => id === chosen)?.name}</SelectValue></SelectTrigger>

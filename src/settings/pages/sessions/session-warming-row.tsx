@@ -5,8 +5,8 @@ import { callServer } from '../../../runtime/call-server'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../../runtime/settings/settings-record'
-import { Button } from '../../../ui/button'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
+import { RetryNote } from '../../kit/retry-note'
 import { SettingsCardRow } from '../../kit/settings-card'
 
 /** A switch in OpenCode's own configuration. Not to be changed before it could be read. */
@@ -15,9 +15,9 @@ export function SessionWarmingRow() {
   const labelId = useId()
   const [isOn, setOn] = useState<boolean | null>(null)
   const [hasFailed, setFailed] = useState(false)
-  const [attempt, setAttempt] = useState(0)
   const changes = useRef(0)
   useEffect(() => {
+    if (hasFailed) return undefined
     let isCurrent = true
     opencodeClient.getConfig().then(
       ({ warming }) => isCurrent && changes.current === 0 && setOn(Boolean(warming)),
@@ -29,7 +29,7 @@ export function SessionWarmingRow() {
     return () => {
       isCurrent = false
     }
-  }, [attempt])
+  }, [hasFailed])
 
   async function change(enabled: boolean): Promise<void> {
     const runtime = captureRuntime()
@@ -46,10 +46,6 @@ export function SessionWarmingRow() {
       if (own === changes.current) setOn(!enabled)
     }
   }
-  const retry = () => {
-    setFailed(false)
-    setAttempt(attempt + 1)
-  }
   return (
     <SettingsCardRow
       label={t('settings.morvalen.defaults.field.sessionWarming')}
@@ -57,12 +53,7 @@ export function SessionWarmingRow() {
       labelId={labelId}
       settingsItem="sessions.warming"
       isMuted={isOn === null}
-      footer={hasFailed && (
-        <span role="alert" className="flex items-center justify-between gap-4 text-meta text-error">
-          {t('settings.morvalen.defaults.sessionWarming.unread')}
-          <Button variant="outline" size="sm" onClick={retry}>{t('settings.item.list.retry')}</Button>
-        </span>
-      )}
+      footer={hasFailed && <RetryNote problem={t('settings.morvalen.defaults.sessionWarming.unread')} onRetry={() => setFailed(false)} />}
     >
       <ToggleSwitch aria-labelledby={labelId} checked={isOn === true} disabled={isOn === null} onCheckedChange={(next) => void change(next)} />
     </SettingsCardRow>

@@ -9,6 +9,7 @@ import { waitForBrowserVoices } from '../../../voice/reading/browser-voice'
 import { useReadingStore } from '../../../voice/reading/reading-store'
 import { toggleReading } from '../../../voice/reading/toggle-reading'
 import type { Voice } from '../../../voice/reading/voice-choice'
+import { RetryNote } from '../../kit/retry-note'
 import { SettingsCardRow } from '../../kit/settings-card'
 import { useSetting } from '../../preferences/setting-values'
 import { VoiceTextField } from './voice-text-field'
@@ -62,14 +63,17 @@ function VoiceSelect({ provider, labelId }: { provider: Provider; labelId: strin
   const { t, locale } = useI18n()
   const [value = '', change] = useSetting(voiceSettingOf(provider))
   const [voices, setVoices] = useState<Voice[] | null>(null)
+  const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
+    if (hasFailed) return undefined
     let isCurrent = true
-    const show = (found: Voice[]) => isCurrent && setVoices(sortVoices(found))
-    void listVoices(provider).then(show, () => show([]))
+    void listVoices(provider).then((found) => isCurrent && setVoices(sortVoices(found)), () => isCurrent && setFailed(true))
     return () => {
       isCurrent = false
     }
-  }, [provider])
+  }, [provider, hasFailed])
+
+  if (hasFailed) return <RetryNote problem={t('settings.voice.page.field.voicesFailed')} onRetry={() => setFailed(false)} />
 
   const languages = new Intl.DisplayNames([locale], { type: 'language' })
   const nameOf = (voice: Voice) => [readLanguage(voice.locale, languages), voice.name].filter(Boolean).join(', ')

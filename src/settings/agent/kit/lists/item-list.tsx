@@ -75,7 +75,7 @@ export function ItemList(props: ItemListProps) {
             isFailure
             className="h-auto px-3"
             title={t('settings.item.list.loadFailed')}
-            action={onRetry && <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.item.list.retry')}</Button>}
+            action={onRetry && <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.common.actions.tryAgain')}</Button>}
           >
             {problem}
           </Placeholder>

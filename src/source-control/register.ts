@@ -1,0 +1,3 @@
+import { registerSettingsPage } from '../shell/settings-pages'
+
+registerSettingsPage('integrations', () => import('./settings/account-settings').then((module) => module.accountSettings))
