@@ -109,6 +109,28 @@ test('what is typed while something opens is meant for it, and Escape calls it o
   expect(sent.filter((address) => /\/(session|prompt|queue)/.test(address))).toEqual([])
 })
 
+test('what is typed ahead goes on in the dialog that its Enter opens', async ({ page, workspace }) => {
+  let letGo = () => {}
+  const isHeld = new Promise<void>((resolve) => (letGo = resolve))
+  await page.route('**/assets/command-palette*', (route) => isHeld.then(() => route.continue()))
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('Control+n')
+  // Once it was open, it takes the focus at once.
+  await page.getByRole('combobox', { name: 'Branch' }).click()
+  await page.getByRole('option', { name: 'New worktree from a branch' }).click()
+  const field = page.getByRole('textbox', { name: 'Branch name' })
+  await expect(field).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(field).toBeHidden()
+
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('new worktree')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('lantern')
+  letGo()
+  await expect(field).toHaveValue('lantern')
+})
+
 gallery.describe('files and messages', () => {
   gallery.beforeEach(async ({ page, openGallery }) => {
     await page.route('**/api/fs/find*', async (route) => {

@@ -215,6 +215,8 @@ test('the rail is sorted by dragging, and its dialog hides and sorts with the ke
   const moveUp = async () => {
     await dialog.getByRole('button', { name: 'Move Notes' }).press('Space')
     await expect(page.getByText('Notes: 5 of 6')).toBeAttached()
+    // The list listens for the arrows only after what it does at once.
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
     await page.keyboard.press('ArrowUp')
     await expect(page.getByText('Notes: 4 of 6')).toBeAttached()
   }

@@ -157,6 +157,12 @@ test('an action of the project’s own folder is run, shown and stopped from a w
   await page.getByRole('button', { name: 'Run Where' }).first().click()
   await expect.poll(() => contentOf(join(project, 'where.txt'))).toBe(`${project}\n`)
   await expect(panel(page).getByText('In harbor')).toBeVisible()
+  // Hidden and shown again, the panel still has what runs.
+  const railButton = page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Terminal', exact: true })
+  await railButton.click()
+  await expect(panel(page).getByText('In harbor')).toBeHidden()
+  await railButton.click()
+  await expect(panel(page).getByText('In harbor')).toBeVisible()
   await page.getByRole('button', { name: 'Stop Where' }).first().click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
 })

@@ -27,7 +27,6 @@ function ending(path: string): string {
 }
 
 export const isImageFile = (path: string) => imageTypes.has(ending(path))
-export const isPdfFile = (path: string) => ending(path) === 'pdf'
 export const isDrawioFile = (path: string) => ['drawio', 'dio'].includes(ending(path))
 export const isSvgFile = (path: string) => /\.svg$/i.test(path)
 export const isExcalidrawFile = (path: string) => /\.excalidraw(?:\.md)?$/i.test(path)

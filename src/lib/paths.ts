@@ -50,9 +50,6 @@ export function isPathWithin(path: unknown, directory: unknown): boolean {
   return pathKey === directoryKey || pathKey.startsWith(withTrailingSlash(directoryKey))
 }
 
-/** The same test, under the name it has beside `parentDirectory`. */
-export const isSameOrInsidePath = isPathWithin
-
 /** The part of `path` below `base`, "." for the base itself, the whole path when it lies elsewhere. */
 export function relativePath(path: unknown, base: unknown): string {
   const target = normalizePath(path)

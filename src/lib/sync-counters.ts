@@ -3,16 +3,14 @@
 
 const counterNames = [
   'pipelineRawEvents', 'pipelineCoalescedEvents', 'pipelineDeliveredEvents', 'reducerEvents', 'reducerChangedEvents',
-  'directoryStorePublications', 'globalSessionPublications', 'globalStatusPublications', 'orderingPublications',
-  'timingPublications', 'liveSessionAggregateRuns', 'sidebarStructureBuilds', 'sidebarOrderBuilds',
-  'sidebarOrderMetadataEntries', 'recentCandidatesVisited', 'streamingFullReconciliations', 'streamingIncrementalReconciliations',
-  'streamingStatusEntriesVisited', 'streamingSessionCandidatesVisited', 'streamingMessagesVisited', 'streamingHeartbeatAttempts',
-  'streamingHeartbeatCommits', 'permissionChangeCallbacks', 'formChangeCallbacks', 'sessionMessageChangeCallbacks',
-  'sessionRenderableNotificationSkips', 'userMessageHistoryNotificationSkips', 'sessionMessageRecordNotificationSkips',
-  'materializationEnqueues', 'materializationEmptyAssistantEnqueues', 'materializationMissingMessageEnqueues',
-  'materializationMissingPartEnqueues', 'materializationLifecycleEnqueues', 'materializationPreflightSkips',
-  'materializationRequests', 'statusAggregationSessionEntries', 'statusAggregationCandidates', 'persistenceSerializations',
-  'persistenceStorageWrites', 'persistenceUtf8Bytes',
+  'directoryStorePublications', 'globalSessionPublications', 'orderingPublications', 'sidebarStructureBuilds',
+  'sidebarOrderBuilds', 'sidebarOrderMetadataEntries', 'streamingFullReconciliations', 'streamingIncrementalReconciliations',
+  'streamingSessionCandidatesVisited', 'streamingHeartbeatAttempts', 'streamingHeartbeatCommits', 'permissionChangeCallbacks',
+  'formChangeCallbacks', 'sessionMessageChangeCallbacks', 'sessionRenderableNotificationSkips',
+  'sessionMessageRecordNotificationSkips', 'materializationEnqueues', 'materializationEmptyAssistantEnqueues',
+  'materializationMissingMessageEnqueues', 'materializationMissingPartEnqueues', 'materializationLifecycleEnqueues',
+  'materializationPreflightSkips', 'materializationRequests', 'persistenceSerializations', 'persistenceStorageWrites',
+  'persistenceUtf8Bytes',
 ] as const
 
 export type SyncCounterName = (typeof counterNames)[number]

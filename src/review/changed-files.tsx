@@ -4,7 +4,7 @@ import { DiffLayoutToggle } from '../chat/tools/diffs/diff-layout'
 import { useI18n } from '../i18n/i18n-provider'
 import { getShortcutBinding } from '../shell/shortcuts/actions'
 import { matchesShortcut } from '../shell/shortcuts/matching'
-import { useSurfaceFocus } from '../shell/surface-focus'
+import { useFocusWhenAsked } from '../shell/awaited-focus'
 import { useUIStore } from '../shell/ui-store'
 import { IconButton } from '../ui/icon-button'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
@@ -44,7 +44,7 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
   const { t } = useI18n()
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)
-  useSurfaceFocus('diff', shared.isVisible, () => frame.current?.focus({ preventScroll: true }))
+  useFocusWhenAsked('diff', shared.isVisible, () => frame.current?.focus({ preventScroll: true }))
   const { layout, treeWidth } = useReviewChoicesStore()
   const isWide = width >= leastForTree
   const listed = useMemo(() => (isWide ? inTreeOrder(files) : files), [files, isWide])

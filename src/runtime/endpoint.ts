@@ -45,10 +45,6 @@ export function isSshForwarded(): boolean {
   return runtimeState().sshForwarded
 }
 
-export function getRuntimeHeaders(): Record<string, string> {
-  return runtimeState().headers
-}
-
 export async function getRuntimeCredentials(): Promise<{ type: 'bearer'; token: string } | null> {
   const token = runtimeState().clientToken
   return token ? { type: 'bearer', token } : null

@@ -18,8 +18,6 @@ export const SessionAuthState = create<SessionAuth>()((set) => ({
   requestAuthentication: () => set({ state: 'reauthenticating' }),
 }))
 
-export const useSessionAuthState = SessionAuthState
-
 let checking = false
 
 /** Asks the server whether the session is valid. Never fails: no answer changes nothing. */

@@ -33,10 +33,3 @@ test('a failing step leaves its mark and fails unchanged; only the newest entrie
   expect(entries()?.length).toBe(500)
   expect(entries()?.at(-1)?.name).toBe('step 599')
 })
-
-test('readiness ends a few entries after the model controls were ready', async () => {
-  const trace = await openPage('on')
-  const names = Array.from({ length: 20 }, (_, index) => (index === 3 ? 'ModelControls:ready' : `loadAgents:${index}`))
-  for (const name of names) trace.recordStartupTrace(name)
-  expect(trace.modelReadinessTrace().map(({ name }) => name)).toEqual(names.slice(0, 11))
-})

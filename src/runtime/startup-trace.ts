@@ -6,10 +6,6 @@ import { readHostGlobal, writeHostGlobal } from './host-globals'
 export type StartupTraceEntry = { t: number; name: string; data?: Record<string, unknown> }
 
 const newestKept = 500
-const readinessNames = [
-  'checkConnection', 'checkHealth', 'initializeApp', 'initApp', 'loadProviders', 'loadAgents', 'config.defaults',
-  'modelsMetadata', 'ModelControls', 'activateDirectory', 'opencodeClient:setDirectory',
-]
 
 let enabled: boolean | undefined
 
@@ -62,12 +58,4 @@ export async function traceStartupStep<Result>(
     recordStartupTrace(`${name}:error`, { durationMs: Math.round(now() - start), error: text })
     throw error
   }
-}
-
-/** The entries that tell how the model controls became ready, and the few that followed. */
-export function modelReadinessTrace(): StartupTraceEntry[] {
-  const entries = traceList() ?? []
-  const ready = entries.findIndex(({ name }) => name === 'ModelControls:ready')
-  const considered = ready < 0 ? entries : entries.slice(0, ready + 8)
-  return considered.filter(({ name }) => readinessNames.some((part) => name.includes(part)))
 }

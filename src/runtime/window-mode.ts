@@ -4,7 +4,6 @@ import { followMediaQueries } from './media-queries'
 // How the window is shown: installed or in a browser tab, upright or not, with room for panels or without.
 
 const installedModes = ['standalone', 'minimal-ui', 'fullscreen', 'window-controls-overlay'].map(displayMode)
-const standaloneModes = ['standalone', 'fullscreen'].map(displayMode)
 const landscape = '(orientation: landscape)'
 
 function displayMode(mode: string): string {
@@ -23,15 +22,6 @@ export function useInstalledAppMode(): boolean {
 
 function subscribeInstalled(changed: () => void): () => void {
   return followMediaQueries(installedModes, changed, ['appinstalled', 'focus'])
-}
-
-/** True when the page has the whole window to itself, without the browser's bars. */
-export function useStandaloneMode(): boolean {
-  return useSyncExternalStore(subscribeStandalone, () => matchesAny(standaloneModes))
-}
-
-function subscribeStandalone(changed: () => void): () => void {
-  return followMediaQueries(standaloneModes, changed, ['resize', 'focus'])
 }
 
 export function useOrientation(): 'landscape' | 'portrait' {

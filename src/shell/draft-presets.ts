@@ -1,6 +1,5 @@
 import { updateDesktopSettings } from '../runtime/settings/settings-record'
 import type { DraftStarter } from '../contract/settings'
-import { isRecord } from '../lib/is-record'
 import { useUIStore } from './ui-store'
 
 // What a new chat offers to begin with.
@@ -39,16 +38,6 @@ export function draftPresetKey({ type, name }: DraftPresetRef): string {
 
 export function isSameDraftPreset(left: DraftPresetRef, right: DraftPresetRef): boolean {
   return draftPresetKey(left) === draftPresetKey(right)
-}
-
-export function sanitizeDraftPresetRefs(value: unknown): DraftPresetRef[] {
-  const refs = new Map<string, DraftPresetRef>()
-  for (const entry of Array.isArray(value) ? (value as unknown[]) : []) {
-    if (!isRecord(entry) || (entry.type !== 'command' && entry.type !== 'skill') || typeof entry.name !== 'string') continue
-    const ref = { type: entry.type, name: entry.name.trim() } as const
-    if (ref.name && !refs.has(draftPresetKey(ref))) refs.set(draftPresetKey(ref), ref)
-  }
-  return [...refs.values()]
 }
 
 /**

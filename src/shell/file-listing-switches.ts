@@ -59,7 +59,6 @@ export const getDirectoryShowHidden = showHidden.get
 export const setDirectoryShowHidden = showHidden.set
 export const useDirectoryShowHidden = showHidden.useValue
 
-export const getFilesViewShowGitignored = showGitignored.get
 export const setFilesViewShowGitignored = showGitignored.set
 export const useFilesViewShowGitignored = showGitignored.useValue
 

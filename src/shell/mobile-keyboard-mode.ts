@@ -10,10 +10,6 @@ export function normalizeMobileKeyboardMode(value: unknown, fallback: MobileKeyb
   return value === 'native' || value === 'resize-content' ? value : fallback
 }
 
-export function readMobileKeyboardMode(): MobileKeyboardMode {
-  return normalizeMobileKeyboardMode(typeof window === 'undefined' ? null : getLocalStorage().getItem(storageKey))
-}
-
 /** The page reads the stored mode before any module loads. Only "native" is written. */
 export function saveMobileKeyboardMode(value: unknown): MobileKeyboardMode {
   const mode = normalizeMobileKeyboardMode(value)

@@ -48,7 +48,7 @@ export type TrackerItem = { url: string; key: string; label?: string; targetDire
 
 export type ContextPanelActions = {
   /** What a rail button does: shows the surface, or closes its zone when it is shown already. */
-  openContextSurface(directory: string, mode: ContextSurfaceMode): void
+  toggleContextSurface(directory: string, mode: ContextSurfaceMode): void
   /** Shows the surface and never closes it. */
   showContextSurface(directory: string, mode: ContextSurfaceMode): void
   openContextPanelTab(directory: string, input: ContextPanelTabInput, options?: { reveal?: boolean }): void
@@ -139,7 +139,7 @@ export function createContextPanelSlice(
     ...createSetters(initialContextPanelFields, change),
     setContextEditorTreeWidth: (pixels) => change({ contextEditorTreeWidth: limitTreeWidth(pixels) }),
 
-    openContextSurface: (directory, mode) =>
+    toggleContextSurface: (directory, mode) =>
       changePanel(
         directory,
         (panel, zones) => {
@@ -153,7 +153,7 @@ export function createContextPanelSlice(
         },
       ),
     showContextSurface(directory, mode) {
-      if (!isSurfaceShown(getPanel(directory), get().contextSurfaceZones, mode)) get().openContextSurface(directory, mode)
+      if (!isSurfaceShown(getPanel(directory), get().contextSurfaceZones, mode)) get().toggleContextSurface(directory, mode)
     },
 
     openContextPanelTab: (directory, input, { reveal = true } = {}) => openPanelTab(directory, input, reveal),

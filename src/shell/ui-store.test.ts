@@ -48,7 +48,7 @@ describe('several windows', () => {
     const two = await browser.openWindow()
     for (let index = 0; index < 20; index += 1) {
       vi.advanceTimersByTime(10)
-      one.getState().openContextSurface(`/${index}`, 'git')
+      one.getState().toggleContextSurface(`/${index}`, 'git')
     }
     two.getState().openContextFile('/old', '/old/b')
     vi.runAllTimers()
@@ -58,7 +58,7 @@ describe('several windows', () => {
 
   test('they follow one another in where surfaces are docked, without writing it again', async () => {
     const one = await browser.openWindow()
-    one.getState().openContextSurface('/p', 'terminal')
+    one.getState().toggleContextSurface('/p', 'terminal')
     vi.runAllTimers()
     const two = await browser.openWindow()
     const { syncContextSurfaceZonesFromStorage } = await import('./context-panel/context-zone-sync')
@@ -110,7 +110,7 @@ describe('what was stored', () => {
         browser.writeRecord('ui-store', Object.fromEntries(fields.map(([field]) => [field, damaged])), version)
         const store = await browser.openWindow()
         expect(store.persist.hasHydrated()).toBe(true)
-        store.getState().openContextSurface('/p', 'git')
+        store.getState().toggleContextSurface('/p', 'git')
       }
     }
   })
@@ -163,17 +163,17 @@ describe('the context panel', () => {
 
   test('a rail button opens, focuses and closes its surface', async () => {
     const { getState } = await browser.openWindow()
-    getState().openContextSurface('/p', 'chat')
+    getState().toggleContextSurface('/p', 'chat')
     expect(panelOf(getState())).toBeUndefined()
 
     getState().openContextPanelTab('/p', { mode: 'diff', targetPath: 'a', stagedDiff: true, targetDirectory: '/q' })
-    getState().openContextSurface('/p', 'git')
-    getState().openContextSurface('/p', 'diff')
+    getState().toggleContextSurface('/p', 'git')
+    getState().toggleContextSurface('/p', 'diff')
     expect(panelOf(getState())).toMatchObject({
       activeTabId: 'diff',
       tabs: [{ mode: 'diff', targetPath: 'a', diffScope: 'staged', targetDirectory: null }, { mode: 'git' }],
     })
-    getState().openContextSurface('/p/', 'diff')
+    getState().toggleContextSurface('/p/', 'diff')
     expect(panelOf(getState())).toMatchObject({ isOpen: false, activeTabId: 'diff' })
     getState().showContextSurface('/p', 'diff')
     getState().showContextSurface('/p', 'diff')
@@ -193,7 +193,7 @@ describe('the context panel', () => {
     registerLiveTerminalTest((directory) => directory === '/busy')
     for (const [targetDirectory, expected] of [['/busy', '/busy'], ['/idle', null]] as const) {
       getState().openContextPanelTab('/p', { mode: 'terminal', targetDirectory })
-      getState().openContextSurface('/p', 'terminal')
+      getState().toggleContextSurface('/p', 'terminal')
       expect(panelOf(getState())).toMatchObject({ isOpen: false, tabs: [{ targetDirectory: expected }] })
     }
   })

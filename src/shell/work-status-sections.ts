@@ -45,26 +45,6 @@ export function isWorkStatusSectionVisible(hidden: readonly string[] | null | un
   return !hidden?.includes(id)
 }
 
-/** Whether the list names every section there is. Of the hidden ones: nothing is left to show. */
-export function hasAllWorkStatusSections(ids: readonly string[] | null | undefined, extensionIds: readonly string[]): boolean {
-  return ids != null && [...builtInIds, ...extensionIds].every((id) => ids.includes(id))
-}
-
-export type WorkStatusPanelFacts = {
-  visible: boolean
-  contentMounted: boolean
-  /** How many sections have something to show. */
-  renderedSections: number
-  allSectionsHidden: boolean
-}
-
-export function workStatusPanelFlags({ visible, contentMounted, renderedSections, allSectionsHidden }: WorkStatusPanelFacts) {
-  return {
-    interactive: visible && (renderedSections > 0 || allSectionsHidden),
-    showEmptyState: contentMounted && allSectionsHidden,
-  }
-}
-
 export function sanitizeHiddenWorkStatusSections(value: unknown, keepTelemetry = true): string[] {
   return validIds(value).filter((id) => keepTelemetry || id !== 'telemetry')
 }

@@ -1,8 +1,5 @@
-import type { SessionRecord, SessionStatus } from '../runtime/opencode/records'
-import { bumpSyncCounter } from '../lib/sync-counters'
-import type { ChildStoreState } from './directories/child-store'
+import type { SessionRecord } from '../runtime/opencode/records'
 import { type ChildStoreRegistry, getChildStoreRegistry } from './directories/child-store-registry'
-import { sortedSearch } from './messages/message-order'
 
 export type GlobalSessionIndex = {
   sessions: ReadonlyMap<string, SessionRecord>
@@ -32,21 +29,4 @@ export function getGlobalSessionIndex(): GlobalSessionIndex {
   }
   built = { registry, lists, index: { sessions, directories } }
   return built.index
-}
-
-/** The status of every session. Where several stores know one, the store with the newest record of it counts. */
-export function aggregateSessionStatuses(states: readonly ChildStoreState[]): Record<string, SessionStatus> {
-  const statuses: Record<string, SessionStatus> = {}
-  const updatedAt: Record<string, number> = {}
-  for (const { session, session_status } of states) {
-    for (const [id, status] of Object.entries(session_status)) {
-      bumpSyncCounter('statusAggregationCandidates')
-      const { found, index } = sortedSearch(session, id)
-      const time = found ? session[index]!.time.updated : -1
-      if (id in statuses && time <= updatedAt[id]!) continue
-      statuses[id] = status
-      updatedAt[id] = time
-    }
-  }
-  return statuses
 }

@@ -9,7 +9,7 @@ import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-s
 import { type SyncContext, SyncContextObject } from './sync-context'
 import {
   useChildStoreSelector, usePartsByMessageIds, useSessionMessageList, useSessionMessages, useSessionPermissions, useSessionRecord,
-  useSessionRenderable, useSessionStatus, useUserMessageHistory,
+  useSessionRenderable, useSessionStatus,
 } from './sync-hooks'
 
 const directory = '/project'
@@ -102,7 +102,6 @@ test('a view wakes only for what it shows', async () => {
     list: () => useSessionMessageList('a'),
     otherList: () => useSessionMessageList('b'),
     messages: () => useSessionMessages('a'),
-    history: () => useUserMessageHistory('a'),
     renderable: () => useSessionRenderable('a'),
     status: () => useSessionStatus('a'),
     record: () => useSessionRecord('a', directory),
@@ -115,8 +114,7 @@ test('a view wakes only for what it shows', async () => {
   expect(await woken(grow('a', 'm2', 'He'))).toEqual(['list'])
   expect(values.list[0]).toBe(before[0])
   expect(await woken(grow('b', 'm3', 'Bo'))).toEqual(['otherList'])
-  expect(await woken(grow('a', 'm1', 'Hello!'))).toEqual(['history', 'list', 'parts'])
-  expect(values.history).toEqual([{ text: 'Hello!', createdAt: 1 }])
+  expect(await woken(grow('a', 'm1', 'Hello!'))).toEqual(['list', 'parts'])
   expect(await woken(change(() => ({ session_status: { a: { type: 'busy' } } })))).toEqual(['status'])
   const request = { id: 'p', sessionID: 'c', action: 'edit', resources: [] }
   expect(await woken(change(() => ({ permission: { c: [request] } })))).toEqual(['permissions'])

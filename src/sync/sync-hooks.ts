@@ -4,7 +4,7 @@ import type {
   FormRequest, MessageRecord, MessageWithParts, PartRecord, PermissionRequest, SessionRecord, SessionStatus,
 } from '../runtime/opencode/records'
 import { type ChildStore, type ChildStoreState, subscribeSessionMessageChanges } from './directories/child-store'
-import { aggregateSessionStatuses, getGlobalSessionIndex } from './global-session-index'
+import { getGlobalSessionIndex } from './global-session-index'
 import type { MessageLoaderSnapshot } from './messages/message-history'
 import { compareIds, sortedSearch } from './messages/message-order'
 import { isSameContent } from './same-content'
@@ -14,9 +14,7 @@ import {
   type Equals, type StoreDemand, useFolder, useFolderStore, useRemembered, useStoreValue, type Watch, watchEverything, watchField,
 } from './store-slice'
 import { useSyncContext, useSyncDirectoryContext } from './sync-context'
-import { useChildStoresSelector } from './directories/use-child-stores'
 import { useSessionSync } from './messages/use-session-sync'
-import { selectUserMessageHistory, type UserMessageHistory } from './messages/user-message-history'
 import {
   buildVisibleMessageList, cacheVisibleMessageList, emptyVisibleList, findCachedList, isPartUpdateSuspended, revertPointOf,
   type VisibleMessageList,
@@ -117,18 +115,6 @@ export function useSessionStatusReady(directory: Directory, sessionID: Id): bool
   return useStoreValue(useCurrentChildStore(directory), read, watchEverything)
 }
 
-/** By session, as far as the folders' stores know. */
-export function useLiveSessionStatuses(): Readonly<Record<string, SessionStatus>> {
-  return useChildStoresSelector(selectStatuses, isSameContent, subscribeToStatuses)
-}
-
-const selectStatuses = (stores: ReadonlyMap<string, ChildStore>) => {
-  return aggregateSessionStatuses([...stores.values()].map((store) => store.getState()))
-}
-const subscribeToStatuses: Parameters<typeof useChildStoresSelector>[2] = (registry, wake) => {
-  return registry.subscribeAllSelected(({ session_status: statuses }) => statuses, wake)
-}
-
 /** In whatever folder the session works. */
 export function useSessionBusy(sessionID: Id, isWatched = true): boolean {
   return useSessionStatusStore(({ activeSessionIds }) => isWatched && Boolean(sessionID) && activeSessionIds.has(sessionID!))
@@ -210,29 +196,6 @@ function isRenderable(state: ChildStoreState | undefined, sessionID: Id): boolea
   if (!state || !sessionID) return false
   const { hasMessages, renderable } = getSessionRenderability(state, sessionID)
   return hasMessages && renderable
-}
-
-/** What the user wrote before the revert point, oldest first. */
-export function useUserMessageHistory(sessionID: Id, directory?: Directory): UserMessageHistory['history'] {
-  const remembered = useRemembered<UserMessageHistory>()
-  const watch = useCallback<Watch>((store, wake) => {
-    if (!sessionID) return () => {}
-    return watchMessagesAndRevert(store, sessionID, wake, ({ messagesChanged, reset, partMessageIDs }) => {
-      const records = remembered.value?.records ?? []
-      const isOthers = !messagesChanged && !reset && !records.some(({ message }) => partMessageIDs.includes(message.id))
-      if (isOthers) bumpSyncCounter('userMessageHistoryNotificationSkips')
-      return isOthers
-    })
-  }, [sessionID, remembered])
-  return useStoreValue(useCurrentChildStore(directory), (state) => {
-    const known = state ?? emptyState
-    const inputs = [sessionID, sessionID && known.message[sessionID], known.part, sessionID && revertPointOf(known, sessionID)]
-    return remembered.read(inputs, (held) => selectUserMessageHistory(known, sessionID, held)).history
-  }, watch)
-}
-
-const emptyState: Pick<ChildStoreState, 'session' | 'message' | 'wholeHistories' | 'part'> = {
-  session: [], message: {}, wholeHistories: {}, part: {},
 }
 
 type MessageObserver = Parameters<typeof subscribeSessionMessageChanges>[2]

@@ -43,16 +43,19 @@ export function useKeysAhead(isOpening: boolean, giveUp?: () => void): void {
   }, [isOpening, canBeCalledOff])
 }
 
-function layerOf(element: EventTarget | null): Element | null {
-  return element instanceof Element ? element.closest(layers) : null
+function layerOf(element: Element | null): Element | null {
+  return element?.closest(layers) ?? null
+}
+
+function hasFocusArrived(): boolean {
+  const layer = layerOf(document.activeElement)
+  return layer !== null && layer !== layerBefore
 }
 
 function isWaiting(): boolean {
   if (isPlaying) return true
-  const layer = layerOf(document.activeElement)
-  const hasFocus = layer !== null && layer !== layerBefore
   const latest = performance.now() - longestWaitForFocus
-  return !hasFocus && [...openings].some(({ since, giveUp }) => giveUp || since > latest)
+  return !hasFocusArrived() && [...openings].some(({ since, giveUp }) => giveUp || since > latest)
 }
 
 function forget(): void {
@@ -79,15 +82,18 @@ function keep(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || !callOff()) keys.push(event)
 }
 
-async function playWhereFocusArrived({ target }: FocusEvent): Promise<void> {
-  const layer = layerOf(target)
-  if (openings.size === 0 || isPlaying || !layer || layer === layerBefore) return
+async function playWhereFocusArrived(): Promise<void> {
+  if (openings.size === 0 || isPlaying || !hasFocusArrived()) return
   openings.clear()
   isPlaying = true
   // Between two keys the page draws what the first has changed, as it does when somebody types.
   const breath = () => new Promise((resolve) => setTimeout(resolve))
-  // A key may open something else, and the ones behind it are for that.
-  for (await breath(); keys.length > 0 && openings.size === 0; await breath()) play(keys.shift()!)
+  for (await breath(); keys.length > 0; await breath()) {
+    // A key may open something else, and the ones behind it are for that.
+    if (openings.size > 0 && !hasFocusArrived()) break
+    openings.clear()
+    play(keys.shift()!)
+  }
   isPlaying = false
 }
 

@@ -12,12 +12,10 @@ let isActive = false
 let endTimer: ReturnType<typeof setTimeout> | undefined
 let frame = 0
 const waiting = new Set<() => void>()
-const startListeners = new Set<() => void>()
 
 /** Says that the layout is about to move for `duration` ms. A further call while it moves starts the wait anew. */
 export function markLayoutTransition(duration = layoutTransitionMs): void {
   if (typeof document === 'undefined') return
-  const isFirst = !isActive
   clearTimeout(endTimer)
   cancelAnimationFrame(frame)
   isActive = true
@@ -28,7 +26,6 @@ export function markLayoutTransition(duration = layoutTransitionMs): void {
       frame = requestAnimationFrame(endTransition)
     }, wait)
   })
-  if (isFirst) for (const listener of startListeners) listener()
 }
 
 function endTransition(): void {
@@ -51,12 +48,6 @@ export function whenLayoutTransitionEnds(callback: () => void): void {
 
 export function cancelLayoutTransitionWait(callback: () => void): void {
   waiting.delete(callback)
-}
-
-/** Tells when a movement begins. The answered function stops it. */
-export function onLayoutTransitionStart(listener: () => void): () => void {
-  startListeners.add(listener)
-  return () => void startListeners.delete(listener)
 }
 
 /** Kept, because a glide asks in every frame. */

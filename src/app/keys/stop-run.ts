@@ -41,8 +41,6 @@ export function createStopPrompt() {
   return { press, clear }
 }
 
-export type StopPrompt = ReturnType<typeof createStopPrompt>
-
 /** The session of the chat that the element is part of, if the agent works for it. */
 function findWorkingSession(target: EventTarget | null): string | null {
   const column = closest(target, '[data-chat-column="pinned"]')

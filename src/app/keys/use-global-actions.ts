@@ -47,8 +47,8 @@ const actions: Record<string, () => unknown> = {
   'change-workspace': () => runPaletteCommand('add-project'),
 
   'toggle-right-sidebar': toggleRightZone,
-  'open-right-sidebar-git': () => toggleSurface('git'),
-  'open-right-sidebar-files': () => toggleSurface('file'),
+  'open-right-sidebar-git': () => toggleOfferedSurface('git'),
+  'open-right-sidebar-files': () => toggleOfferedSurface('file'),
   'toggle-terminal': shortcut('toggle_terminal'),
   'toggle-terminal-expanded': shortcut('toggle_terminal_expanded'),
 
@@ -98,9 +98,9 @@ function stepProject(delta: 1 | -1): void {
 
 // ---- panels
 
-function toggleSurface(mode: ContextSurfaceMode): void {
+function toggleOfferedSurface(mode: ContextSurfaceMode): void {
   const directory = getChatDirectory()
-  if (directory && readWindowViews().hasSurface(mode)) ui().openContextSurface(directory, mode)
+  if (directory && readWindowViews().hasSurface(mode)) ui().toggleContextSurface(directory, mode)
 }
 
 /** Closes what is open on the right, else brings back what was there last. */
@@ -111,7 +111,7 @@ function toggleRightZone(): void {
   const lastTab = activeTab ?? tabs.at(-1)
   if (isOpen) ui().closeContextPanel(directory)
   else if (lastTab) ui().setActiveContextPanelTab(directory, lastTab.id)
-  else toggleSurface('git')
+  else toggleOfferedSurface('git')
 }
 
 // ---- copying

@@ -6,14 +6,13 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { askForFocus } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
-import { askForSurfaceFocus } from '../../shell/surface-focus'
-import { askForTerminalFocus, toggleSurface } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { focusZone } from '../panels/focus-zone'
@@ -93,11 +92,10 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
   const isShown = () => isSurfaceShown(ui().contextPanelByDirectory[contextPanelDirectoryKey(directory)], ui().contextSurfaceZones, mode)
   const isElsewhere = target instanceof Element && !target.closest(`[data-context-zone="${zone}"]`)
   // The focus can only go to what is drawn.
-  if (!isShown() || !isElsewhere) flushSync(() => toggleSurface(directory, mode))
+  if (!isShown() || !isElsewhere) flushSync(() => ui().toggleContextSurface(directory, mode))
   if (!isShown()) return focusChatInput()
   focusZone(zone)
-  if (mode === 'terminal') askForTerminalFocus()
-  else askForSurfaceFocus(mode)
+  askForFocus(mode)
 }
 
 export function toggleTerminalExpanded(): void {
@@ -110,7 +108,7 @@ export function toggleTerminalExpanded(): void {
     toggleContextPanelExpanded(directory, zone)
   })
   focusZone(zone)
-  askForTerminalFocus()
+  askForFocus('terminal')
 }
 
 /** The digit counts the buttons of the rail; 0 is the tenth. */

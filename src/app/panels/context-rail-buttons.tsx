@@ -1,13 +1,13 @@
 import type { DragEndEvent } from '@dnd-kit/core'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { askForFocus } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import type { ContextRailSurface } from '../../shell/context-panel/context-rail'
 import type { SurfaceDrag } from '../../shell/context-panel/context-surface-views'
 import { contextZones, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import { moveItem } from '../../shell/move-item'
 import { setSurfaceNotices, useRailFacts } from '../../shell/context-panel/rail-facts-store'
-import { toggleSurface } from '../../shell/terminal-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import { LateView } from '../../ui/late-view'
@@ -38,7 +38,8 @@ export function RailButtons({ directory }: { directory: string }) {
   const activeModes = contextZones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
   const select = ({ mode }: ContextRailSurface) => {
     setSurfaceNotices(mode, 0)
-    toggleSurface(directory, mode)
+    useUIStore.getState().toggleContextSurface(directory, mode)
+    if (mode === 'terminal' && !activeModes.includes(mode)) askForFocus(mode)
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="flex flex-col items-center gap-1 py-2">

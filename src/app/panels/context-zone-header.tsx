@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../sessions/directories/chat-directory'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../shell/context-panel/context-surfaces'
-import { askForTerminalFocus } from '../../shell/terminal-focus'
+import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
 import type { SortableTabItem } from '../../ui/tabs/sortable-tab-item'
@@ -37,7 +37,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         activeId={activeTab?.id}
         onSelect={(id) => {
           setActiveContextPanelTab(directory, id)
-          if (tabOf(id)?.mode === 'terminal') askForTerminalFocus()
+          if (tabOf(id)?.mode === 'terminal') askForFocus('terminal')
         }}
         onClose={(id) => closeContextPanelTab(directory, id)}
         onReorder={(id, overId) => reorderContextPanelTabs(directory, id, overId)}

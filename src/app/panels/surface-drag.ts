@@ -1,4 +1,4 @@
-import { isSurfaceShown, contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
+import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import type { SurfaceDrag } from '../../shell/context-panel/context-surface-views'
 import { contextZones } from '../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -60,10 +60,9 @@ export function finishSurfaceDrop(directory: string): boolean {
   const { drag, hovered } = useSurfaceDrag.getState()
   endSurfaceDrag()
   if (!drag || !hovered) return false
-  const { moveContextSurfaceToZone, openContextSurface } = useUIStore.getState()
+  const { moveContextSurfaceToZone, showContextSurface } = useUIStore.getState()
   if (hovered !== drag.from) moveContextSurfaceToZone(drag.mode, hovered)
   const key = contextPanelDirectoryKey(directory)
-  const { contextPanelByDirectory, contextSurfaceZones } = useUIStore.getState()
-  if (key && !isSurfaceShown(contextPanelByDirectory[key], contextSurfaceZones, drag.mode)) openContextSurface(key, drag.mode)
+  if (key) showContextSurface(key, drag.mode)
   return true
 }

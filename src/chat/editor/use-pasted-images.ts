@@ -8,7 +8,7 @@ import { attachmentReferenceText, clipboardFiles, combinePastedText, fileWithNam
 
 export type PastedImageAttachments = ReturnType<typeof createPastedImages>
 
-/** By comment: its field may go while it is written, and come back in another view. */
+/** By comment: its field may go while it is written, and come back in another view, or when giving it up is undone. */
 const ofComments = new Map<string, PastedImageAttachments>()
 
 /** Images pasted into a comment are cited at once, and attached when the comment is saved with them still in it. */

@@ -1,11 +1,11 @@
 // What takes prompts back, or restores them. Sending waits for it, and needs nothing else of it.
 
-/** The last of them for each session, until it has ended. */
-const running = new Map<string, Promise<void>>()
+/** The last of them for each session, until it has ended. False: the user has called it off. */
+const running = new Map<string, Promise<boolean>>()
 
 /** Each begins where the one before has left the session: a second undo takes back another prompt. */
-export function afterOthers(sessionId: string, action: () => Promise<void>): Promise<void> {
-  const before = running.get(sessionId) ?? Promise.resolve()
+export function afterOthers(sessionId: string, action: () => Promise<boolean>): Promise<boolean> {
+  const before = running.get(sessionId) ?? Promise.resolve(true)
   const result = before.catch(() => {}).then(action)
   running.set(sessionId, result)
   const forget = () => void (running.get(sessionId) === result && running.delete(sessionId))
@@ -17,17 +17,19 @@ export function isTakingBack(sessionId: string): boolean {
   return running.has(sessionId)
 }
 
-/** A message that overtook an undo would be taken back with the others. Rejects when that has failed. */
+/** A message that overtook an undo would be taken back with the others. Rejects when that has failed or was called off. */
 export async function whenNothingIsTakenBack(sessionId: string): Promise<void> {
-  while (running.has(sessionId)) await running.get(sessionId)
+  while (running.has(sessionId)) {
+    if (!(await running.get(sessionId))) throw new Error('The prompts were not taken back')
+  }
 }
 
 // The start does without the code of these two. They take their turn before it is there: what is sent next must not overtake them.
 
-export function handleSlashUndo(sessionId: string): Promise<void> {
+export function handleSlashUndo(sessionId: string): Promise<boolean> {
   return afterOthers(sessionId, async () => (await import('./undo-redo')).undo(sessionId))
 }
 
-export function handleSlashRedo(sessionId: string): Promise<void> {
+export function handleSlashRedo(sessionId: string): Promise<boolean> {
   return afterOthers(sessionId, async () => (await import('./undo-redo')).redo(sessionId))
 }

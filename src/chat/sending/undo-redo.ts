@@ -11,15 +11,17 @@ import { afterOthers } from './take-backs'
 
 const previewLength = 50
 
-export function revertSessionToMessage(sessionId: string, messageId: string): Promise<void> {
-  return afterOthers(sessionId, async () => void (await revertByNewest(sessionId, messageId)))
+// All of them answer false when the user rather leaves the session as it is.
+
+export function revertSessionToMessage(sessionId: string, messageId: string): Promise<boolean> {
+  return afterOthers(sessionId, () => revertByNewest(sessionId, messageId))
 }
 
-export function restoreRevertedMessages(sessionId: string): Promise<void> {
-  return afterOthers(sessionId, () => clearSessionRevert(sessionId))
+export function restoreRevertedMessages(sessionId: string): Promise<boolean> {
+  return afterOthers(sessionId, () => clearSessionRevert(sessionId).then(() => true))
 }
 
-/** Reverts by what OpenCode holds now: another device may have written since. Answers false when the user rather leaves it. */
+/** Reverts by what OpenCode holds now: another device may have written since. */
 async function revertByNewest(sessionId: string, messageId: string): Promise<boolean> {
   await refreshSessionMessages(sessionId)
   const time = readSessionMessages(sessionId).find(({ id }) => id === messageId)?.time.created
@@ -33,23 +35,25 @@ async function revertByNewest(sessionId: string, messageId: string): Promise<boo
 }
 
 /** Takes back the last prompt that still stands. */
-export async function undo(sessionId: string): Promise<void> {
+export async function undo(sessionId: string): Promise<boolean> {
   const target = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.standing.at(-1)
-  if (!target) return
+  if (!target) return true
   const { text } = readTypedPrompt(target, readMessageParts(target.id))
   const preview = text.length > previewLength ? `${text.slice(0, previewLength)}...` : text || translateNow('chat.revert.toast.noText')
-  if (!(await revertByNewest(sessionId, target.id))) return
+  if (!(await revertByNewest(sessionId, target.id))) return false
   toast.success(translateNow('chat.revert.toast.undo', { preview }))
+  return true
 }
 
 /** Brings back the first prompt that was taken back. */
-export async function redo(sessionId: string): Promise<void> {
-  if (!readRevertMarker(sessionId)) return
+export async function redo(sessionId: string): Promise<boolean> {
+  if (!readRevertMarker(sessionId)) return true
   await refreshSessionMessages(sessionId)
   const [first, next] = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.reverted ?? []
-  if (!first) return
+  if (!first) return true
   await (next ? revertToMessage(sessionId, next.id) : clearSessionRevert(sessionId))
   toast.success(translateNow('chat.revert.toast.redo'))
+  return true
 }
 
 /** The user's prompts before the marker and from it on; it may stand on the context of one. Null when it isn't loaded. */

@@ -1,3 +1,4 @@
+import { translateNow } from '../../i18n/translate-now'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -5,6 +6,7 @@ import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { lateModule } from '../../ui/late-module'
+import { toast } from '../../ui/toast'
 
 /** Null: the session is a chat without a project. */
 export function selectDraftProject(
@@ -52,7 +54,10 @@ export function handleDraftDirectoryChange(directory: string): void {
 const quickWorktree = lateModule(() => import('../../git/worktrees/draft-worktree'))
 
 export function openInNewWorktree(): void {
-  void quickWorktree.load().then((module) => module?.startQuickWorktree())
+  void quickWorktree.load().then((module) => {
+    if (module) void module.startQuickWorktree()
+    else toast.error(translateNow('layout.view.loadFailed'))
+  })
 }
 
 /** Asks for branch and names first. */

@@ -37,19 +37,6 @@ function withoutForeignVariants(entry: DirectoryConfigEntry, modelId: string): V
   return { override: has(override) ? override : undefined, inherited: has(inherited) ? inherited : undefined }
 }
 
-/** The provider that the provider picker shows. */
-export function setSelectedProvider(selectedProviderId: string): void {
-  changeActive({ selectedProviderId, selectionSource: 'manual' })
-}
-
-/** Remembers the model that the user chose for an agent. */
-export function saveAgentModelSelection(agentName: string, providerId: string, modelId: string): void {
-  changeActive(({ agentModelSelections }) => ({
-    agentModelSelections: { ...agentModelSelections, [agentName]: { providerId, modelId } },
-    selectionSource: 'manual',
-  }))
-}
-
 // ---- thinking variants
 
 export function setCurrentVariantOverride(override: VariantSelection['override'], inherited: string | undefined): void {

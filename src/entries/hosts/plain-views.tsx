@@ -1,9 +1,9 @@
 import { useId, useState } from 'react'
+import { settleFocus, useAwaitedFocus } from '../../shell/awaited-focus'
 import {
   registerContextSurface, useContextSurfaceViews, useSurfaceFrame, type SurfacePlace,
 } from '../../shell/context-panel/context-surface-views'
 import { registerFullPage } from '../../shell/layout-views'
-import { settleTerminalFocus, useTerminalFocus } from '../../shell/terminal-focus'
 import { useTickerCount } from '../../ui/use-ticker'
 
 // Plain views for the places of the window, so that tests can open, move and close panels without knowing any feature.
@@ -16,7 +16,7 @@ export function enterPlainViews(): void {
     registerContextSurface(mode, { load: async () => PlainSurface })
   }
   // Keys would wait for a terminal that never comes.
-  useTerminalFocus.subscribe(({ isWanted }) => isWanted && settleTerminalFocus())
+  useAwaitedFocus.subscribe(({ place }) => place === 'terminal' && settleFocus(place))
 }
 
 function PlainPage() {

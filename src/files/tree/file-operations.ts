@@ -3,12 +3,13 @@ import { isPathWithin, parentDirectory, pathBaseName, relativePath } from '../..
 import { isFileSystemError, type FilesApi } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
+import { askForFocus, settleFocus } from '../../shell/awaited-focus'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { dropFileDraftsWithin } from '../content/drafts-store'
-import { keepKeysForFile, openFileToUse } from '../content/file-focus'
+import { openFileToUse } from '../content/open-file-to-use'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import { showChanges, type TreeScope } from './folder-listings'
 import { moveWorkspacePath } from './move-workspace-path'
@@ -41,12 +42,12 @@ export async function createFile(files: FilesApi, scope: TreeScope, folder: stri
   const path = joinPath(folder, name)
   const complaint = checkName(name)
   if (complaint) return complaint
-  const callOff = keepKeysForFile()
+  askForFocus('open-file')
   try {
     // An upload takes the name and makes the file in one step, so nothing is ever emptied by it.
     await files.uploadFile!(path, new Uint8Array())
   } catch (error) {
-    callOff()
+    settleFocus('open-file')
     const isTaken = isFileSystemError(error) && error.reason === 'already-exists'
     return isTaken ? describeConflict(scope, folder, name) : describeOrExcuse(error)
   }

@@ -7,11 +7,11 @@ import { contextPanelDirectoryKey, getActiveZoneTab } from '../../shell/context-
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import { useFilesViewShowGitignored } from '../../shell/file-listing-switches'
-import { useSurfaceFocus } from '../../shell/surface-focus'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { useLastShown } from '../../ui/use-last-shown'
-import { openFileToUse } from '../content/file-focus'
+import { openFileToUse } from '../content/open-file-to-use'
 import { useFilesApi } from '../content/files-api'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
 import { openFoldersAround } from '../tabs/open-folders-around'
@@ -57,7 +57,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   useEffect(() => {
     if (visible && selectedPath) openFoldersAround(root, selectedPath)
   }, [root, visible, selectedPath])
-  useSurfaceFocus('file', visible && selectedPath === null, () => treeRef.current?.focus())
+  useFocusWhenAsked('file', visible && selectedPath === null, () => treeRef.current?.focus())
 
   const refresh = useCallback((path: string) => showChanges(scope, path), [scope])
   const upload = useFileTreeUpload({ root, refreshDirectory: refresh })

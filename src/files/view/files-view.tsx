@@ -5,10 +5,10 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
-import { useSurfaceFocus } from '../../shell/surface-focus'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
-import { askForFileFocus } from '../content/file-focus'
+import { askForFileFocus } from '../content/open-file-to-use'
 import { OpenFileView } from './open-file-view'
 import { useIsUnsaved } from './use-is-unsaved'
 
@@ -31,7 +31,7 @@ export function FilesView({ directory, tab, visible }: SurfacePlace) {
   useEffect(() => {
     if (path) useFilesViewTabsStore.getState().setSelectedPath(directory, path, { allowOutsideRoot: true })
   }, [directory, path])
-  useSurfaceFocus('file', visible && path !== '', () => askForFileFocus(path))
+  useFocusWhenAsked('file', visible && path !== '', () => askForFileFocus(path))
   const isUnsaved = useIsUnsaved(path)
   const isPassing = tab.preview && isUnsaved
   useEffect(() => {

@@ -4,7 +4,7 @@ import type { ChangedFile, ChangedLines } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
-import { useSurfaceFocus } from '../../shell/surface-focus'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -39,7 +39,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
   const [menu, setMenu] = useState<FileMenuTarget | null>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
-  useSurfaceFocus('git', isVisible, () => frame.current?.focus({ preventScroll: true }))
+  useFocusWhenAsked('git', isVisible, () => frame.current?.focus({ preventScroll: true }))
   const focusedKey = useRef<string | null>(null)
   const formerRows = useRef(rows)
   // Who stages one file after the other by keyboard goes on from where they are.

@@ -1,4 +1,4 @@
-import { registerCustomTheme as registerWithDiffViews, resolveTheme } from '@pierre/diffs'
+import { registerCustomTheme as registerWithDiffViews } from '@pierre/diffs'
 import type { ThemeRegistration } from 'shiki/core'
 
 const names = new Set<string>()
@@ -12,6 +12,3 @@ export function registerCustomTheme(name: string, load: () => Promise<ThemeRegis
   registerWithDiffViews(name, load)
   names.add(name)
 }
-
-/** The themes that all diff views share. */
-export const themeResolver = { registerTheme: registerCustomTheme, resolveTheme }

@@ -7,14 +7,6 @@ type Keys<Group extends string, Of> = `${Group}.${keyof Of & string}`
 /** A colour of a token, or one of the few that all others come from. */
 export type SyntaxColorName = keyof ReturnType<typeof resolveSyntaxTokens> | Keys<'base', Colors['syntax']['base']>
 
-export type ThemeColorName =
-  | Keys<'base', Colors['syntax']['base']>
-  | Keys<'highlights', Colors['syntax']['highlights']>
-  | Keys<'surface', Colors['surface']>
-  | Keys<'interactive', Colors['interactive']>
-  | Keys<'status', Colors['status']>
-  | Keys<'primary', Colors['primary']>
-
 type TokenRule = [name: string, colors: SyntaxColorName[], scopes: string[], fontStyle?: 'bold']
 
 /** Which colour the parts of code get. The first colour that the theme has is taken; of two rules for a scope the later one counts. */
@@ -74,85 +66,4 @@ export const tokenRules: TokenRule[] = [
   ]],
   ['purple', ['base.number'], ['keyword.channel.go', 'keyword.other.platform.os.swift']],
   ['magenta', ['label', 'variableGlobal', 'base.number'], ['punctuation.definition.heading.markdown']],
-]
-
-/** Which colour the parts of an editor get, by the names that editor themes have for them. */
-export const editorColors: [colors: ThemeColorName[], keys: string[]][] = [
-  [['base.background'], ['editor.background', 'editorGutter.background']],
-  [['base.foreground'], ['editor.foreground']],
-  [['base.type'], [
-    'editor.findMatchBackground', 'tab.activeModifiedBorder', 'tab.unfocusedActiveModifiedBorder', 'terminal.ansiCyan',
-  ]],
-  [['base.keyword'], ['terminal.ansiMagenta']],
-  [['surface.background'], [
-    'editorGroupHeader.tabsBackground', 'tab.activeBackground', 'editorSuggestWidget.background', 'peekViewEditor.background',
-    'panel.background', 'statusBar.background', 'titleBar.activeBackground', 'menu.background', 'terminal.background',
-    'terminalCursor.background', 'activityBar.background', 'sideBar.background', 'dropdown.listBackground',
-  ]],
-  [['surface.foreground'], [
-    'editorInlayHint.typeForeground', 'tab.activeForeground', 'editorSuggestWidget.foreground', 'peekViewResult.fileForeground',
-    'peekViewTitleLabel.foreground', 'panelTitle.activeForeground', 'statusBar.foreground', 'titleBar.activeForeground',
-    'menu.foreground', 'menu.selectionForeground', 'terminal.foreground', 'terminalCursor.foreground', 'activityBar.foreground',
-    'activityBar.activeBorder', 'sideBar.foreground', 'sideBarTitle.foreground', 'sideBarSectionHeader.foreground',
-    'sideBar.activeForeground', 'sideBar.hoverForeground', 'list.inactiveSelectionForeground', 'list.activeSelectionForeground',
-    'list.hoverForeground', 'input.foreground', 'inputOption.activeForeground', 'dropdown.foreground',
-  ]],
-  [['surface.muted'], [
-    'editor.lineHighlightBackground', 'editor.findRangeHighlightBackground', 'tab.inactiveBackground',
-    'editorWidget.background', 'peekViewResult.background', 'merge.commonHeaderBackground', 'titleBar.inactiveBackground',
-    'sideBarSectionHeader.background', 'sideBar.hoverBackground', 'list.hoverBackground', 'input.background',
-    'dropdown.background',
-  ]],
-  [['surface.mutedForeground'], [
-    'tab.inactiveForeground', 'editorSuggestWidget.highlightForeground', 'peekViewResult.lineForeground',
-    'peekViewResult.selectionForeground', 'peekViewTitleDescription.foreground', 'panelTitle.inactiveForeground',
-    'statusBar.noFolderForeground', 'titleBar.inactiveForeground', 'editorInlayHint.foreground',
-    'activityBar.inactiveForeground', 'input.placeholderForeground',
-  ]],
-  [['surface.subtle'], [
-    'editorInlayHint.typeBackground', 'editorIndentGuide.background1', 'editorBracketMatch.border', 'tab.hoverBackground',
-    'tab.unfocusedHoverBackground', 'editorSuggestWidget.selectedBackground', 'peekViewEditor.matchHighlightBackground',
-    'peekViewResult.matchHighlightBackground', 'peekViewTitle.background', 'merge.commonContentBackground',
-    'statusBar.noFolderBackground', 'menu.selectionBackground', 'editorInlayHint.background', 'sideBar.activeBackground',
-    'list.inactiveSelectionBackground',
-  ]],
-  [['surface.elevated'], [
-    'editor.inactiveSelectionBackground', 'editor.lineHighlightBorder', 'notifications.background',
-    'editorHoverWidget.background', 'editorBracketMatch.background', 'peekViewResult.selectionBackground',
-    'list.activeSelectionBackground', 'inputOption.activeBackground',
-  ]],
-  [['interactive.hover', 'surface.subtle'], ['editor.hoverHighlightBackground']],
-  [['interactive.selection'], ['editor.selectionBackground', 'editor.selectionHighlightBackground']],
-  [['interactive.active', 'interactive.borderHover'], ['editor.rangeHighlightBackground']],
-  [['interactive.borderHover'], ['editorWhitespace.foreground', 'panelTitle.activeBorder']],
-  [['interactive.border'], [
-    'editorGroup.border', 'tab.border', 'editorWidget.border', 'editorSuggestWidget.border', 'peekView.border', 'merge.border',
-    'panel.border', 'statusBar.border', 'titleBar.border', 'menu.border', 'activityBar.border', 'sideBar.border',
-    'sideBarSectionHeader.border', 'input.border', 'inputOption.activeBorder', 'dropdown.border',
-  ]],
-  [['highlights.lineNumberActive', 'surface.foreground'], ['editorLineNumber.activeForeground']],
-  [['highlights.lineNumber', 'surface.mutedForeground'], ['editorLineNumber.foreground']],
-  [['highlights.diffAddedBackground', 'status.successBackground'], ['diffEditor.insertedTextBackground']],
-  [['highlights.diffRemovedBackground', 'status.errorBackground'], ['diffEditor.removedTextBackground']],
-  [['highlights.diffAdded', 'status.success'], ['merge.currentContentBackground', 'terminal.ansiGreen']],
-  [['highlights.diffModified', 'status.info'], ['merge.incomingContentBackground', 'terminal.ansiBlue']],
-  [['highlights.diffRemoved', 'status.error'], ['terminal.ansiRed']],
-  [['status.info'], [
-    'editorGutter.modifiedBackground', 'editorInfo.foreground', 'tab.inactiveModifiedBorder',
-    'tab.unfocusedInactiveModifiedBorder', 'merge.incomingHeaderBackground',
-  ]],
-  [['status.success'], ['editorGutter.addedBackground', 'merge.currentHeaderBackground']],
-  [['status.error'], [
-    'editorGutter.deletedBackground', 'editorError.foreground', 'statusBar.debuggingBackground', 'list.errorForeground',
-  ]],
-  [['status.warning'], ['editorWarning.foreground', 'terminal.ansiYellow', 'list.warningForeground']],
-  [['status.errorForeground'], ['statusBar.debuggingForeground']],
-  [['status.infoBackground'], ['inputValidation.infoBackground']],
-  [['status.infoBorder'], ['inputValidation.infoBorder']],
-  [['status.warningBackground'], ['inputValidation.warningBackground']],
-  [['status.warningBorder'], ['inputValidation.warningBorder']],
-  [['status.errorBackground'], ['inputValidation.errorBackground']],
-  [['status.errorBorder'], ['inputValidation.errorBorder']],
-  [['primary.base'], ['badge.background', 'activityBarBadge.background', 'button.background']],
-  [['primary.foreground', 'surface.background'], ['button.foreground', 'badge.foreground', 'activityBarBadge.foreground']],
 ]

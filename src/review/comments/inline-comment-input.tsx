@@ -55,10 +55,6 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
     onSave(text)
     void imagePaste.attachCitedImages(text)
   }
-  const cancel = () => {
-    imagePaste.discardPastedImages()
-    onCancel()
-  }
   const placeholder = isMobile
     ? t('inlineComment.input.placeholderShort')
     : t('inlineComment.input.placeholder', { shortcut: formatShortcutBinding('enter') })
@@ -83,11 +79,11 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
         className="relative px-3 pt-2 pb-1"
         onChange={(next) => writeOpenComment(id, next)}
         onSubmit={save}
-        onCancel={cancel}
+        onCancel={onCancel}
       />
       <div className="flex items-center gap-1.5 ps-3 pe-1.5 pb-1.5">
         <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
-        <Button variant="ghost" size="xs" className="pointer-coarse:h-9" onClick={cancel}>{t('inlineComment.actions.cancel')}</Button>
+        <Button variant="ghost" size="xs" className="pointer-coarse:h-9" onClick={onCancel}>{t('inlineComment.actions.cancel')}</Button>
         <Button size="xs" className="pointer-coarse:h-9" disabled={isEmpty} onClick={save}>
           {t(savedText === undefined ? 'inlineComment.actions.comment' : 'inlineComment.actions.save')}
         </Button>

@@ -1,8 +1,4 @@
-import type { MessageRecord, UserMessage } from './records'
-
-export function isUserMessage(message: MessageRecord): message is UserMessage {
-  return message.role === 'user'
-}
+import type { MessageRecord } from './records'
 
 /** The roles of those who talk with each other; all other messages only tell of something. */
 export function isConversationRole(role: MessageRecord['role']): boolean {

@@ -6,8 +6,7 @@ import { convertToolCall } from './convert-tool-call'
 import { compactFinishedToolOutput, getCompactedOutputInfo } from './finished-tool-output'
 import { getHtmlQuestionCardState } from './html-question-card'
 import { parseModelReference } from './model-reference'
-import type { FilePart, MessageWithParts, ToolPart, ToolState } from './records'
-import { buildSubagentStoppedNote, hideStoppedSubagentNotes } from './stop-notes'
+import type { FilePart, ToolPart, ToolState } from './records'
 import { summarizeToolCall } from './tool-call-summary'
 
 const time = { start: 1, end: 2 }
@@ -186,25 +185,6 @@ test('long outputs of finished calls are dropped, and their length is kept', () 
     toolPart('read', { status: 'running', input: {}, time: { start: 1 } }),
   ])
     expect(compactFinishedToolOutput(kept)).toBe(kept)
-})
-
-test('the note that the user stopped a subagent shows only where the subagent itself does not', () => {
-  const at = (id: string, created: number) => ({ id, sessionID: 's', time: { created } })
-  const note = (child: string): MessageWithParts => {
-    const { text, description, metadata } = buildSubagentStoppedNote(child, 'Look around')
-    return { info: { ...at(`note ${child}`, 20), role: 'synthetic', text, description, metadata }, parts: [] }
-  }
-  const started = toolPart('task', { status: 'error', input: {}, error: 'Cancelled', metadata: { sessionID: 'shown' }, time })
-  const answer: MessageWithParts = {
-    info: { ...at('m', 10), role: 'assistant', agent: 'build', providerID: 'lab', modelID: 'x' },
-    parts: [started],
-  }
-  const times: Record<string, number> = { shown: 15, within: 15, before: 5 }
-  const list = [answer, note('shown'), note('within'), note('before'), note('unknown')]
-  expect(hideStoppedSubagentNotes(list, (child) => times[child]).map(({ info }) => info.id)).toEqual(['m', 'note within'])
-  const kept = [answer, note('within')]
-  expect(hideStoppedSubagentNotes(kept, (child) => times[child])).toBe(kept)
-  expect(buildSubagentStoppedNote('ses_1').text).toMatch(/^The user stopped a subagent \(sessionID: ses_1\)\. The result/)
 })
 
 test.each([

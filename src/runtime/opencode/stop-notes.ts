@@ -1,7 +1,5 @@
 import { isRecord } from '../../lib/is-record'
-import { isSubagentTool } from '../../lib/tool-names'
 import type { MessageWithParts } from './records'
-import { getSubagentChildSessionId } from './tool-call-readers'
 
 // Notes to the agent that the user stopped something it had started. They are posted before the thing is stopped, so
 // that the agent reads the cancelled result as the user's doing and not as a failure.
@@ -44,30 +42,4 @@ export function buildShellsStoppedNote(shells: { shellID: string; command: strin
 export function readStoppedSubagent({ info }: MessageWithParts): string | null {
   const note = info.role === 'synthetic' ? info.metadata?.[stoppedSubagentKey] : undefined
   return isRecord(note) && typeof note.sessionID === 'string' ? note.sessionID : null
-}
-
-/**
- * Leaves out the notes whose subagent the list shows by itself. Any other note stays only when `timeOfChild` places the
- * subagent's session within the time that the list covers. Answers the list itself when nothing is left out.
- */
-export function hideStoppedSubagentNotes(
-  messages: MessageWithParts[],
-  timeOfChild: (childSessionID: string) => number | null | undefined,
-): MessageWithParts[] {
-  if (!messages.some((message) => readStoppedSubagent(message) !== null)) return messages
-  const shown = new Set(messages.flatMap(subagentsShownBy))
-  const first = messages[0]?.info.time.created ?? 0
-  const kept = messages.filter((message) => {
-    const child = readStoppedSubagent(message)
-    return child === null || (!shown.has(child) && (timeOfChild(child) ?? -1) >= first)
-  })
-  return kept.length === messages.length ? messages : kept
-}
-
-function subagentsShownBy({ info, parts }: MessageWithParts): string[] {
-  if (info.role !== 'assistant') return []
-  return parts.flatMap((part) => {
-    if (part.type !== 'tool' || part.state.status === 'pending' || !isSubagentTool(part.tool)) return []
-    return getSubagentChildSessionId(part.state.metadata) ?? []
-  })
 }

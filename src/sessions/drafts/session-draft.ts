@@ -178,10 +178,6 @@ export function setDraftBootstrapPendingDirectory(directory: string | null): voi
   changeOpenDraft({ bootstrapPendingDirectory: normalizeCandidatePath(directory) })
 }
 
-export function setPendingDraftWorktreeRequest(requestId: string | null): void {
-  changeOpenDraft({ pendingWorktreeRequestId: requestId })
-}
-
 export function setDraftPreserveDirectoryOverride(preserveDirectoryOverride: boolean): void {
   changeOpenDraft({ preserveDirectoryOverride })
 }

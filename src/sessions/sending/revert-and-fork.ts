@@ -3,7 +3,6 @@ import type { FilePart, MessageRecord, SessionRecord } from '../../runtime/openc
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ChildStore } from '../../sync/directories/child-store'
-import { notifyUnknownFileChange } from '../../sync/events/file-change-notices'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { getMessageLoader } from '../../sync/messages/message-loader'
 import { findMessageIndex } from '../../sync/messages/message-order'
@@ -72,7 +71,7 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
   } finally {
     releaseQueue()
   }
-  noteChangedFiles(directory)
+  requestGitRefresh({ directory })
   await refreshSession(sessionId, place)
 }
 
@@ -156,12 +155,6 @@ function toRestoredFiles(files: readonly FilePart[]): RestoredFile[] {
   return files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
 }
 
-/** Nobody says which files a revert puts back. */
-function noteChangedFiles(directory: string): void {
-  requestGitRefresh({ directory })
-  notifyUnknownFileChange(directory)
-}
-
 /** Shows the reverted messages again, also those of the sessions that worked for this one. */
 export async function clearSessionRevert(sessionId: string): Promise<void> {
   const place = placeOf(sessionId)
@@ -183,7 +176,7 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
   const prompt = findReturnedPrompt(sessionId, place)
   await clear(sessionId, place)
   withdraw(prompt, sessionId, place)
-  noteChangedFiles(place.directory)
+  requestGitRefresh({ directory: place.directory })
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */

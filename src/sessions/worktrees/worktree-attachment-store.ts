@@ -44,18 +44,3 @@ export const useWorktreeAttachmentStore = create<WorktreeAttachmentState>()((set
 export function worktreeAttachmentDirectory(attachment: WorktreeAttachment | undefined): string | null {
   return attachment?.worktreeStatus === 'ready' ? attachment.cwd : null
 }
-
-export type WorktreeStatusLabels = { pending?: string; missing?: string }
-
-/** What a chat says about its worktree in one phrase. */
-export function worktreeStatusLabel(attachment: WorktreeAttachment, labels: WorktreeStatusLabels = {}): string {
-  const { legacy, worktreeStatus, attentionReason, headState, branch } = attachment
-  if (legacy) return 'Legacy session'
-  if (worktreeStatus === 'pending') return labels.pending ?? 'Needs attention'
-  if (worktreeStatus === 'missing') return labels.missing ?? 'Worktree missing'
-  if (worktreeStatus === 'not-a-repo') return 'Not a repo'
-  if (worktreeStatus === 'invalid' || attentionReason) return 'Needs attention'
-  if (headState === 'detached') return 'Detached HEAD'
-  if (headState === 'unborn') return 'Unborn branch'
-  return branch ? `Current branch: ${branch}` : 'No branch'
-}

@@ -26,12 +26,6 @@ export function recordWorktreeBootstrapStatus(directory: string, bootstrap: Work
   if (key) useWorktreeBootstrapStore.setState(({ entries }) => ({ entries: new Map(entries).set(key, bootstrap) }))
 }
 
-/** The folder is there; the server has not told more. */
-export function markWorktreeDirectoryCreated(directory: string): void {
-  const lifecycleVersion = getWorktreeBootstrapState(directory)?.lifecycleVersion ?? 0
-  recordWorktreeBootstrapStatus(directory, { status: 'pending', setup: 'none', lifecycleVersion })
-}
-
 export function forgetWorktreeBootstrap(directory: string): void {
   useWorktreeBootstrapStore.setState(({ entries }) => {
     const kept = new Map(entries)

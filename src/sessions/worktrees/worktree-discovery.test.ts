@@ -5,7 +5,7 @@ import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { setWorktreeMetadata } from '../current-session'
 import { useSessionUiStore } from '../session-ui-store'
 import {
-  getWorktreeBootstrapState, markWorktreeDirectoryCreated, waitForWorktreeBootstrap, watchWorktreeBootstrap,
+  getWorktreeBootstrapState, recordWorktreeBootstrapStatus, waitForWorktreeBootstrap, watchWorktreeBootstrap,
 } from './worktree-bootstrap'
 import { discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from './worktree-attachment-store'
@@ -92,7 +92,7 @@ test.each<[rule: string, states: unknown[], calls: string]>([
 ])('a new worktree is watched: %s', async (_rule, states, expected) => {
   const path = `/w/${servers}`
   answers['/api/git/worktrees/bootstrap'] = states
-  markWorktreeDirectoryCreated(path)
+  recordWorktreeBootstrapStatus(path, { status: 'pending', setup: 'none', lifecycleVersion: 0 })
   const calls: string[] = []
   notify.mockImplementation(async (...[, , description]: unknown[]) => void calls.push(`toast ${String(description)}`))
   const watch = { ...quick, onReady: () => calls.push('ready'), onFailed: ({ error }: WorktreeBootstrap) => calls.push(`failed ${error}`) }

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createContextPanel, getActiveZoneTab, limitPanels, type ContextPanelState } from './context-panel'
-import { closeTabs, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, retargetReviews } from './context-panel-changes'
+import { closeTabs, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs } from './context-panel-changes'
 import type { ContextPanelTabInput } from './context-panel-tabs'
 import type { ContextSurfaceZones } from './context-surfaces'
 
@@ -125,13 +125,6 @@ test('a surface that moves to another zone is shown there if it was shown before
   ])
   const hidden = moveSurface(panel, 'git', 'right', 'left', { git: 'left' })
   expect([right(hidden).isOpen, hidden.zones.left]).toEqual([true, { isOpen: false, expanded: false, activeTabId: 'git' }])
-})
-
-test('reviews of other folders come home', () => {
-  const panels = { '/p': panelWith([{ mode: 'diff', targetDirectory: '/q' }, { mode: 'chat', targetDirectory: '/q' }]) }
-  const retargeted = retargetReviews(panels)
-  expect(retargeted['/p']?.tabs.map((tab) => tab.targetDirectory)).toEqual([null, '/q'])
-  expect(retargetReviews(retargeted)).toBe(retargeted)
 })
 
 test('the twenty-first panel pushes out the one used longest ago, also within one millisecond', () => {

@@ -1,6 +1,6 @@
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import {
-  closedZone, getActiveZoneTab, getZoneState, isSurfaceShown, normalizePanel, withZoneState, type ContextPanels,
+  closedZone, getActiveZoneTab, getZoneState, isSurfaceShown, normalizePanel, withZoneState,
   type ContextPanelState,
 } from './context-panel'
 import {
@@ -187,15 +187,4 @@ export function moveSurface(
   if (!isOpen || shown?.mode !== mode) return normalizePanel(panel, zones)
   const left = withZoneState(panel, from, closedZone)
   return normalizePanel(withZoneState(left, to, { isOpen: true, expanded: false, activeTabId }), zones)
-}
-
-/** Diffs and walkthroughs go back to their panel's own folder. */
-export function retargetReviews(panels: ContextPanels): ContextPanels {
-  const isElsewhere = (tab: ContextPanelTab) => (tab.mode === 'diff' || tab.mode === 'walkthrough') && tab.targetDirectory !== null
-  if (!Object.values(panels).some((panel) => panel.tabs.some(isElsewhere))) return panels
-  const retargeted = Object.entries(panels).map(([key, panel]) => {
-    if (!panel.tabs.some(isElsewhere)) return [key, panel] as const
-    return [key, { ...panel, tabs: panel.tabs.map((tab) => (isElsewhere(tab) ? { ...tab, targetDirectory: null } : tab)) }] as const
-  })
-  return Object.fromEntries(retargeted)
 }

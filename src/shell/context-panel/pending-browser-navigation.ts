@@ -42,8 +42,3 @@ export function subscribeToBrowserNavigation(directoryKey: string, tabId: string
     if (ofTab.size === 0 && listeners.get(key) === ofTab) listeners.delete(key)
   }
 }
-
-/** `succeeded`: what else the load reported of itself. */
-export function isFailedPageLoad(result: { kind: string }, succeeded = true): boolean {
-  return result.kind === 'failed' || !succeeded
-}

@@ -4,7 +4,6 @@ import { getChildStoreRegistry } from '../directories/child-store-registry'
 import { globalFormSessionId } from './event-directory'
 import { followEvent } from './event-followers'
 import type { RoutingOptions } from './event-routing'
-import { fileChangeNotifier } from './file-change-notices'
 import { requestGitRefresh, requestGitRefreshForToolTransition } from './git-refresh'
 import { mirrorPendingRequests } from '../requests/mirror-pending-requests'
 import {
@@ -33,14 +32,10 @@ const followers: Followers = {
 
   onPartChange(directory, before, after) {
     requestGitRefreshForToolTransition(directory, before, after)
-    fileChangeNotifier.toolTransition(directory, before, after)
   },
 
-  onMessageEnd(directory, { sessionID, patch }) {
-    if (patch.shell) {
-      requestGitRefresh({ directory })
-      fileChangeNotifier.unknownChange(directory)
-    } else if (patch.finish) fileChangeNotifier.stepCompleted(directory, sessionID, patch.snapshot?.files)
+  onMessageEnd(directory, { patch }) {
+    if (patch.shell) requestGitRefresh({ directory })
   },
 
   claimPermission,

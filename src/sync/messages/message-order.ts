@@ -43,6 +43,15 @@ export function findRevertPoint({ message, wholeHistories }: Histories, sessionI
   return wholeHistories[sessionID] ? messages.length : 0
 }
 
+/** The session's messages before a revert point. */
+export function visibleMessages(state: Histories, sessionID: string, revertMessageID: string | undefined): MessageRecord[] {
+  const messages = state.message[sessionID] ?? noMessages
+  return revertMessageID ? messages.slice(0, findRevertPoint(state, sessionID, revertMessageID)) : messages
+}
+
+/** Always the same one, so that views don't draw anew. */
+const noMessages: MessageRecord[] = []
+
 type Identified = { id: string }
 
 /** Binary search in a list sorted by id. `index` is the place where the id is or belongs. */

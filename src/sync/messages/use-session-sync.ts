@@ -1,13 +1,11 @@
-import { useCallback, useMemo } from 'react'
+import { useMemo } from 'react'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import type { MessageWithParts } from '../../runtime/opencode/records'
 import type { MessageLoader, OptimisticMessage } from './message-loader'
 import { sortedSearch } from './message-order'
 import { resyncPendingRequests } from '../requests/pending-requests-store'
 import { readSession } from '../session-recovery'
 import { settleSessionFromOutcome } from '../activity/settle-session'
 import { type SyncContext, useSyncContext } from '../sync-context'
-import { buildVisibleMessageList } from './visible-message-list'
 
 type Target = { directory: string; sessionID: string }
 type OptimisticEntry = { sessionID: string; directory?: string }
@@ -17,8 +15,6 @@ export function useSessionSync() {
   const context = useSyncContext()
   return useMemo(() => createSessionSync(context), [context])
 }
-
-export type SessionSync = ReturnType<typeof createSessionSync>
 
 /** By loader and target: all views share one opening of a session. */
 const openings = new WeakMap<MessageLoader, Map<string, Promise<void>>>()
@@ -95,16 +91,4 @@ function createSessionSync(context: SyncContext) {
       },
     },
   }
-}
-
-/** Answers a function that loads all of a session's messages; null when the window has left the server meanwhile. */
-export function useLoadCompleteSession(): (target: Target) => Promise<readonly MessageWithParts[] | null> {
-  const { childStores, messageLoader, runtimeKey } = useSyncContext()
-  return useCallback(async (target) => {
-    const isCurrent = () => getRuntimeKey() === runtimeKey
-    if (!isCurrent()) return null
-    const store = childStores.ensureChild(target.directory, { bootstrap: false })
-    await messageLoader.loadComplete(target)
-    return isCurrent() ? buildVisibleMessageList(store.getState(), target.sessionID, undefined).list : null
-  }, [childStores, messageLoader, runtimeKey])
 }

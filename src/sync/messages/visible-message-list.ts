@@ -1,8 +1,7 @@
 import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/opencode/records'
 import type { ChildStore, ChildStoreState } from '../directories/child-store'
-import { sortedSearch } from './message-order'
+import { sortedSearch, visibleMessages } from './message-order'
 import { isSmallHost } from './message-window'
-import { visibleMessages } from './user-message-history'
 
 /** A session's messages as the transcript shows them. What does not change stays the same object. */
 export type VisibleMessageList = {

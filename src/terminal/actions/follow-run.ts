@@ -1,7 +1,7 @@
 import type { TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { askForTerminalFocus } from '../../shell/terminal-focus'
+import { askForFocus } from '../../shell/awaited-focus'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
@@ -68,7 +68,7 @@ export function followRun(run: Run, t: Translate): void {
     if (isExpected || isFound || isRunSeen(directory, tabId)) return
     const show = () => {
       showRun(directory, tabId)
-      askForTerminalFocus()
+      askForFocus('terminal')
     }
     toast.error(t('projectActions.toast.failed', { name, code: exitCode }), { action: { label: t('projectActions.toast.show'), onClick: show } })
   }

@@ -1,8 +1,13 @@
 import { normalizePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
+import { registerLiveTerminalTest } from '../../shell/context-panel/context-panel-rooms'
 import { useUIStore } from '../../shell/ui-store'
 import { getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
+import { isActionLive } from './use-project-actions'
+
+// The panel goes on showing another folder's terminals for as long as an action runs there.
+registerLiveTerminalTest((directory) => getFolderTerminals(directory).tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status)))
 
 /** Beside the chat of this folder; that is the current one unless another is named. */
 export function showRun(directory: string, tabId: string, chat = getChatDirectory() ?? directory): void {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
-import { settleTerminalFocus, useTerminalFocus } from '../../shell/terminal-focus'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { monoFontStack } from '../../theme/font-options'
 import { useThemeSystem } from '../../theme/theme-system'
@@ -41,12 +41,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     if (isAwaited) startFirst()
   }, [isAwaited])
 
-  const isFocusWanted = useTerminalFocus((state) => state.isWanted)
-  useEffect(() => {
-    if (!isFocusWanted || !isVisible) return
-    viewport.current?.focus()
-    settleTerminalFocus()
-  }, [isFocusWanted, isVisible])
+  useFocusWhenAsked('terminal', isVisible, () => viewport.current?.focus())
 
   const { t } = useI18n()
   const place = useActionPlaceOf(directory)

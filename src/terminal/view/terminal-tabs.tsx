@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { askForTerminalFocus } from '../../shell/terminal-focus'
+import { askForFocus } from '../../shell/awaited-focus'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { SortableTabsStrip } from '../../ui/tabs/sortable-tab-strip'
@@ -28,7 +28,7 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
         activeId={activeTabId}
         onSelect={(id) => {
           setActiveTab(directory, id)
-          askForTerminalFocus()
+          askForFocus('terminal')
         }}
         onClose={close}
         onReorder={(id, targetId) => moveTab(directory, id, targetId)}

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
-import { askForTerminalFocus } from '../../shell/terminal-focus'
+import { askForFocus } from '../../shell/awaited-focus'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Placeholder } from '../../ui/placeholder'
@@ -36,13 +36,13 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
   const close = async (tab: TerminalTab) => {
     const isLast = getFolderTerminals(directory).tabs.length === 1
     if (!(await closeTerminalTab(directory, tab, t))) return
-    if (!isLast) return isWritingElsewhere() ? undefined : askForTerminalFocus()
+    if (!isLast) return isWritingElsewhere() ? undefined : askForFocus('terminal')
     onLastTabClosed()
     forgetFolderTerminals(directory)
   }
   const add = () => {
     createTab(directory)
-    askForTerminalFocus()
+    askForFocus('terminal')
   }
 
   const isEmpty = folder?.tabs.length === 0

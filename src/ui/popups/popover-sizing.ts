@@ -73,6 +73,3 @@ export function useDropdownSide(isOpen: boolean, triggerRef: RefObject<Element |
   }, [isOpen, preferred, triggerRef])
   return side
 }
-
-/** For a command list that opened upwards: its search field stays beside the trigger, and the list grows away from it. */
-export const topSidePopupClasses = 'flex-col-reverse **:data-[slot=command]:flex-col-reverse'

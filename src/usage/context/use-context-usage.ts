@@ -7,7 +7,7 @@ import type { MessageRecord, SessionRecord } from '../../runtime/opencode/record
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { measureMessageContext } from '../../sync/messages/message-context'
-import { visibleMessages } from '../../sync/messages/user-message-history'
+import { visibleMessages } from '../../sync/messages/message-order'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 

@@ -21,8 +21,10 @@ import { changeComposerText, getComposerText } from '../content/composer-texts'
 import { queueComposerMessage, submitComposer } from './submit-composer'
 
 const stored = vi.hoisted(() => new Map<string, string>())
+const mayTakeBack = vi.hoisted(() => vi.fn(async () => true))
 
 vi.mock('../../../ui/toast', () => ({ toast: { error: () => {}, info: vi.fn(), warning: () => {} } }))
+vi.mock('../../../git/network/ask-beside-pull', () => ({ askBesidePull: mayTakeBack }))
 // A prompt without an answer is asked after as often as ever, but without the seconds in between.
 vi.mock('../../../lib/pause', () => ({ pause: async () => {} }))
 vi.mock('../../../sessions/browser-storage', () => ({
@@ -232,6 +234,13 @@ test('a message waits for what is taken back before it', async () => {
   const { data: [first] } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
   await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
   expect(calls).toEqual(['taken back', 'sent'])
+})
+
+test('what was written behind an undo that the user calls off does not go out', async () => {
+  const { data: [first] } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
+  mayTakeBack.mockResolvedValueOnce(false)
+  await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
+  expect(await whereabouts()).toMatchObject({ sent: [], written: 'Another way' })
 })
 
 test('what was written behind an undo that fails without a network does not go out later', async () => {

@@ -8,11 +8,10 @@ import { revertSessionToMessage } from '../../sending/undo-redo'
 import { CanRevertContext } from './can-revert'
 import type { MessageAction } from './message-action'
 
-/** Answers whether it has; a failure is told to the user. */
+/** Answers whether it did; a failure is told to the user. */
 export async function revertToMessageAndReport(sessionId: string, messageId: string): Promise<boolean> {
   try {
-    await revertSessionToMessage(sessionId, messageId)
-    return true
+    return await revertSessionToMessage(sessionId, messageId)
   } catch (error) {
     showActionFailure('chat.messageBody.toast.revertFailed', error)
     return false

@@ -9,7 +9,7 @@ import { shortcutActionRegistry } from '../../../shell/shortcuts/action-registry
 import { getShortcutBinding, type ShortcutActionId } from '../../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { useUIStore } from '../../../shell/ui-store'
-import { takeFileFocus } from '../../content/file-focus'
+import { takeFileFocus } from '../../content/open-file-to-use'
 import { CodeEditor } from '../../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../../editor/file-language'
 import { onWorkspacePathMoved, remapMovedPath } from '../../tabs/workspace-path-moves'

@@ -1,0 +1,21 @@
+import { askForFocus, isFocusAwaited, settleFocus } from '../../shell/awaited-focus'
+import { useUIStore } from '../../shell/ui-store'
+import { isTyping } from '../../ui/typing'
+
+/** Opens a file for somebody who wants to write or scroll in it. */
+export function openFileToUse(workspace: string, path: string): void {
+  useUIStore.getState().openContextFile(workspace, path)
+  askForFileFocus(path)
+}
+
+/** Of a file that is open. */
+export function askForFileFocus(path: string): void {
+  useUIStore.getState().setPendingFileNavigation({ path })
+  askForFocus('open-file')
+}
+
+/** Called by what shows the file once it can take the focus. Whoever has begun to write somewhere else goes on doing so. */
+export function takeFileFocus(element: { focus(): void } | null | undefined): void {
+  if (isFocusAwaited('open-file') || !isTyping()) element?.focus()
+  settleFocus('open-file')
+}

@@ -1,0 +1,49 @@
+import { useEffect, useEffectEvent } from 'react'
+import { create } from 'zustand'
+import { keepKeysAhead } from '../ui/keys-ahead'
+import type { ContextSurfaceMode } from './context-panel/context-surfaces'
+
+// Whoever opens a panel by key, or a terminal or file at all, wants to go on in it, and it may still have to be fetched. None takes
+// the focus unasked: a terminal that did would run, as a command, the message that somebody is typing.
+
+/** A panel, or the file that the file panel is about to show. */
+type Place = ContextSurfaceMode | 'open-file'
+
+export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place: null }))
+
+/** In milliseconds. Whoever waited longer has turned to something else. */
+const longestWait = 5_000
+
+let stopWaiting = () => {}
+
+/** In a terminal or file people write at once, so keys are kept for it. Escape or a press on the page calls that off. */
+export function askForFocus(place: Place): void {
+  stopWaiting()
+  const patience = setTimeout(() => settleFocus(place), longestWait)
+  const letKeysGo = place === 'terminal' || place === 'open-file' ? keepKeysAhead(() => settleFocus(place)) : undefined
+  stopWaiting = () => {
+    clearTimeout(patience)
+    letKeysGo?.()
+  }
+  useAwaitedFocus.setState({ place })
+}
+
+export const isFocusAwaited = (place: Place) => useAwaitedFocus.getState().place === place
+
+/** The place has taken the focus, or won't come. */
+export function settleFocus(place: Place): void {
+  if (!isFocusAwaited(place)) return
+  stopWaiting()
+  useAwaitedFocus.setState({ place: null })
+}
+
+/** For the views of a panel: `take` is called when the panel is awaited and `canTake` says that the focus has a place in it. */
+export function useFocusWhenAsked(mode: ContextSurfaceMode, canTake: boolean, take: () => void): void {
+  const isWanted = useAwaitedFocus(({ place }) => place === mode)
+  const takeNow = useEffectEvent(take)
+  useEffect(() => {
+    if (!isWanted || !canTake || !isFocusAwaited(mode)) return
+    takeNow()
+    settleFocus(mode)
+  }, [isWanted, canTake, mode])
+}
