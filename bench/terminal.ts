@@ -1,10 +1,13 @@
-import { chromium, type Page } from '@playwright/test'
+import { type Browser, chromium, type Page } from '@playwright/test'
+import { connectAgent } from '../e2e/prompt'
 import { openWindow } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
+import { projectIdForPath } from '../src/contract/projects'
 import { openProject } from './application'
 import { timePlainKeys } from './composer'
 import { type Figure, median } from './figure'
-import { benchProject, startBuiltServer, usageOf } from './processes'
+import { benchProject, startBuiltServer, type Started, usageOf } from './processes'
+import { measureOutput, openTerminal } from './terminal-output'
 
 const presses = 60
 const busyTerminals = 10
@@ -26,13 +29,12 @@ export async function figures(): Promise<Figure[]> {
     const echo = await timeEcho(page)
     await page.close()
 
-    const atRest = await measureShare(server.pid)
-    await Promise.all(Array.from({ length: busyTerminals }, (_, index) => startBusy(server.address, index)))
-    const busy = await measureShare(server.pid)
-    const aim = 'under 5'
+    const output = await measureOutput(browser, server.address)
+    const unseen = await measureUnseen(browser, server)
     return [
       { name: 'Terminal, key to echo painted', value: median(echo), baseline: median(plain), unit: 'ms', against: 'plain text field', aim: 'a frame more' },
-      { name: 'Ten busy terminals that nobody sees: server', value: busy, baseline: atRest, unit: '% core', against: 'at rest', aim },
+      ...output,
+      ...unseen,
     ]
   } finally {
     await browser.close()
@@ -41,21 +43,23 @@ export async function figures(): Promise<Figure[]> {
 }
 
 async function timeEcho(page: Page): Promise<number[]> {
-  await page.keyboard.press('ControlOrMeta+j')
-  await page.getByRole('textbox', { name: 'Terminal input' }).waitFor({ state: 'attached' })
+  await openTerminal(page)
   await page.keyboard.type('cat\n')
   await page.waitForTimeout(2000)
   const times = await page.evaluateHandle(() => {
     const measured: number[] = []
     let pressedAt: number | null = null
+    let longest = 0
     addEventListener('keydown', ({ timeStamp }) => (pressedAt = timeStamp), { capture: true })
     const { prototype } = CanvasRenderingContext2D
     const { fillText } = prototype
     prototype.fillText = function (text, ...place) {
       // The line grows by a letter with each key.
-      if (pressedAt !== null && text.trimEnd().endsWith('x')) {
+      const line = text.trimEnd()
+      if (pressedAt !== null && line.endsWith('x') && line.length > longest) {
         const start = pressedAt
         pressedAt = null
+        longest = line.length
         setTimeout(() => measured.push(performance.now() - start))
       }
       fillText.call(this, text, ...place)
@@ -63,21 +67,53 @@ async function timeEcho(page: Page): Promise<number[]> {
     return measured
   })
   await page.keyboard.type('x'.repeat(presses), { delay: 97 })
+  // The next page shows the same shell.
+  await page.keyboard.press('Control+c')
   return times.jsonValue()
 }
 
-async function startBusy(address: string, index: number): Promise<void> {
-  const id = `busy${String(index).padStart(16, '0')}`
-  const body = JSON.stringify({ id, cwd: benchProject, cols: 80, rows: 24, action: { id, name: id, command: busyCommand } })
+/** Tabs of a project's actions that print all the time, behind a shell that does nothing. */
+async function measureUnseen(browser: Browser, server: Started): Promise<Figure[]> {
+  const actions = Array.from({ length: busyTerminals }, (_, index) => ({ id: `busy-${index}`, name: `Busy ${index}`, command: busyCommand }))
+  const headers = { 'content-type': 'application/json' }
+  const body = JSON.stringify({ projectPath: benchProject, projectActions: actions })
+  const saved = await fetch(`${server.address}/api/projects/${projectIdForPath(benchProject)}/config`, { method: 'PUT', headers, body })
+  if (!saved.ok) throw new Error(`The actions could not be saved: ${await saved.text()}`)
+
+  const page = await browser.newPage({ baseURL: server.address, viewport: { width: 1440, height: 900 } })
+  await openWindow(page, await connectAgent(server.address, benchProject).createSession())
+  await openTerminal(page)
+  const atRest = await measureShares(page, server.pid)
+  await Promise.all(actions.map((action) => startBusy(server.address, action)))
+  for (const { name } of actions) {
+    await page.getByRole('tab', { name }).click()
+    await page.waitForTimeout(300)
+  }
+  await page.getByRole('tab', { name: 'Terminal', exact: true }).last().click()
+  const busy = await measureShares(page, server.pid)
+  await page.close()
+  const figure = (place: 'page' | 'server'): Figure => ({
+    name: `Ten busy terminals that nobody sees: ${place}`, value: busy[place], baseline: atRest[place], unit: '% core', against: 'at rest', aim: 'under 5',
+  })
+  return [figure('page'), figure('server')]
+}
+
+async function startBusy(address: string, action: { id: string; name: string; command: string }): Promise<void> {
+  const body = JSON.stringify({ id: action.id.padEnd(16, '0').replace('-', '_'), cwd: benchProject, cols: 80, rows: 24, action })
   const answer = await fetch(`${address}/api/terminal`, { method: 'POST', headers: { 'content-type': 'application/json' }, body })
   if (!answer.ok) throw new Error(`The terminal could not be started: ${await answer.text()}`)
 }
 
 /** Of one core, in percent. */
-async function measureShare(pid: number): Promise<number> {
+async function measureShares(page: Page, server: number): Promise<{ page: number; server: number }> {
   // What has just been started still settles.
-  await new Promise((resolve) => setTimeout(resolve, 3000))
-  const before = await usageOf(pid)
-  await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
-  return ((await usageOf(pid)).processor - before.processor) / (seconds * 10)
+  await page.waitForTimeout(3000)
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const readPage = async () => (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN
+  const before = { page: await readPage(), server: (await usageOf(server)).processor }
+  await page.waitForTimeout(seconds * 1000)
+  const after = { page: await readPage(), server: (await usageOf(server)).processor }
+  await devtools.detach()
+  return { page: ((after.page - before.page) * 100) / seconds, server: (after.server - before.server) / (seconds * 10) }
 }

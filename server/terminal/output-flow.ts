@@ -16,6 +16,8 @@ const longestHold = 50
 export type Reader = {
   /** Characters that it got and has not drawn yet. */
   unread: number
+  /** Nobody looks at what it gets. */
+  isUnseen?: boolean
   /** It reads too slowly, and gets nothing more. */
   leaveBehind(): void
 }
@@ -71,7 +73,7 @@ export class OutputFlow {
   }
 
   get #frame(): number {
-    return this.readers.size > 0 ? frame : unseenFrame
+    return [...this.readers].every(({ isUnseen }) => isUnseen) ? unseenFrame : frame
   }
 
   #findSlow(): Reader[] {

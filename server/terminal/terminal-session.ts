@@ -3,7 +3,7 @@ import { spawn, type IPty } from '@lydell/node-pty'
 import type { TerminalInfo, TerminalMessage } from '../../src/contract/terminal'
 import { OutputFlow, type Reader } from './output-flow'
 import { readToTheEnd } from './read-to-the-end'
-import { listSessionProcesses, signalProcess } from './session-processes'
+import { isRunning, listSessionProcesses, signalProcess } from './session-processes'
 import { TerminalHistory } from './terminal-history'
 import { isAnswer, withoutQuestions } from './terminal-questions'
 
@@ -82,9 +82,9 @@ export class TerminalSession {
   #publishOutput(output: string): void {
     const { rest, questions } = withoutQuestions(output)
     this.#history.add(rest)
-    if (questions && !this.isFollowed) this.#questions = { text: questions, askedAt: Date.now() }
+    if (questions && !this.#findWindow()) this.#questions = { text: questions, askedAt: Date.now() }
     for (const follower of this.#followers) follower.unread += output.length
-    this.#publish({ t: 'output', s: this.id, q: (this.#sequence += 1), d: output, ...(questions && { r: rest }) })
+    this.#publish({ t: 'output', s: this.id, q: (this.#sequence += 1), d: output })
   }
 
   #publish(message: TerminalMessage): void {
@@ -102,13 +102,19 @@ export class TerminalSession {
     const { status } = this.info
     follower.tell({ t: 'snapshot', s: this.id, q: this.#sequence, history, cols, rows, status, ...exit })
     this.#followers.add(follower)
-    this.#answering ??= follower
+    this.#answering ??= this.#findWindow()
+    if (follower.isUnseen) return
     // A shell that has just started waits for its answers before it shows anything.
     if (this.#questions.text && Date.now() - this.#questions.askedAt < longestQuestion) {
-      this.#publish({ t: 'output', s: this.id, q: (this.#sequence += 1), d: this.#questions.text, r: '' })
+      this.#publish({ t: 'output', s: this.id, q: (this.#sequence += 1), d: this.#questions.text })
     }
     this.#questions.text = ''
     if (this.#history.isCut && isFullScreen(history)) void this.#askToRedraw()
+  }
+
+  /** One that shows the terminal, and so answers its program. */
+  #findWindow(): Follower | null {
+    return [...this.#followers].find(({ isUnseen }) => !isUnseen) ?? null
   }
 
   /** The window has drawn so much of what it got. */
@@ -120,7 +126,7 @@ export class TerminalSession {
   leave(follower: Follower): void {
     if (!this.#followers.delete(follower)) return
     this.wantedAt = Date.now()
-    if (this.#answering === follower) this.#answering = [...this.#followers][0] ?? null
+    if (this.#answering === follower) this.#answering = this.#findWindow()
     this.#flow.goOn()
   }
 
@@ -162,7 +168,7 @@ export class TerminalSession {
   listCommands(): string[] {
     if (this.#exit) return []
     const { action } = this.start
-    return action ? [action.command] : [...new Set(listSessionProcesses(this.#pty.pid).map(({ name }) => name))]
+    return action ? [action.command] : [...new Set(this.#listProcesses().map(({ name }) => name))]
   }
 
   /** As when the window of a terminal program closes: whatever does not heed that is ended two seconds later. */
@@ -171,7 +177,7 @@ export class TerminalSession {
     // Stopped programs hear of it only then.
     this.#signal('SIGCONT')
     const end = Date.now() + timeToEnd
-    const isAlive = () => !this.#exit || listSessionProcesses(this.#pty.pid).length > 0
+    const isAlive = () => !this.#exit || this.#listProcesses().length > 0
     while (isAlive() && Date.now() < end) await wait(50)
     this.kill()
   }
@@ -191,8 +197,14 @@ export class TerminalSession {
     this.#signal('SIGKILL')
   }
 
+  /** Beside the first program. Once that has ended and nothing of it is left, its number may belong to somebody else's. */
+  #listProcesses() {
+    const { pid } = this.#pty
+    return this.#exit && isRunning(pid) ? [] : listSessionProcesses(pid)
+  }
+
   #signal(signal: NodeJS.Signals): void {
-    for (const { pid } of listSessionProcesses(this.#pty.pid)) signalProcess(pid, signal)
+    for (const { pid } of this.#listProcesses()) signalProcess(pid, signal)
     if (this.#exit) return
     if (process.platform === 'win32') this.#pty.kill()
     else signalProcess(this.#pty.pid, signal)

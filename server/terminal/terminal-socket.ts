@@ -11,17 +11,21 @@ export function serveTerminals(socket: WebSocket, terminals: TerminalBook): void
 
   const send = (message: TerminalMessage) => socket.send(JSON.stringify(message))
 
-  function attach(id: string): void {
-    detach(id)
+  function attach(id: string, isUnseen = false): void {
     const session = terminals.find(id)
-    if (!session) return send({ t: 'unknown', s: id })
+    if (!session) {
+      detach(id)
+      return send({ t: 'unknown', s: id })
+    }
     const leaveBehind = () => {
       session.leave(follower)
       behind.add(id)
     }
-    const follower: Follower = { tell: send, unread: 0, leaveBehind }
-    followed.set(id, { session, follower })
+    const follower: Follower = { tell: send, unread: 0, isUnseen, leaveBehind }
     session.follow(follower)
+    // Not before: what is told meanwhile would be missing in a view that has all the rest, and would have to begin anew.
+    detach(id)
+    followed.set(id, { session, follower })
   }
 
   function detach(id: string): void {
@@ -33,9 +37,9 @@ export function serveTerminals(socket: WebSocket, terminals: TerminalBook): void
 
   function answer(request: TerminalRequest): void {
     if (request.t === 'ping') return send({ t: 'pong' })
-    if (request.t === 'attach') return attach(request.s)
+    if (request.t === 'attach') return attach(request.s, request.isUnseen)
     if (request.t === 'detach') return detach(request.s)
-    if (behind.has(request.s)) attach(request.s)
+    if (behind.has(request.s)) attach(request.s, followed.get(request.s)?.follower.isUnseen)
     const { session, follower } = followed.get(request.s) ?? {}
     if (!session || !follower) return
     if (request.t === 'resize') session.resize(request.cols, request.rows)

@@ -25,8 +25,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** A window that shows the terminal. */
-function look(session: TerminalSession) {
+/** A window that shows the terminal, or only reads along. */
+function look(session: TerminalSession, isUnseen = false) {
   const messages: TerminalMessage[] = []
   const follower: Follower = {
     tell(message) {
@@ -34,6 +34,7 @@ function look(session: TerminalSession) {
       if (message.t === 'output') setTimeout(() => session.read(follower, message.d.length))
     },
     unread: 0,
+    isUnseen,
     leaveBehind: () => {},
   }
   session.follow(follower)
@@ -85,6 +86,16 @@ it('passes on one answer when two windows give one', async () => {
   first.type('end\r')
   await first.see('end')
   expect(first.read().match(/\^\[\[\?62c/g)).toHaveLength(1)
+})
+
+it('has a program answered by the window that shows it, not by one that only reads along', async () => {
+  const action = { id: 'ask', name: 'Ask', command: String.raw`printf 'ready\033[c'; cat -v` }
+  const session = await terminals.create({ ...request(), action })
+  await look(session, true).see('ready')
+  const window = look(session)
+  expect(window.read()).toContain('\x1b[c')
+  window.type('\x1b[?62c')
+  await window.see('^[[?62c')
 })
 
 it('leaves no process behind', async () => {

@@ -59,8 +59,8 @@ export const terminalTokenScope = 'terminal'
 const session = z.string()
 
 export const terminalRequestSchema = z.discriminatedUnion('t', [
-  /** Answered by a snapshot, then by whatever the terminal prints. */
-  z.object({ t: z.literal('attach'), s: session }),
+  /** Answered by a snapshot, then by whatever the terminal prints; in few large pieces where nobody sees it. */
+  z.object({ t: z.literal('attach'), s: session, isUnseen: z.boolean().optional() }),
   z.object({ t: z.literal('detach'), s: session }),
   /** The size is that of the window in which somebody types: two windows may show the same terminal. */
   z.object({ t: z.literal('write'), s: session, d: z.string(), ...size }),
@@ -78,8 +78,7 @@ export const terminalMessageSchema = z.discriminatedUnion('t', [
   z.object({
     t: z.literal('snapshot'), s: session, q: z.number(), history: z.string(), ...size, status: terminalSchema.shape.status, ...exit,
   }),
-  /** `r` is what is left of `d` when it is shown again: questions to the terminal would be answered into the shell's input. */
-  z.object({ t: z.literal('output'), s: session, q: z.number(), d: z.string(), r: z.string().optional() }),
+  z.object({ t: z.literal('output'), s: session, q: z.number(), d: z.string() }),
   z.object({ t: z.literal('exit'), s: session, q: z.number(), ...exit }),
   /** The server knows no such terminal (any more). */
   z.object({ t: z.literal('unknown'), s: session }),

@@ -57,12 +57,11 @@ type RecordingProps = { name: string; text: string; height?: number; onInput?: (
 function Recording({ name, text, height = 450, onInput = ignore }: RecordingProps) {
   const { currentTheme } = useThemeSystem()
   const theme = useMemo(() => themeToTerminalPalette(currentTheme), [currentTheme])
-  const chunks = useMemo(() => [{ id: 1, data: text, size: { cols: 80, rows: 24 } }], [text])
   return (
     <div className="max-w-full border" style={{ width: 660, height }}>
       <TerminalViewport
         sessionKey={name}
-        chunks={chunks}
+        onScreen={(screen) => screen?.resetAndWrite(text, { cols: 80, rows: 24 })}
         theme={theme}
         monoFont="none"
         fontFamily={fontFamily}

@@ -5,7 +5,7 @@ import { askForFocus } from '../../shell/awaited-focus'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
-import { changeTab, findTerminalTab } from '../sessions/terminal-store'
+import { changeTab, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { probeUrlReachable } from './probe-url'
 import { areNamedAddressesReachable, findPreviewUrlInOutput } from './server-addresses'
 import { isRunSeen, showRun } from './show-run'
@@ -23,6 +23,8 @@ type Run = {
 
 /** Addresses may come in two pieces. */
 const lookedAt = 4096
+/** A command that has printed so much without an address serves nothing. */
+const mostSearched = 512 * 1024
 const probePause = 500
 const longestStart = 60_000
 
@@ -46,6 +48,7 @@ export function followRun(run: Run, t: Translate): void {
   followed.get(terminalId)?.()
   const isCurrent = () => findTerminalTab(directory, tabId)?.terminalId === terminalId
   let tail = ''
+  let searched = 0
   let isSearching = !run.address && areNamedAddressesReachable()
   if (run.address) void offerOnceReachable(run, run.address, isCurrent, t)
   // The list of terminals tells its end, too.
@@ -55,11 +58,10 @@ export function followRun(run: Run, t: Translate): void {
     if (!isSearching) return
     const text = tail + output
     tail = text.slice(-lookedAt)
+    searched += output.length
     const address = findPreviewUrlInOutput(text, { requireAnnounced: true })
-    if (!address) return
-    isSearching = false
-    if (isFound) stop()
-    void offerOnceReachable(run, address, isCurrent, t)
+    isSearching = !address && searched < mostSearched
+    if (address) void offerOnceReachable(run, address, isCurrent, t)
   }
   const end = (exitCode: number | null) => {
     stop()
@@ -72,14 +74,23 @@ export function followRun(run: Run, t: Translate): void {
     }
     toast.error(t('projectActions.toast.failed', { name, code: exitCode }), { action: { label: t('projectActions.toast.show'), onClick: show } })
   }
-  const take = (message: TerminalMessage) => {
+  const tell = (message: TerminalMessage) => {
     if (!isCurrent()) return stop()
     if (message.t === 'snapshot') search(message.history)
     if (message.t === 'output') search(message.d)
-    if (message.t === 'unknown') stop()
-    if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) end(message.exitCode)
+    if (message.t === 'unknown') return stop()
+    if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) return end(message.exitCode)
+    if (isSearching) return
+    // Nobody reads the rest, which may be much. The list of terminals tells the end.
+    leave()
+    if (!isFound) leave = useTerminalStore.subscribe(followTab)
   }
-  const leave = terminalSocket().follow(terminalId, take)
+  const followTab = () => {
+    const tab = findTerminalTab(directory, tabId)
+    if (tab?.terminalId !== terminalId) stop()
+    else if (tab.status === 'exited') end(tab.exitCode)
+  }
+  let leave = terminalSocket().follow(terminalId, { tell, isUnseen: true })
   const stop = () => {
     followed.delete(terminalId)
     leave()

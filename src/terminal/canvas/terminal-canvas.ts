@@ -19,6 +19,10 @@ const resizeRest = 80
 /** A program that begins a picture and never ends it must not freeze the terminal. */
 const longestHold = 150
 
+/** Nobody reads what rushes by like this between two frames. Drawing less of it leaves more time for the rest. */
+const rush = 32 * 1024
+const rushFrame = 50
+
 /**
  * A terminal in an element of the page: draws it, sizes it to the element, and takes keys, pointer and clipboard.
  * Whoever creates it ends it with `dispose`.
@@ -40,6 +44,9 @@ export class TerminalCanvas implements Surface {
   private frame = 0
   private isFullFrame = true
   private heldSince: number | null = null
+  /** Characters since the last frame. */
+  private undrawn = 0
+  private drawnAt = 0
   private drawnCursorRow: number | null = null
   private grid: Grid | null = null
   private wantedGrid: Grid | null = null
@@ -110,6 +117,7 @@ export class TerminalCanvas implements Surface {
   write(text: string): void {
     if (this.signal.aborted) return
     this.core.write(text)
+    this.undrawn += text.length
     this.blink.restart()
     this.requestRender()
   }
@@ -258,14 +266,17 @@ export class TerminalCanvas implements Surface {
       selectionBackground: this.theme.selectionBackground,
     })
     this.isFullFrame = false
+    this.undrawn = 0
+    this.drawnAt = performance.now()
     const { cursorVisible, cursorX, cursorY } = this.snapshot
     this.drawnCursorRow = cursorVisible ? cursorY : null
     if (cursorVisible) this.placeInput(cursorX, cursorY)
     this.bar.update(mount.clientHeight)
   }
 
-  /** Programs can ask that a picture appears only when it is whole. */
   private mustWait(): boolean {
+    if (!this.isFullFrame && this.undrawn > rush && performance.now() - this.drawnAt < rushFrame) return true
+    // Programs can ask that a picture appears only when it is whole.
     if (this.isFullFrame || !this.core.isOutputHeldBack()) {
       this.heldSince = null
       return false

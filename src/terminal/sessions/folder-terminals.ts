@@ -19,12 +19,18 @@ export function noteClosedTerminal(id: string): void {
   closedHere.add(id)
 }
 
+let requests = 0
+/** By folder: the request whose answer is shown. One that comes late must not bring back what has ended since. */
+const answered = new Map<string, number>()
+
 /** Reads what runs in a folder. Its tabs come from the last page the first time. */
 export async function loadFolderTerminals(directory: string): Promise<void> {
   const folder = normalizePath(directory)
   const runtime = captureRuntime()
+  const request = (requests += 1)
   const answer = await listTerminals(folder)
-  if (!runtime.isCurrent()) return
+  if (!runtime.isCurrent() || (answered.get(folder) ?? 0) > request) return
+  answered.set(folder, request)
   const listed = answer.filter(({ id }) => !closedHere.has(id))
   const known = useTerminalStore.getState().folders[folder]
   setFolderTerminals(folder, known ? matchTerminals(known, listed) : restoreTabs(folder, listed))

@@ -13,11 +13,19 @@ const confirmedAtOnce = 64 * 1024
 
 const isOpen = (socket: RuntimeSocket | null) => socket?.readyState === 1
 
-type TerminalListener = (message: TerminalMessage) => void
+type Follower = {
+  tell: (message: TerminalMessage) => void
+  /** Nobody looks at what it gets, which may come later and in larger pieces. */
+  isUnseen?: boolean
+}
+
+function isUnseen(followers: Iterable<Follower> = []): boolean {
+  return [...followers].every((follower) => follower.isUnseen)
+}
 
 /** Carries all terminals that a window shows, and comes back by itself for as long as it shows one. */
 export class TerminalSocket {
-  readonly #followers = new Map<string, Set<TerminalListener>>()
+  readonly #followers = new Map<string, Set<Follower>>()
   readonly #unconfirmed = new Map<string, number>()
   #socket: RuntimeSocket | null = null
   /** Raised with each attempt: what an older one still brings counts no more. */
@@ -39,20 +47,28 @@ export class TerminalSocket {
   }
 
   /** Tells the terminal's state, then whatever it prints. Answers how to stop. */
-  follow(id: string, listener: TerminalListener): () => void {
+  follow(id: string, follower: Follower): () => void {
     clearTimeout(this.#idle)
-    this.#followers.set(id, new Set(this.#followers.get(id)).add(listener))
+    this.#followers.set(id, new Set(this.#followers.get(id)).add(follower))
     // One that comes later gets a state of its own, which the others know already.
-    if (!this.send({ t: 'attach', s: id })) this.#connect()
+    if (!this.#attach(id)) this.connect()
     return () => {
       const others = new Set(this.#followers.get(id))
-      if (!others.delete(listener)) return
-      if (others.size > 0) return void this.#followers.set(id, others)
+      if (!others.delete(follower)) return
+      if (others.size > 0) {
+        this.#followers.set(id, others)
+        if (isUnseen(others)) this.#attach(id)
+        return
+      }
       this.#followers.delete(id)
       this.#unconfirmed.delete(id)
       this.send({ t: 'detach', s: id })
       if (this.#followers.size === 0) this.#idle = setTimeout(() => this.#drop(), idleTime)
     }
+  }
+
+  #attach(id: string): boolean {
+    return this.send({ t: 'attach', s: id, isUnseen: isUnseen(this.#followers.get(id)) })
   }
 
   /** Nothing waits for a connection: half a command would run when it comes back. Answers whether the request went out. */
@@ -74,7 +90,8 @@ export class TerminalSocket {
 
   // ---- the connection
 
-  #connect(): void {
+  /** Ahead of the first terminal it saves some waiting. */
+  connect(): void {
     if (this.#isOpening || isOpen(this.#socket) || this.#isClosed) return
     clearTimeout(this.#retry)
     const attempt = (this.#attempt += 1)
@@ -99,7 +116,7 @@ export class TerminalSocket {
   #begin(): void {
     this.#isOpening = false
     this.#failures = 0
-    for (const id of this.#followers.keys()) this.send({ t: 'attach', s: id })
+    for (const id of this.#followers.keys()) this.#attach(id)
     this.#ping = setInterval(() => this.#check(), pingInterval)
     this.onConnection(true)
   }
@@ -110,15 +127,14 @@ export class TerminalSocket {
     this.#pong = undefined
     const message = readMessage(typeof data === 'string' ? data : new TextDecoder().decode(data))
     if (!message || !('s' in message)) return
-    for (const listener of this.#followers.get(message.s) ?? []) listener(message)
+    for (const { tell } of this.#followers.get(message.s) ?? []) tell(message)
     if (message.t === 'output') this.#confirm(message.s, message.d.length)
   }
 
   #confirm(id: string, length: number): void {
     const drawn = (this.#unconfirmed.get(id) ?? 0) + length
     this.#unconfirmed.set(id, drawn < confirmedAtOnce ? drawn : 0)
-    // The views have drawn it by then: what their stores tell them is drawn at once.
-    if (drawn >= confirmedAtOnce) queueMicrotask(() => this.send({ t: 'read', s: id, n: drawn }))
+    if (drawn >= confirmedAtOnce) this.send({ t: 'read', s: id, n: drawn })
   }
 
   #drop(): void {
@@ -135,7 +151,7 @@ export class TerminalSocket {
     this.#drop()
     if (this.#followers.size === 0) return
     this.onConnection(false)
-    this.#retry = setTimeout(() => this.#connect(), Math.min(longestDelay, firstDelay * 2 ** this.#failures))
+    this.#retry = setTimeout(() => this.connect(), Math.min(longestDelay, firstDelay * 2 ** this.#failures))
     this.#failures += 1
   }
 
@@ -146,7 +162,7 @@ export class TerminalSocket {
   readonly #wake = (): void => {
     if (globalThis.document?.visibilityState === 'hidden' || this.#followers.size === 0) return
     if (isOpen(this.#socket)) this.#check()
-    else this.#connect()
+    else this.connect()
   }
 }
 

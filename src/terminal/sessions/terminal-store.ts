@@ -106,7 +106,10 @@ function nextTerminalLabel(tabs: readonly TerminalTab[]): string {
 export function matchTerminals(known: FolderTerminals, listed: readonly TerminalInfo[]): FolderTerminals {
   let tabs = known.tabs.map((tab) => {
     const terminal = listed.find((entry) => entry.id === tab.terminalId)
-    return terminal ? { ...tab, ...stateOf(terminal, tab) } : tab
+    if (terminal) return { ...tab, ...stateOf(terminal, tab) }
+    // The server names every action's last run. One that it doesn't know ended when the server did.
+    const isLost = tab.actionId !== null && (tab.status === 'running' || tab.status === 'stopping')
+    return isLost ? { ...tab, status: 'lost' as const } : tab
   })
   for (const terminal of listed) {
     if (tabs.some(({ terminalId }) => terminalId === terminal.id)) continue

@@ -12,7 +12,7 @@ import { startShell } from '../sessions/start-shell'
 import type { TerminalTab } from '../sessions/terminal-store'
 import { themeToTerminalPalette } from '../viewport/terminal-palette'
 import { TerminalViewport } from '../viewport/terminal-viewport'
-import type { TerminalViewportHandle } from '../viewport/viewport-props'
+import type { TerminalScreen, TerminalViewportHandle } from '../viewport/viewport-props'
 import { AddOutputButton } from './add-output-button'
 import { addOutputToChat } from './add-output-to-chat'
 import { TerminalNotice } from './terminal-notice'
@@ -30,7 +30,8 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   const fontSize = useUIStore((state) => state.terminalFontSize)
   const hasQuickKeys = useUIStore((state) => state.terminalQuickKeys)
   const { hasTouchOnlyPointer } = useDeviceInfo()
-  const { chunks, write, resize, size } = useTerminal(directory, tab, isVisible)
+  const [screen, setScreen] = useState<TerminalScreen | null>(null)
+  const { write, resize, size } = useTerminal(directory, tab, isVisible, screen)
 
   const start = () => void startShell(directory, tab.id, { ...size.current, background: currentTheme.metadata.variant })
   const startFirst = useEffectEvent(start)
@@ -65,7 +66,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
         <TerminalViewport
           ref={viewport}
           sessionKey={tab.id}
-          chunks={chunks}
+          onScreen={setScreen}
           theme={theme}
           monoFont={monoFont}
           fontFamily={monoFontStack(monoFont, customMonoFont)}

@@ -1,17 +1,21 @@
-import { useEffect, useEffectEvent, useMemo, useRef, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TerminalMessage } from '../../contract/terminal'
 import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
-import { TerminalOutput } from '../sessions/terminal-output'
 import { changeTab, type TerminalTab } from '../sessions/terminal-store'
+import type { TerminalScreen } from '../viewport/viewport-props'
 
 type Size = { cols: number; rows: number }
 
 /** Connects a view with the terminal of its tab, for as long as the view is seen. */
-export function useTerminal(directory: string, { id: tabId, terminalId, status }: TerminalTab, isVisible: boolean) {
-  // Another terminal begins with nothing.
-  const output = useMemo(() => ({ of: terminalId, stream: new TerminalOutput() }), [terminalId]).stream
-  const chunks = useSyncExternalStore(output.listen, output.getChunks)
+export function useTerminal(
+  directory: string,
+  { id: tabId, terminalId, status }: TerminalTab,
+  isVisible: boolean,
+  screen: TerminalScreen | null,
+) {
+  /** What the terminal told last that is on the screen. */
+  const shown = useRef(-1)
   const size = useRef<Size>({ cols: 80, rows: 24 })
   /** What is typed before the shell is there. Null: it is. */
   const early = useRef<string | null>('')
@@ -26,8 +30,17 @@ export function useTerminal(directory: string, { id: tabId, terminalId, status }
     else if (terminalId) terminalSocket().send({ t: 'write', s: terminalId, d: text, ...size.current })
   }
 
+  const show = (message: TerminalMessage) => {
+    // The same state again: it was only out of sight, or somebody else has asked.
+    if (!('q' in message) || message.q <= shown.current) return
+    shown.current = message.q
+    // Straight to the screen: a program may print a thousand pieces in a second.
+    if (message.t === 'snapshot') screen?.resetAndWrite(message.history, message)
+    else if (message.t === 'output') screen?.write(message.d)
+  }
+
   const take = useEffectEvent((message: TerminalMessage) => {
-    output.take(message)
+    show(message)
     if (message.t === 'unknown') return changeTab(directory, tabId, { status: 'lost' })
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) {
       changeTab(directory, tabId, { status: 'exited', exitCode: message.exitCode })
@@ -38,10 +51,12 @@ export function useTerminal(directory: string, { id: tabId, terminalId, status }
     early.current = null
     if (typed) write(typed)
   })
+  useEffect(() => terminalSocket().connect(), [])
   const isThere = terminalId !== null && !['new', 'starting', 'lost'].includes(status)
+  useEffect(() => void (shown.current = -1), [terminalId, screen])
   useEffect(() => {
-    if (isThere && isVisible) return terminalSocket().follow(terminalId, (message) => take(message))
-  }, [terminalId, isThere, isVisible])
+    if (isThere && isVisible && screen) return terminalSocket().follow(terminalId, { tell: (message) => take(message) })
+  }, [terminalId, isThere, isVisible, screen])
   // What was meant for a shell that did not come must not run in a later one.
   useEffect(() => void (early.current = terminalId === null ? '' : (early.current ?? '')), [terminalId])
 
@@ -57,5 +72,5 @@ export function useTerminal(directory: string, { id: tabId, terminalId, status }
     Object.assign(usualSize, size.current)
     announceSize()
   }
-  return { chunks, write, resize, size }
+  return { write, resize, size }
 }

@@ -12,15 +12,13 @@ import { type MenuRequest, TerminalMenu } from './terminal-menu'
 import { surfaceThemeOf } from './terminal-palette'
 import { followTouches } from './touch-scrolling'
 import type { TerminalViewportHandle, TerminalViewportProps } from './viewport-props'
-import { writeChunks } from './write-chunks'
 
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
-  const { ref, sessionKey, chunks, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat } = props
+  const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat } = props
   const { enableTouchScroll = false, hasQuickKeys = false, isVisible = true } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
-  const written = useRef<number | null>(null)
   const [surface, setSurface] = useState<TerminalCanvas | null>(null)
   const [hasFailed, setFailed] = useState(false)
   const [held, setHeld] = useState<HeldModifiers>({})
@@ -89,7 +87,6 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       (made) => {
         if (!isCurrent) return made.dispose()
         created = made
-        written.current = null
         setSurface(made)
       },
       (error: unknown) => {
@@ -107,9 +104,8 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   useEffect(() => surface?.setVisible(isVisible), [surface, isVisible])
   useEffect(() => surface?.setTheme(surfaceThemeOf(theme)), [surface, theme])
   useEffect(() => void surface?.setFont({ family: fontFamily, size: fontSize }), [surface, fontFamily, fontSize])
-  useEffect(() => {
-    if (surface) written.current = writeChunks(surface, chunks, written.current)
-  }, [surface, chunks])
+  const offerScreen = useEffectEvent(onScreen)
+  useEffect(() => offerScreen(surface), [surface])
   useEffect(() => {
     if (!enableTouchScroll || !surface || !container.current) return
     return followTouches(container.current, () => surface, (event) => openMenu(event))

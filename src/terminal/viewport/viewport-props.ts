@@ -1,19 +1,14 @@
+import type { TerminalCanvas } from '../canvas/terminal-canvas'
 import type { TerminalPalette } from './terminal-palette'
 
-/** A piece of a tab's output. */
-export type OutputChunk = {
-  id: number
-  data: string
-  /** `data` without what would be answered again when it is replayed; only where they differ. */
-  replayData?: string
-  /** The grid at which a whole screen was recorded. */
-  size?: { cols: number; rows: number }
-}
+/** Where the output of a terminal is written to be seen. */
+export type TerminalScreen = Pick<TerminalCanvas, 'write' | 'resetAndWrite'>
 
 export type TerminalViewportProps = {
   /** Which tab is shown. */
   sessionKey: string
-  chunks: readonly OutputChunk[]
+  /** Called once the terminal can show something; with null when it no longer can. */
+  onScreen: (screen: TerminalScreen | null) => void
   /** Keys, pastes, mouse reports and answers of the terminal, for the tab's shell. */
   onInput: (text: string) => void
   /** First with the size that is guessed before the fonts are there. */
