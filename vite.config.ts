@@ -25,7 +25,7 @@ const pagePlugins = [nameSchemaMaker(), react(), tailwindcss(), iconMarkup(), fi
 const cssTarget = ['chrome120', 'firefox115', 'safari16.4']
 const treeshake = { manualPureFunctions: droppableFunctions }
 
-// One build makes both programs: the pages in dist/client, the server and the demonstration agent in dist/server.
+// One build makes all programs: the pages in dist/client, the server with the demonstration agent and the speech engine in dist/server.
 const program: UserConfig = {
   worker,
   plugins: [splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
@@ -58,7 +58,7 @@ const program: UserConfig = {
         target: 'node20',
         copyPublicDir: false,
         rolldownOptions: {
-          input: { main: 'server/main.ts', agent: 'server/agent/main.ts' },
+          input: { main: 'server/main.ts', agent: 'server/agent/main.ts', speech: 'server/voice/local/engine-process.ts' },
           output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
         },
       },

@@ -22,6 +22,8 @@ test.beforeAll(async () => {
 })
 test.afterAll(() => service.close())
 
+const ownService = () => ({ sttProvider: 'openai-compatible', sttServerUrl: service.address })
+
 function dictationOf(page: Page) {
   const panel = page.getByRole('dialog', { name: 'Dictation' })
   return {
@@ -41,7 +43,7 @@ function expectAllNumbers(text: string, atLeast: number): void {
 }
 
 test('words appear while they are spoken, go into the draft, and can be sent at once', async ({ page, workspace }) => {
-  await workspace.saveSettings({ sttServerUrl: service.address })
+  await workspace.saveSettings(ownService())
   const chat = await openChat(page)
   const { start, heard, press, panel } = dictationOf(page)
   await chat.field.fill('Count:')
@@ -77,7 +79,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
     socket.onMessage(carry(server))
     server.onMessage(carry(socket))
   })
-  await workspace.saveSettings({ sttServerUrl: service.address })
+  await workspace.saveSettings(ownService())
   const chat = await openChat(page)
   const { start, heard, press, panel, recorded } = dictationOf(page)
   await start()
@@ -103,7 +105,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
 })
 
 test('who turns to another chat, or loads the page anew, finds the words where they were said', async ({ page, workspace }) => {
-  await workspace.saveSettings({ sttServerUrl: service.address })
+  await workspace.saveSettings(ownService())
   const session = await workspace.agent.createSession({ title: 'First' })
   await workspace.agent.createSession({ title: 'Second' })
   const chat = await openChat(page, session)
@@ -126,7 +128,7 @@ test('who turns to another chat, or loads the page anew, finds the words where t
 })
 
 test('what was to be sent is sent, also when its new session has been left meanwhile', async ({ page, workspace: { agent, saveSettings } }) => {
-  await saveSettings({ sttServerUrl: service.address })
+  await saveSettings(ownService())
   const other = await agent.createSession({ title: 'Second' })
   const chat = await openChat(page)
   const { start, heard, press, panel } = dictationOf(page)
@@ -156,6 +158,7 @@ test('whoever has no speech service yet is led to it, and told why there is no m
     const refusals = ['NotAllowedError', 'NotFoundError']
     navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException('', refusals.shift()))
   })
+  await workspace.saveSettings({ sttProvider: 'openai-compatible' })
   const chat = await openChat(page)
   const { start, panel } = dictationOf(page)
   await expect(chat.card.getByRole('button', { name: 'Dictate' })).toBeHidden()

@@ -30,6 +30,7 @@ export function readEnvironment(variables: Variables, programDirectory = dirname
     hostServiceUrl: readWebAddress(variables, 'MORVALEN_HOST_SERVICE'),
     githubClientId: variables.MORVALEN_GITHUB_CLIENT_ID?.trim() || null,
     gitlabClientId: variables.MORVALEN_GITLAB_CLIENT_ID?.trim() || null,
+    modelHubUrl: readWebAddress(variables, 'MORVALEN_MODEL_HUB') ?? 'https://huggingface.co',
     updateFeedUrl: readWebAddress(variables, 'MORVALEN_UPDATE_FEED'),
     updateCommand: variables.MORVALEN_UPDATE_COMMAND?.trim() || null,
     uiPassword: variables.MORVALEN_UI_PASSWORD || null,
@@ -89,21 +90,18 @@ export function defaultDataDirectory(platform: NodeJS.Platform, variables: Varia
   return join(shared && isAbsolute(shared) ? shared : join(home, '.local', 'share'), 'morvalen')
 }
 
-/** The built program has its agent beside it and its pages next door; in development both come from the sources. */
-function findProgram(programDirectory: string): Pick<Environment, 'pagesDirectory' | 'agentCommand'> {
+/** The built program has the others beside it and its pages next door; in development all come from the sources. */
+function findProgram(programDirectory: string): Pick<Environment, 'pagesDirectory' | 'agentCommand' | 'speechCommand'> {
+  const command = process.execPath
   const builtAgent = join(programDirectory, 'agent.js')
   if (existsSync(builtAgent)) {
     return {
       pagesDirectory: join(programDirectory, '..', 'client'),
-      agentCommand: { command: process.execPath, arguments: [builtAgent] },
+      agentCommand: { command, arguments: [builtAgent] },
+      speechCommand: { command, arguments: [join(programDirectory, 'speech.js')] },
     }
   }
   const loader = createRequire(join(programDirectory, 'main.ts')).resolve('tsx')
-  return {
-    pagesDirectory: null,
-    agentCommand: {
-      command: process.execPath,
-      arguments: ['--import', pathToFileURL(loader).href, join(programDirectory, 'agent', 'main.ts')],
-    },
-  }
+  const runSource = (...path: string[]) => ({ command, arguments: ['--import', pathToFileURL(loader).href, join(programDirectory, ...path)] })
+  return { pagesDirectory: null, agentCommand: runSource('agent', 'main.ts'), speechCommand: runSource('voice', 'local', 'engine-process.ts') }
 }

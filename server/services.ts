@@ -52,6 +52,8 @@ export type Environment = {
   openCodeCredentials: { user: string; password: string } | null
   /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
   agentCommand: { command: string; arguments: string[] }
+  /** How the engine for speech models is started. */
+  speechCommand: { command: string; arguments: string[] }
   allowedOrigins: string[]
   /** A public registry of editor extensions in which people can look for themes; null: only the enclosed ones. */
   themeRegistryUrl: string | null
@@ -64,6 +66,8 @@ export type Environment = {
   /** What this program is registered as there, for signing in with a code. */
   githubClientId: string | null
   gitlabClientId: string | null
+  /** Where speech models come from. */
+  modelHubUrl: string
   /** Where the newest release is described; null: nobody is asked. */
   updateFeedUrl: string | null
   /** The command line that installs it; null: people do that by hand. */

@@ -13,8 +13,10 @@ const signOfLife = 10_000
 
 type Recording = { transcript: RunningTranscript; chunks: number; size: number; isFinishing: boolean }
 
-/** `open` gives a new recording its speech service, or throws a SpeechFailure. */
-export function serveDictation(socket: WebSocket, open: () => Transcribe, log: Log): void {
+/** Gives a new recording its speech service, or throws a SpeechFailure. `onDownload`: of the model that it needs, in percent. */
+type OpenService = (onDownload: (percent: number | null) => void) => Transcribe
+
+export function serveDictation(socket: WebSocket, open: OpenService, log: Log): void {
   const recordings = new Map<string, Recording>()
   const say = (answer: DictationAnswer) => {
     if (socket.readyState === socket.OPEN) socket.send(JSON.stringify(answer))
@@ -35,8 +37,13 @@ export function serveDictation(socket: WebSocket, open: () => Transcribe, log: L
   function start(dictationId: string): void {
     end(dictationId)
     if (recordings.size >= mostRecordings) return fail(dictationId, new SpeechFailure('Too many recordings are under way.'))
+    let toldPercent: number | null = null
+    const onDownload = (percent: number | null) => {
+      if (percent !== toldPercent) say({ type: 'download', dictationId, percent })
+      toldPercent = percent
+    }
     try {
-      const transcript = new RunningTranscript(open(), {
+      const transcript = new RunningTranscript(open(onDownload), {
         onText: (text) => say({ type: 'partial', dictationId, text }),
         onTrouble: (error) => say({ type: 'trouble', dictationId, error }),
       })

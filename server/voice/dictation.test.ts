@@ -34,7 +34,7 @@ afterAll(async () => {
 beforeEach(async () => {
   service.answer = nameSamples
   service.heard.length = 0
-  await server.services.settings.change({ sttServerUrl: service.address, sttModel: 'fast', sttLanguage: 'en' })
+  await server.services.settings.change({ sttProvider: 'openai-compatible', sttServerUrl: service.address, sttModel: 'fast', sttLanguage: 'en' })
 })
 
 /** Every sample says its own number, up to this one. So the noise rises and falls, with pauses in between. */

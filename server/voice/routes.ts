@@ -1,9 +1,12 @@
+import { speakLocallyRequest } from '../../src/contract/speech-models'
 import { openAiAddress, sayRequest, speakRequest, voiceKeyChange, type VoiceKeyKind, voiceKeyKinds } from '../../src/contract/voice'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { serveDictation } from './dictation-socket'
+import { LocalSpeech } from './local/local-speech'
+import { serveModels } from './local/model-routes'
 import type { Transcribe } from './running-transcript'
 import { callSpeechService, serviceAddress, SpeechFailure } from './speech-service'
 import { listSystemVoices, speakWithSystemVoice } from './system-voice'
@@ -17,13 +20,16 @@ const longestSynthesis = 120_000
 const largestSound = 32 * 1024 * 1024
 
 /** Speech that becomes text, texts that are spoken, and the keys of the services that do it. */
-export const voiceRoom: Room = ({ http, socket }, { environment, settings, log }) => {
+export const voiceRoom: Room = (routes, { environment, settings, log }) => {
+  const { http, socket } = routes
+  const localSpeech = new LocalSpeech(environment, log)
   let opening: Promise<VoiceKeysFile> | null = null
   const openKeys = () => (opening ??= openVoiceKeys(environment.dataDirectory))
 
   /** The service is the one of the settings as they are now: after a change the next try goes to the new one. */
-  function openService(): Transcribe {
+  function openService(onDownload: (percent: number | null) => void): Transcribe {
     const text = (key: string) => String(settings.read()[key] ?? '')
+    if (text('sttProvider') !== 'openai-compatible') return localSpeech.listenWith(text('sttLocalModel'), text('sttLanguage'), onDownload)
     const service = { address: text('sttServerUrl'), model: text('sttModel'), language: text('sttLanguage') }
     if (!service.address.trim()) throw new SpeechFailure(nowhere)
     serviceAddress(service.address, 'transcriptions')
@@ -50,6 +56,13 @@ export const voiceRoom: Room = ({ http, socket }, { environment, settings, log }
   http.post('/api/tts/say/speak', async ({ req }) => {
     const { text, voice } = await readBody(req.raw, sayRequest)
     return answerSound((signal) => speakWithSystemVoice(text, voice, signal), req.raw.signal)
+  })
+
+  serveModels(routes, localSpeech)
+
+  http.post('/api/dictation/tts/speak', async ({ req }) => {
+    const { text, model, voice } = await readBody(req.raw, speakLocallyRequest)
+    return answerSound((signal) => localSpeech.speak(text, model, voice, signal), req.raw.signal)
   })
 
   async function listKeys(): Promise<Response> {

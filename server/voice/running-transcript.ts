@@ -106,7 +106,7 @@ export class RunningTranscript {
   }
 }
 
-function joinWords(before: string, after: string): string {
+export function joinWords(before: string, after: string): string {
   // Chinese and Japanese stand without blanks.
   const isClose = !before || !after || /[\u3000-\u9fff\uff00-\uffef]$/.test(before)
   return isClose ? before + after : `${before} ${after}`

@@ -36,8 +36,8 @@ function readText(answer: string): string {
   }
 }
 
-/** Of a file with so many bytes of speech. */
-export function waveHeader(size: number): Buffer<ArrayBuffer> {
+/** Of a file with so many bytes of speech. `rate`: samples a second. */
+export function waveHeader(size: number, rate = speechRate): Buffer<ArrayBuffer> {
   const header = Buffer.alloc(44)
   header.write('RIFF', 0)
   header.writeUInt32LE(36 + size, 4)
@@ -45,8 +45,8 @@ export function waveHeader(size: number): Buffer<ArrayBuffer> {
   header.writeUInt32LE(16, 16)
   header.writeUInt16LE(1, 20)
   header.writeUInt16LE(1, 22)
-  header.writeUInt32LE(speechRate, 24)
-  header.writeUInt32LE(speechRate * 2, 28)
+  header.writeUInt32LE(rate, 24)
+  header.writeUInt32LE(rate * 2, 28)
   header.writeUInt16LE(2, 32)
   header.writeUInt16LE(16, 34)
   header.write('data', 36)

@@ -31,6 +31,8 @@ export const dictationAnswer = z.discriminatedUnion('type', [
   z.object({ type: z.literal('partial'), dictationId, text: z.string() }),
   /** The speech service fails at the moment; null: it works again. The recording goes on. */
   z.object({ type: z.literal('trouble'), dictationId, error: z.string().nullable() }),
+  /** The speech model is being fetched, so far in percent; null: that is over. The words come after it. */
+  z.object({ type: z.literal('download'), dictationId, percent: z.number().nullable() }),
   /** Repeated while the server is at work: the next answer comes within this time. */
   z.object({ type: z.literal('finish_accepted'), dictationId, timeoutMs: z.number() }),
   z.object({ type: z.literal('final'), dictationId, text: z.string() }),

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
 import type { Composer } from '../chat/composer/composer-types'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
@@ -9,7 +9,6 @@ import { mergeClassNames } from '../ui/class-names'
 import { IconButton } from '../ui/icon-button'
 import { isImeComposing } from '../ui/ime-composing'
 import { Spinner } from '../ui/spinner'
-import { useWaitingDim } from '../ui/use-ticker'
 import type { Dictation } from './dictation'
 import type { DictationState } from './dictation-store'
 import { DictationLevelMeter } from './level-meter'
@@ -19,11 +18,11 @@ type PanelProps = { state: DictationState; composer: Composer }
 /** Lies over the composer, and grows upwards with the words. */
 export function DictationPanel({ state, composer }: PanelProps) {
   const { t } = useI18n()
-  const { status, text, trouble, dictation } = state
+  const { status, text, trouble, downloaded, dictation } = state
   const panelRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
   useDictationKeys(panelRef, status, dictation)
-  const statusLine = {
+  const statusLine = downloaded !== null && status !== 'failed' ? t('chat.dictation.downloadingModel', { percent: downloaded }) : {
     preparing: t('chat.dictation.preparing'),
     recording: t('chat.dictation.listening'),
     uploading: t('chat.dictation.processing'),
@@ -52,7 +51,7 @@ export function DictationPanel({ state, composer }: PanelProps) {
             <p role="alert" className={mergeClassNames('text-ui', status === 'failed' ? 'text-error' : 'text-warning')}>
               {trouble} {consequence}{' '}
               {trouble && trouble !== t('chat.dictation.trouble.connection') && (
-                <button type="button" className="underline" onClick={() => useUIStore.getState().requestSettingsJump('voice', 'voice.address')}>
+                <button type="button" className="underline" onClick={() => useUIStore.getState().requestSettingsJump('voice', 'voice.writer')}>
                   {t('chat.messageBody.tts.setUp')}
                 </button>
               )}
@@ -61,7 +60,7 @@ export function DictationPanel({ state, composer }: PanelProps) {
         </div>
       </div>
       <div className="flex shrink-0 items-center gap-2 px-3.5 pt-1.5 pb-2">
-        {status === 'recording' && <Recording state={state} />}
+        {status === 'recording' && <Recording dictation={dictation} />}
         {status === 'uploading' && <Spinner className="text-muted-foreground" />}
         <div className="ms-auto flex shrink-0 items-center gap-1.5"><Actions state={state} /></div>
       </div>
@@ -69,11 +68,15 @@ export function DictationPanel({ state, composer }: PanelProps) {
   )
 }
 
-function Recording({ state: { seconds, dictation } }: { state: DictationState }) {
-  const dim = useWaitingDim(true)
+function Recording({ dictation }: { dictation: Dictation }) {
+  const listen = useCallback((onChange: () => void) => {
+    dictation.levels.add(onChange)
+    return () => void dictation.levels.delete(onChange)
+  }, [dictation])
+  const seconds = useSyncExternalStore(listen, () => dictation.seconds)
   return (
     <>
-      <span className={mergeClassNames('size-2 shrink-0 rounded-full bg-error', dim)} />
+      <span className={mergeClassNames('size-2 shrink-0 rounded-full bg-error', seconds % 2 === 1 && 'waiting-dim')} />
       <DictationLevelMeter dictation={dictation} className="h-4 min-w-0 flex-1 text-muted-foreground" />
       <span className="text-meta text-muted-foreground tabular-nums">{Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}</span>
     </>
@@ -83,7 +86,7 @@ function Recording({ state: { seconds, dictation } }: { state: DictationState })
 /** They are pressed while walking, too. */
 const touchSize = 'pointer-coarse:size-touch'
 
-function Actions({ state: { status, text, seconds, isSlow, dictation } }: { state: DictationState }) {
+function Actions({ state: { status, text, isUnderWay, isSlow, dictation } }: { state: DictationState }) {
   const { t } = useI18n()
   const insertPart = text && (
     <Button variant="ghost" size="sm" className="pointer-coarse:h-touch" onClick={() => dictation.insertPart()}>{t('chat.dictation.insertPart')}</Button>
@@ -98,7 +101,7 @@ function Actions({ state: { status, text, seconds, isSlow, dictation } }: { stat
     )
   }
   // None takes the place of another: a second click would press it. The first one was perhaps on the microphone that lies below.
-  const isOff = status !== 'recording' || seconds < 1
+  const isOff = status !== 'recording' || !isUnderWay
   return (
     <>
       {status === 'uploading' && isSlow && insertPart}

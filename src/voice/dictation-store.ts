@@ -5,9 +5,12 @@ export type DictationState = {
   status: 'preparing' | 'recording' | 'uploading' | 'failed'
   /** As far as it is known. */
   text: string
-  seconds: number
+  /** A second has been recorded: a press can't be the other half of a double click any more. */
+  isUnderWay: boolean
   /** The whole text takes long: the user need not wait for it. */
   isSlow: boolean
+  /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
+  downloaded: number | null
   /** What is wrong, in a sentence. */
   trouble: string | null
   dictation: Dictation

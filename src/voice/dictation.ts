@@ -49,12 +49,13 @@ const patience = 5_000
 
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
-  #state: DictationState = { status: 'preparing', text: '', seconds: 0, isSlow: false, trouble: null, dictation: this }
+  #state: DictationState = { status: 'preparing', text: '', isUnderWay: false, isSlow: false, downloaded: null, trouble: null, dictation: this }
   #segments = 0
   #microphone: Microphone | null = null
   #handOff: HandOff = 'insert'
   readonly #upload = new SpeechUpload({
     onText: (text) => this.#show({ text }),
+    onDownload: (downloaded) => this.#show({ downloaded }),
     onTrouble: (trouble) => this.#show({ trouble }),
   }, translateNow('chat.dictation.trouble.connection'))
 
@@ -106,13 +107,18 @@ export class Dictation {
   /** The user can think again for as long as the notice shows. */
   discard(): void {
     this.#end()
-    if (this.#state.seconds < worthBringingBack) return
+    if (this.seconds < worthBringingBack) return
     const bringBack = () => {
       if (this.place.key in useDictationStore.getState()) return this.place.insert(this.#state.text)
       this.#state = { ...this.#state, status: 'failed', trouble: null }
       this.#enter()
     }
     toast.info(translateNow('chat.dictation.discarded'), { action: { label: translateNow('chat.dictation.bringBack'), onClick: bringBack } })
+  }
+
+  /** Of the recording. It changes before the listeners of `levels` are called, and not in the store: the whole panel would be drawn anew. */
+  get seconds(): number {
+    return Math.floor(this.#segments / segmentsASecond)
   }
 
   /** The chat that it is for was not deleted. */
@@ -137,11 +143,10 @@ export class Dictation {
     this.#segments += 1
     const level = measureLevel(segment)
     for (const listener of this.levels) listener(level)
-    const seconds = Math.floor(this.#segments / segmentsASecond)
     const { status } = this.#state
     if (status === 'preparing') this.#show({ status: 'recording' })
-    else if (seconds !== this.#state.seconds) this.#show({ seconds })
-    if (seconds < longestSpeech || status !== 'recording') return
+    if (this.#segments === segmentsASecond) this.#show({ isUnderWay: true })
+    if (this.seconds < longestSpeech || status !== 'recording') return
     toast.info(translateNow('chat.dictation.timeLimit'))
     void this.finish('insert')
   }
@@ -193,8 +198,11 @@ export class Dictation {
 
 /** From 0 to 1. */
 function measureLevel(segment: Int16Array): number {
-  const sum = segment.reduce((total, sample) => total + (sample / 32768) ** 2, 0)
-  return Math.min(1, 2 * Math.sqrt(sum / segment.length))
+  // Of speech, every fourth sample tells as much as all.
+  const step = 4
+  let sum = 0
+  for (let index = 0; index < segment.length; index += step) sum += segment[index]! ** 2
+  return Math.min(1, (2 * Math.sqrt((sum * step) / segment.length)) / 32768)
 }
 
 function describeMicrophoneError(error: unknown): TranslationKey {

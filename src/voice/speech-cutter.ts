@@ -19,22 +19,28 @@ export class SpeechCutter {
     this.#ratio = microphoneRate / speechRate
   }
 
-  /** The segments that these samples complete. */
+  /** The segments that these samples complete. It runs for every sample, so the fields are read and written once. */
   add(samples: Float32Array): Int16Array<ArrayBuffer>[] {
     const complete: Int16Array<ArrayBuffer>[] = []
-    for (const sample of samples) {
+    const ratio = this.#ratio
+    let sum = this.#sum
+    let elapsed = this.#elapsed
+    for (let index = 0; index < samples.length; index += 1) {
+      const sample = samples[index]!
       let left = 1
-      while (this.#elapsed + left >= this.#ratio) {
-        const used = this.#ratio - this.#elapsed
-        this.#put((this.#sum + sample * used) / this.#ratio)
+      while (elapsed + left >= ratio) {
+        const used = ratio - elapsed
+        this.#put((sum + sample * used) / ratio)
         left -= used
-        this.#sum = 0
-        this.#elapsed = 0
+        sum = 0
+        elapsed = 0
         if (this.#filled === segmentLength) complete.push(this.rest())
       }
-      this.#sum += sample * left
-      this.#elapsed += left
+      sum += sample * left
+      elapsed += left
     }
+    this.#sum = sum
+    this.#elapsed = elapsed
     return complete
   }
 

@@ -8,6 +8,8 @@ import { getRuntimeUrls } from '../runtime/urls'
 type UploadEvents = {
   /** All of the text so far. */
   onText(text: string): void
+  /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
+  onDownload(percent: number | null): void
   /** Why no words come at the moment, in a sentence; null: they do again. */
   onTrouble(sentence: string | null): void
 }
@@ -64,7 +66,8 @@ export class SpeechUpload {
 
   add(segment: Int16Array): void {
     const bytes = new Uint8Array(segment.buffer, segment.byteOffset, segment.byteLength)
-    this.#segments.push(btoa(String.fromCharCode(...bytes)))
+    // Spread out, they would take four times as long.
+    this.#segments.push(btoa(Reflect.apply(String.fromCharCode, null, bytes)))
     if (this.#stream) this.#flush(this.#stream)
   }
 
@@ -146,6 +149,7 @@ export class SpeechUpload {
         this.#failures = 0
         stream.isAccepted = true
         this.events.onTrouble(null)
+        this.events.onDownload(null)
         return this.#flush(stream)
       case 'partial': {
         if (answer.text.length < stream.shortestText) return
@@ -153,6 +157,7 @@ export class SpeechUpload {
         this.#textLength = answer.text.length
         return this.events.onText(answer.text)
       }
+      case 'download': return this.events.onDownload(answer.percent)
       case 'trouble': return this.events.onTrouble(answer.error)
       case 'finish_accepted': return this.#expectAnswer(answer.timeoutMs + 5_000)
       case 'final': {

@@ -1,4 +1,5 @@
 import { useConfigStore } from '../config/config-store'
+import { hasDictation } from '../config/has-dictation'
 import { translateNow } from '../i18n/translate-now'
 import { draftKey } from '../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
@@ -13,10 +14,9 @@ import { useDictationStore } from './dictation-store'
 export function toggleDictation(): void {
   const { isSettingsDialogOpen, isSessionSwitcherOpen, requestSettingsJump } = useUIStore.getState()
   if (isShortcutGuardActive() || isSettingsDialogOpen || isSessionSwitcherOpen) return
-  const { dictationEnabled, sttServerUrl } = useConfigStore.getState()
-  if (!dictationEnabled || !sttServerUrl) {
-    const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.address') }
-    return void toast.info(translateNow(dictationEnabled ? 'chat.dictation.notSetUp' : 'chat.dictation.switchedOff'), { action })
+  if (!hasDictation(useConfigStore.getState())) {
+    const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.writer') }
+    return void toast.info(translateNow(useConfigStore.getState().dictationEnabled ? 'chat.dictation.notSetUp' : 'chat.dictation.switchedOff'), { action })
   }
   const { attachmentDraftKey } = useComposerInputStore.getState()
   const composers = [...shownComposers.values()]

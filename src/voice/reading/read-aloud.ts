@@ -28,7 +28,7 @@ export type Speech = {
   signal: AbortSignal
 }
 
-const voicesOfServer = new Set(['openai', 'openai-compatible', 'say'])
+const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
 export async function readAloud(request: ReadingRequest, player: HTMLAudioElement, signal: AbortSignal): Promise<void> {

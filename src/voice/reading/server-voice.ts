@@ -1,4 +1,5 @@
 import { useConfigStore } from '../../config/config-store'
+import { findModel, speakingModels } from '../../contract/speech-models'
 import { sayStatus } from '../../contract/voice'
 import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
@@ -38,6 +39,12 @@ async function chooseServerVoice(language: string | null, signal: AbortSignal) {
   if (voiceProvider === 'openai') return { path, voice: openaiVoice }
   if (voiceProvider === 'openai-compatible') {
     return { path, voice: openaiCompatibleVoice || 'alloy', model: openaiCompatibleTtsModel, baseURL: openaiCompatibleUrl }
+  }
+  if (voiceProvider === 'local') {
+    const { localTtsModelId, localTtsVoiceId } = useConfigStore.getState()
+    const model = findModel(speakingModels, localTtsModelId)
+    if (language && language !== model.language) throw new Error(translateNow('chat.messageBody.tts.otherLanguage', { voice: model.name }))
+    return { path: '/api/dictation/tts/speak', model: model.id, voice: localTtsVoiceId }
   }
   const { voices } = await callServer('/api/tts/say/status', sayStatus, { signal, failure: translateNow('chat.messageBody.tts.noServer') })
   const voice = chooseVoice(voices, sayVoice, language, navigator.languages) ?? voices[0]

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { useConfigStore } from '../../../config/config-store'
+import { hasDictation } from '../../../config/has-dictation'
 import { useSendGateStore } from '../../../config/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
@@ -26,7 +27,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const { target } = composer
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
-  const hasDictation = useConfigStore((state) => state.dictationEnabled && state.sttServerUrl !== '') && !isSide
+  const canDictate = useConfigStore(hasDictation) && !isSide
   return (
     <div data-chat-input-footer="true" className="@container flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
       <AttachButton />
@@ -39,7 +40,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls />}
       </div>
-      {hasDictation && <LateView load={loadDictation} props={{ composer }} onFailure={leaveOut} />}
+      {canDictate && <LateView load={loadDictation} props={{ composer }} onFailure={leaveOut} />}
       <ComposerSendControl composer={composer} />
     </div>
   )

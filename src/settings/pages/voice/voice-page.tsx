@@ -8,6 +8,8 @@ import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCardRow } from '../../kit/settings-card'
 import { PreferenceCard } from '../../preferences/preference-card'
 import { useSetting } from '../../preferences/setting-values'
+import { ListeningModelList, SpeakingModelList } from './speech-model-list'
+import { useSpeechModels } from './use-speech-models'
 import { type StoredVoiceKeys, VoiceApiKeyRow } from './voice-api-key'
 import { VoiceChoiceRow } from './voice-choice-row'
 import { dictationSection, readingSection } from './voice-preferences'
@@ -16,8 +18,10 @@ import { VoiceTextField, type VoiceTextSetting } from './voice-text-field'
 export function VoicePage() {
   const { t } = useI18n()
   const [stored, onStored] = useState<StoredVoiceKeys>({})
+  const [writer] = useSetting('sttProvider')
   const [dictationAddress = ''] = useSetting('sttServerUrl')
   const [provider] = useSetting('voiceProvider')
+  const models = useSpeechModels(writer === 'local' || provider === 'local')
   const [readingAddress = ''] = useSetting('openaiCompatibleUrl')
   const reader = provider === 'openai' ? { kind: provider, address: openAiAddress } : { kind: 'openai-compatible' as const, address: readingAddress }
   useEffect(() => {
@@ -30,6 +34,7 @@ export function VoicePage() {
       <PreferenceCard
         section={dictationSection}
         own={{
+          'voice.local-model': <ListeningModelList key="local-model" models={models} />,
           'voice.address': (
             <TextRow
               key="address" id="voice.address" setting="sttServerUrl" type="url" placeholder={openAiAddress}
@@ -69,7 +74,7 @@ export function VoicePage() {
               label={t('settings.voice.page.field.speakingModel')}
             />
           ),
-          'voice.voice': <VoiceChoiceRow key="voice" />,
+          'voice.voice': provider === 'local' ? <SpeakingModelList key="models" models={models} /> : <VoiceChoiceRow key="voice" />,
         }}
       />
     </SettingsPageFrame>

@@ -1,6 +1,7 @@
 import { useConfigStore } from '../../../config/config-store'
 import { notOnPhone, type PreferenceSection } from '../../preferences/preference'
 
+const isWrittenBy = (provider: string) => () => useConfigStore.getState().sttProvider === provider
 const isSpokenBy = (...providers: string[]) => () => providers.includes(useConfigStore.getState().voiceProvider)
 
 export const dictationSection: PreferenceSection = {
@@ -8,11 +9,30 @@ export const dictationSection: PreferenceSection = {
   description: 'settings.voice.page.section.dictationInfo',
   rows: [
     {
+      id: 'voice.writer', control: 'choice', setting: 'sttProvider', label: 'settings.voice.page.field.writer',
+      description: 'settings.voice.page.field.writerInfo', keywords: 'dictation speech to text transcription local offline private provider engine stt',
+      options: [
+        { value: 'local', label: 'settings.voice.page.writer.local' },
+        { value: 'openai-compatible', label: 'settings.voice.page.writer.service' },
+      ],
+    },
+    {
+      id: 'voice.local-model', control: 'own', label: 'settings.voice.page.field.model', keywords: 'dictation speech whisper download local offline',
+      isOffered: isWrittenBy('local'),
+    },
+    {
       id: 'voice.address', control: 'own', label: 'settings.voice.page.field.serverUrl', description: 'settings.voice.page.field.serverUrlInfo',
+      isOffered: isWrittenBy('openai-compatible'),
       keywords: 'dictation speech to text transcription whisper openai server url engine stt microphone',
     },
-    { id: 'voice.key', control: 'own', label: 'settings.voice.page.field.apiKey', keywords: 'dictation speech api key token secret openai' },
-    { id: 'voice.model', control: 'own', label: 'settings.voice.page.field.model', keywords: 'dictation speech whisper transcription' },
+    {
+      id: 'voice.key', control: 'own', label: 'settings.voice.page.field.apiKey', keywords: 'dictation speech api key token secret openai',
+      isOffered: isWrittenBy('openai-compatible'),
+    },
+    {
+      id: 'voice.model', control: 'own', label: 'settings.voice.page.field.model', keywords: 'dictation speech whisper transcription',
+      isOffered: isWrittenBy('openai-compatible'),
+    },
     {
       id: 'voice.language', control: 'own', label: 'settings.voice.page.field.language', description: 'settings.voice.page.field.languageInfo',
       keywords: 'dictation speech spoken',
@@ -34,6 +54,7 @@ export const readingSection: PreferenceSection = {
       options: [
         { value: 'browser', label: 'settings.voice.page.provider.browser' },
         { value: 'say', label: 'settings.voice.page.provider.system' },
+        { value: 'local', label: 'settings.voice.page.provider.local' },
         { value: 'openai', label: 'settings.voice.page.provider.openai' },
         { value: 'openai-compatible', label: 'settings.voice.page.provider.compatible' },
       ],

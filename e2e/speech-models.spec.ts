@@ -1,0 +1,61 @@
+import { findChromium, findHeadlessShell, withoutOwnPages } from '../scripts/chromium.mjs'
+import { openModelHub } from '../server/voice/local/test-model-hub'
+import { chatOf, openChat } from './composer'
+import { expect, startWorkspace, test as base } from './workspace'
+
+const words = 'Good morning, all tests pass.'
+
+const test = base.extend<{ hub: Awaited<ReturnType<typeof openModelHub>> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  hub: async ({}, provide) => {
+    const hub = await openModelHub(words)
+    await provide(hub)
+    hub.close()
+  },
+  workspace: async ({ hub }, provide) => {
+    const workspace = await startWorkspace({ MORVALEN_MODEL_HUB: hub.address })
+    await provide(workspace)
+    await workspace.stop()
+  },
+})
+
+test.use({
+  launchOptions: {
+    executablePath: findHeadlessShell() ?? findChromium() ?? undefined,
+    args: [...withoutOwnPages, '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+  },
+})
+
+test('without a key or a service, a model writes down what was said while it was still being downloaded', async ({ page, hub }) => {
+  let isRefused = true
+  let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
+  hub.answer = async (_, response) => {
+    if (isRefused) response.writeHead(403).end()
+    else await mayGoOn
+    return isRefused
+  }
+  const chat = await openChat(page)
+  await chatOf(page).card.getByRole('button', { name: 'Dictate' }).click()
+  const panel = page.getByRole('dialog', { name: 'Dictation' })
+  await expect(panel).toContainText('The hub for speech models refuses the download (403). The recording goes on.')
+  isRefused = false
+  await expect(panel).toContainText('The speech model is being downloaded')
+  await panel.getByRole('button', { name: 'Insert', exact: true }).click()
+  await expect(panel).toContainText('The speech model is being downloaded')
+  goOn()
+  await expect(panel).toBeHidden()
+  await expect(chat.field).toContainText(words)
+})
+
+test('a voice is downloaded, tried and deleted', async ({ page }) => {
+  await page.goto('/?settings=voice')
+  await page.getByRole('combobox', { name: 'Who reads' }).click()
+  await page.getByRole('option', { name: 'A speech model' }).click()
+  await page.getByRole('radio', { name: 'Linda' }).click()
+  await page.getByRole('button', { name: 'Download Linda' }).click()
+  await page.getByRole('button', { name: 'Try' }).click()
+  await expect(page.getByText('Reading aloud', { exact: true })).toHaveCount(2)
+  await page.getByRole('button', { name: 'Delete Linda' }).click()
+  await expect(page.getByRole('button', { name: 'Download Linda' })).toBeVisible()
+})

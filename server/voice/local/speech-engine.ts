@@ -1,0 +1,95 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Environment, Log } from '../../services'
+import { SpeechFailure } from '../speech-service'
+import type { EngineMessage, EngineTask, ResultOf } from './engine-process'
+
+/** A piece of speech is done by then, also on a small machine. */
+const patience = 300_000
+/** A model that nobody uses gives its memory back. */
+const idleTime = 180_000
+
+const cannotLoad = 'The speech model could not be started. Delete it in the settings and download it again, or choose another one.'
+
+/** Does one task after the other in a process of its own, which is there only while it is used. */
+export class SpeechEngine {
+  #process: ChildProcess | null = null
+  #queue: Promise<unknown> = Promise.resolve()
+  #idle: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly program: Environment['speechCommand'],
+    private readonly log: Log,
+  ) {}
+
+  /** Rejects with a SpeechFailure, and at once when `signal` ends the wait. */
+  run<Task extends EngineTask>(task: Task, signal: AbortSignal): Promise<ResultOf<Task>> {
+    const turn = this.#queue.then(async () => {
+      signal.throwIfAborted()
+      clearTimeout(this.#idle)
+      this.#process ??= this.#start()
+      try {
+        return await this.#ask(this.#process, task)
+      } finally {
+        this.#idle = setTimeout(() => void this.stop(), idleTime).unref()
+      }
+    })
+    this.#queue = turn.catch(() => {})
+    return new Promise((resolve, reject) => {
+      const leave = () => reject(signal.reason as Error)
+      signal.addEventListener('abort', leave)
+      turn.then(resolve, reject).finally(() => signal.removeEventListener('abort', leave))
+    })
+  }
+
+  /** Afterwards the files of its model can be deleted. */
+  async stop(): Promise<void> {
+    clearTimeout(this.#idle)
+    const child = this.#process
+    if (!child) return
+    // The next task gets a new one.
+    this.#process = null
+    const ended = new Promise((resolve) => child.once('exit', resolve))
+    child.kill()
+    await ended
+  }
+
+  #ask<Task extends EngineTask>(child: ChildProcess, task: Task): Promise<ResultOf<Task>> {
+    return new Promise((resolve, reject) => {
+      let isLoaded = false
+      let complaint = ''
+      const timer = setTimeout(() => child.kill(), patience)
+      const fail = (reason: string) => {
+        settle()
+        this.log.warn('voice', `The speech engine failed. ${reason} ${complaint}`)
+        reject(isLoaded ? new SpeechFailure('The speech model failed.') : new SpeechFailure(cannotLoad, true))
+      }
+      const onError = (error: Error) => fail(error.message)
+      const onExit = (code: number | null, signal: string | null) => fail(`It ended with ${code ?? signal}.`)
+      const onComplaint = (data: Buffer) => {
+        // Later it may repeat the user's words.
+        if (!isLoaded) complaint = String(data).trim().slice(-500)
+      }
+      const onMessage = (message: EngineMessage) => {
+        if (message.type === 'loaded') return void (isLoaded = true)
+        if (message.type === 'failed') return fail(message.reason)
+        settle()
+        resolve(message.result as ResultOf<Task>)
+      }
+      const settle = () => {
+        clearTimeout(timer)
+        child.off('message', onMessage).off('error', onError).off('exit', onExit).stderr?.off('data', onComplaint)
+      }
+      child.on('message', onMessage).on('error', onError).on('exit', onExit).stderr?.on('data', onComplaint)
+      child.send(task)
+    })
+  }
+
+  #start(): ChildProcess {
+    const { command, arguments: options } = this.program
+    const child = spawn(command, options, { stdio: ['ignore', 'ignore', 'pipe', 'ipc'], serialization: 'advanced', windowsHide: true })
+    const forget = () => {
+      if (this.#process === child) this.#process = null
+    }
+    return child.on('exit', forget).on('error', forget)
+  }
+}
