@@ -1,6 +1,6 @@
-import { chromium } from '@playwright/test'
+import { chromium, type Locator, type Page } from '@playwright/test'
 import { execFileSync } from 'node:child_process'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
@@ -8,6 +8,9 @@ import { type Figure, median } from './figure'
 
 const rounds = 9
 const changedFiles = 5_000
+const manyCommits = 100_000
+const scrolledFrames = 300
+const frame = 1000 / 60
 
 /** How long a change that was made in a terminal takes to the screen, beside git's own answer to the same question. */
 export async function figures(): Promise<Figure[]> {
@@ -29,28 +32,94 @@ export async function figures(): Promise<Figure[]> {
     const times: number[] = []
     const own: number[] = []
     for (let round = 1; round <= rounds; round += 1) {
+      // The panel looks by itself three seconds after the last look: not while this is measured.
+      await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
+      await page.waitForTimeout(1500)
       await writeFile(join(project, `new-${round}`), 'new')
       own.push(timeGitStatus(project))
-      times.push(await list.evaluate((element, count) => new Promise<number>((resolve) => {
-        const begin = performance.now()
-        const observer = new MutationObserver(() => {
-          if (!element.textContent?.includes(count)) return
-          observer.disconnect()
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begin)))
-        })
-        observer.observe(element, { subtree: true, childList: true, characterData: true })
-        window.dispatchEvent(new Event('focus'))
-      }), String(changedFiles + round)))
-      await page.waitForTimeout(1500)
+      times.push(await timeToPaint(list, null, String(changedFiles + round)))
     }
-    return [{
-      name: 'Git, 5,000 changed files: a new change, to paint', value: median(times), baseline: median(own), unit: 'ms',
-      against: '`git status`', aim: 'at most 1.3 times as long',
-    }]
+    await page.waitForTimeout(1500)
+    const clicks: number[] = []
+    for (let round = 1; round <= rounds; round += 1) {
+      clicks.push(await timeToPaint(list, 'Stage all', 'Staged'))
+      await page.waitForTimeout(2000)
+      await list.getByRole('button', { name: 'Unstage all' }).click()
+      await list.getByText('Staged', { exact: true }).waitFor({ state: 'detached' })
+      await page.waitForTimeout(2000)
+    }
+    return [
+      {
+        name: 'Git, 5,000 changed files: a new change, to paint', value: median(times), baseline: median(own), unit: 'ms',
+        against: '`git status`', aim: 'at most 1.3 times as long, and a frame',
+      },
+      {
+        name: 'Git, 5,000 changed files: "Stage all", to paint', value: median(clicks), baseline: frame, unit: 'ms',
+        against: 'a frame', aim: 'two frames',
+      },
+      await measureGraph(page, project),
+      await countIdleProcesses(page, workspace.home),
+    ]
   } finally {
     await browser.close()
     await workspace.stop()
   }
+}
+
+/** Until the list with that text is on screen, from a click on a button in it, or else from coming back to the window. */
+function timeToPaint(list: Locator, button: string | null, text: string): Promise<number> {
+  return list.evaluate((element, [label, awaited]) => new Promise<number>((resolve) => {
+    const begin = performance.now()
+    const observer = new MutationObserver(() => {
+      if (!element.textContent?.includes(awaited)) return
+      observer.disconnect()
+      // The first thing after the frame. What the program itself puts off until then isn't waited for.
+      requestAnimationFrame(() => void scheduler.postTask(() => resolve(performance.now() - begin), { priority: 'user-blocking' }))
+    })
+    observer.observe(element, { subtree: true, childList: true, characterData: true })
+    if (label === null) window.dispatchEvent(new Event('focus'))
+    else element.querySelector<HTMLElement>(`[aria-label="${label}"]`)!.click()
+  }), [button, text] as const)
+}
+
+/** How long the main thread works for each frame while the graph is scrolled. Time in which other programs had the processor doesn't count. */
+async function measureGraph(page: Page, project: string): Promise<Figure> {
+  const commits = Array.from({ length: manyCommits }, (_, index) => {
+    const message = `Commit ${index}`
+    return `commit refs/heads/long\ncommitter Tester <tester@example.com> ${1_600_000_000 + index * 60} +0000\ndata ${message.length}\n${message}\n`
+  })
+  execFileSync('git', ['fast-import', '--quiet'], { cwd: project, input: commits.join('\n') })
+  await page.getByRole('button', { name: 'Graph of all branches' }).click()
+  const list = page.getByRole('dialog').getByRole('list', { name: 'Commits' })
+  await list.getByText(`Commit ${manyCommits - 1}`, { exact: true }).waitFor()
+  await page.waitForTimeout(2000)
+  const devtools = await page.context().newCDPSession(page)
+  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const readWork = async () => (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+  const before = await readWork()
+  await list.evaluate(async (element, frames) => {
+    let scroller = element.parentElement!
+    while (scroller.scrollHeight <= scroller.clientHeight) scroller = scroller.parentElement!
+    for (let count = 0; count < frames; count += 1) {
+      scroller.scrollTop += 60
+      await new Promise(requestAnimationFrame)
+    }
+  }, scrolledFrames)
+  const value = ((await readWork()) - before) / scrolledFrames
+  await page.keyboard.press('Escape')
+  return { name: 'Git, graph of 100,000 commits: work a frame of scrolling', value, baseline: frame, unit: 'ms', against: 'a frame', aim: 'below it' }
+}
+
+/** Git itself notes each of its processes, in a file of its own. */
+async function countIdleProcesses(page: Page, home: string): Promise<Figure> {
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
+  await page.waitForTimeout(5000)
+  const notes = join(home, 'git-processes')
+  await mkdir(notes)
+  await writeFile(join(home, '.gitconfig'), `[trace2]\n\teventTarget = ${notes}\n`)
+  await page.waitForTimeout(10_000)
+  const value = (await readdir(notes)).length
+  return { name: 'Git, processes in 10 s while nobody looks', value, baseline: 0, unit: '', against: 'nothing to do', aim: 'none' }
 }
 
 async function writeFiles(project: string, content: string): Promise<void> {

@@ -18,11 +18,8 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
     throw new HttpFailure(404, 'This folder does not exist.')
   })
   for (let root = place; ; root = dirname(root)) {
-    const ownData = await findData(join(root, '.git'))
-    if (ownData) {
-      const shared = await readRegularFile(join(ownData, 'commondir')).then(String, () => '.')
-      return { root, ownData, sharedData: await realpath(resolve(ownData, shared.trim())).catch(() => ownData) }
-    }
+    const data = await findData(join(root, '.git'))
+    if (data) return { root, ...data }
     if (root === dirname(root)) return null
   }
 }
@@ -34,11 +31,18 @@ export async function requireCheckout(folder: string): Promise<Checkout> {
 }
 
 /** The main checkout has a folder of this name. In a worktree or submodule it is a file that names one elsewhere. */
-async function findData(mark: string): Promise<string | null> {
+async function findData(mark: string): Promise<Omit<Checkout, 'root'> | null> {
   const kind = await stat(mark).catch(() => null)
   if (!kind) return null
   const named = kind.isDirectory() ? '.' : /^gitdir: (.+)/.exec(await readRegularFile(mark).then(String, () => ''))?.[1]
   if (!named) return null
   const data = kind.isDirectory() ? mark : resolve(dirname(mark), named.trim())
-  return (await stat(join(data, 'HEAD')).catch(() => null)) && realpath(data)
+  // All at once: every question to git waits for this.
+  const [hasHead, ownData, shared] = await Promise.all([
+    stat(join(data, 'HEAD')).then(() => true, () => false),
+    realpath(data).catch(() => null),
+    readRegularFile(join(data, 'commondir')).then((name) => String(name).trim(), () => null),
+  ])
+  if (!hasHead || !ownData) return null
+  return { ownData, sharedData: shared === null ? ownData : await realpath(resolve(ownData, shared)).catch(() => ownData) }
 }

@@ -58,8 +58,11 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
 
   http.get('/api/git/status', async (context) => {
     const checkout = await checkoutOf(context)
-    const status = await readStatus(checkout)
-    return answerJson({ ...status, ...(await remember(checkout, 'relations', () => readRelations(checkout, status))) })
+    const reading = readStatus(checkout)
+    // Whether they are known already is found out while git compares the files.
+    const relations = remember(checkout, 'relations', async () => readRelations(checkout, await reading))
+    const [status, known] = await Promise.all([reading, relations])
+    return answerJson({ ...status, ...known })
   })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))

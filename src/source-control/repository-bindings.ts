@@ -5,6 +5,7 @@ import { callServer } from '../runtime/call-server'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { keepIfSame } from '../sync/same-content'
+import { onReturnToWindow } from '../ui/after-paint'
 
 /** Whom the remotes of a repository are reached as. All its worktrees share that. */
 type BindingsState = {
@@ -51,8 +52,7 @@ export function useRepositoryBinding(directory: string) {
     const load = () => void loadBinding(directory)
     load()
     // Addresses are changed in terminals.
-    window.addEventListener('focus', load)
-    return () => window.removeEventListener('focus', load)
+    return onReturnToWindow(load)
   }, [directory])
   return { read, failure, reload: () => void loadBinding(directory) }
 }

@@ -6,9 +6,10 @@ import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
 import { askGit } from '../run/run-git'
 
-export async function readStatus({ root, ownData }: Checkout): Promise<GitStatus> {
-  const status = parseStatus(await askGit(root, ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']))
-  return { ...status, ...(await describeUnfinishedWork(ownData)) }
+export async function readStatus(checkout: Checkout): Promise<GitStatus> {
+  const args = ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']
+  const status = parseStatus(await askGit(checkout.root, args, { checkout }))
+  return { ...status, ...(await describeUnfinishedWork(checkout.ownData)) }
 }
 
 const mostIgnoredPaths = 5

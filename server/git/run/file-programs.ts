@@ -1,7 +1,8 @@
-import { lstat, realpath, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { follow } from '../../processes/run-program'
-import { findCheckout, type Checkout } from '../checkout'
+import type { Checkout } from '../checkout'
 import { startGit } from './start-git'
 
 // Git compares files after it has sent them through the filters that the configuration names, and those are programs.
@@ -14,10 +15,9 @@ const known = new Map<string, { stamp: string; settings: Settings }>()
 const mostKnown = 1_000
 
 /** Settings that take back the filters of this repository and of those inside it. The user's own ones stay. */
-export async function withoutFilters(folder: string): Promise<Settings> {
-  const checkout = await findCheckout(folder)
+export async function withoutFilters(checkout: Checkout | null): Promise<Settings> {
   if (!checkout) return {}
-  const stamp = await stampOf(checkout)
+  const stamp = stampOf(checkout)
   const remembered = known.get(checkout.root)
   if (remembered?.stamp === stamp) return remembered.settings
   const { settings, mayChangeUnseen } = await readFilters([checkout.root])
@@ -37,10 +37,17 @@ export async function readFilters(roots: readonly string[]): Promise<{ settings:
   return { settings: takeBack(values), mayChangeUnseen }
 }
 
-async function stampOf({ ownData, sharedData }: Checkout): Promise<string> {
-  const files = [join(sharedData, 'config'), join(ownData, 'config.worktree'), join(ownData, 'index')]
-  const stats = await Promise.all(files.map((file) => stat(file, { bigint: true }).catch(() => null)))
-  return stats.map((found) => found && `${found.ino} ${found.size} ${found.mtimeNs} ${found.ctimeNs}`).join()
+/** Without waiting: this stands before every comparison, and other questions to git would start theirs meanwhile. */
+function stampOf({ ownData, sharedData }: Checkout): string {
+  return [join(sharedData, 'config'), join(ownData, 'config.worktree'), join(ownData, 'index')].map((file) => {
+    try {
+      const found = statSync(file, { bigint: true, throwIfNoEntry: false })
+      return found && `${found.ino} ${found.size} ${found.mtimeNs} ${found.ctimeNs}`
+    } catch {
+      // Git has better words for what it may not read.
+      return null
+    }
+  }).join()
 }
 
 /** `isOwn`: the repository says so, not the user. */

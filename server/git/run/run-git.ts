@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { HttpFailure } from '../../http/failure'
 import { follow, withOutputFiles, type RunOptions, type RunResult } from '../../processes/run-program'
+import { findCheckout, type Checkout } from '../checkout'
 import { withoutFilters } from './file-programs'
 import { startGit, startLastingGit } from './start-git'
 
@@ -8,7 +9,10 @@ import { startGit, startLastingGit } from './start-git'
 // asked for. Each comes in two forms: one answers what git prints and rejects with git's own words, the other one is for
 // commands whose failure is an answer.
 
-export async function askGit(folder: string, args: string[], options?: RunOptions): Promise<string> {
+/** `checkout`: the one the folder lies in, where that is known. Looking for it takes as long as a short answer. */
+type AskOptions = RunOptions & { checkout?: Checkout }
+
+export async function askGit(folder: string, args: string[], options?: AskOptions): Promise<string> {
   return outputOf(await tryAskGit(folder, args, options))
 }
 
@@ -24,12 +28,12 @@ const looksAtNoFile = /^(branch|check-ref-format|config|for-each-ref|ls-tree|mer
 /** These compare or show files. For others it has to be found out first what they can start. */
 const looksAtFiles = /^(blame|cat-file|check-attr|check-ignore|diff|diff-files|diff-index|diff-tree|grep|hash-object|log|ls-files|rev-list|show|status)$/
 
-export async function tryAskGit(folder: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+export async function tryAskGit(folder: string, args: string[], options: AskOptions = {}): Promise<RunResult> {
   const [command = ''] = args
   const isPlain = looksAtNoFile.test(command)
   if (!isPlain && !looksAtFiles.test(command)) throw new Error(`Nobody has made sure that "git ${command}" only reads.`)
   return inTurn(async () => {
-    const settings = isPlain ? {} : await withoutFilters(folder)
+    const settings = isPlain ? {} : await withoutFilters(options.checkout ?? (await findCheckout(folder)))
     const { signal = AbortSignal.timeout(longestReading), variables } = options
     return follow(startGit(folder, 'read', args, { settings, variables }), folder, { ...options, signal })
   })

@@ -4,6 +4,7 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { setChangedFiles } from '../../shell/context-panel/rail-facts-store'
+import { afterPaint } from '../../ui/after-paint'
 import { fetchStatus, isRepositoryShown, watchStatus } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { useShownRepository } from '../state/nested-repositories'
@@ -27,7 +28,8 @@ export function ChangedFilesBadge() {
     }
   }, [repository, chatsRoot])
   useEffect(() => {
-    if (directory) setChangedFiles(contextPanelDirectoryKey(directory), count)
+    // The list of the files comes first: the rail draws all its buttons for a new number.
+    if (directory) afterPaint(() => setChangedFiles(contextPanelDirectoryKey(directory), count))
   }, [directory, count])
   return null
 }

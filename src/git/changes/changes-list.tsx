@@ -10,7 +10,7 @@ import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ChangedFileMenu, type FileMenuTarget } from './changed-file-menu'
 import { ChangedFileRow } from './changed-file-row'
-import { buildChangesRows, findNeighbour, groupChanges, type ViewedFile } from './changes-rows'
+import { buildChangesRows, findNeighbour, groupChanges, type ChangesRow, type ViewedFile } from './changes-rows'
 import { DirectoryRow, GroupHeaderRow } from './folder-rows'
 
 type ChangesListProps = {
@@ -49,14 +49,11 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     if (next) scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)?.focus()
   }, [rows])
   const isVirtual = rows.length > mostPlainRows
-  // Every new function makes it lay out all rows again, with each step of scrolling.
-  const getItemKey = useCallback((index: number) => rows[index]!.key, [rows])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: isVirtual ? rows.length : 0,
     getScrollElement: () => scroller.current,
     estimateSize: () => rowHeight,
-    getItemKey,
     overscan: 12,
   })
 
@@ -78,7 +75,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     const lines = changedLines?.[group.id === 'staged' ? 'staged' : 'working'][file.path]
     return <ChangedFileRow {...shared} file={file} group={group.id} depth={depth} isTree={isTree} added={lines?.insertions} removed={lines?.deletions} onView={onView} />
   }
-  const visible = isVirtual ? list.getVirtualItems() : rows.map((row, index) => ({ key: row.key, index, start: 0 }))
+  const visible = isVirtual ? list.getVirtualItems() : rows.map((_, index) => ({ index, start: 0 }))
   return (
     <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll outerClassName="min-h-24 shrink grow-0" className="px-1.5 pb-1.5">
       <div
@@ -97,13 +94,13 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
         // A row that goes away with the focus tells nobody.
         onBlur={() => (focusedKey.current = null)}
       >
-        {visible.map(({ key, index, start }) => (
+        {visible.map(({ index, start }) => (
           <div
-            key={key}
+            key={elementKey(rows[index]!)}
             role="listitem"
             aria-setsize={isVirtual ? rows.length : undefined}
             aria-posinset={isVirtual ? index + 1 : undefined}
-            data-row={key}
+            data-row={rows[index]!.key}
             className={isVirtual ? 'absolute inset-x-0' : undefined}
             style={{ height: rowHeight, top: isVirtual ? start : undefined }}
           >
@@ -114,4 +111,10 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
       <ChangedFileMenu directory={directory} target={menu} onClose={() => setMenu(null)} />
     </ScrollableOverlay>
   )
+}
+
+/** Of the element. It goes along when its file changes the group: to make thousands staged ones takes no new elements. */
+function elementKey(row: ChangesRow): string {
+  const isAlone = row.kind === 'file' && (row.group.id !== 'staged' || row.file.working_dir === ' ')
+  return isAlone ? `/${row.file.path}` : row.key
 }

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -10,6 +10,7 @@ import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { stopGitChange } from '../api/changes-api'
+import { hasSameIndex } from '../state/same-index'
 import { CommitAndPushButton } from '../sync/commit-and-push-button'
 import { stopAmending } from './amend'
 import { isStaged } from './changes-rows'
@@ -23,7 +24,11 @@ const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) =>
 /** A hook that takes longer than this may hang. */
 const usualCommitTime = 2_000
 
-export function CommitComposer({ directory, status }: { directory: string; status: GitStatus }) {
+type CommitComposerProps = { directory: string; status: GitStatus }
+
+export const CommitComposer = memo(Composer, (one, other) => one.directory === other.directory && hasSameIndex(one.status, other.status))
+
+function Composer({ directory, status }: CommitComposerProps) {
   const { t } = useI18n()
   const { message, highlights, running, amended, failure } = useCommitWork(directory)
   const hasGitmojis = useConfigStore((state) => state.settingsGitmojiEnabled)

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { useRepositoryBinding } from '../../source-control/repository-bindings'
+import { onReturnToWindow } from '../../ui/after-paint'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
@@ -35,8 +36,7 @@ export function RepositoryIdentityMenu({ directory: path, onConfigure }: { direc
     }
     load()
     // Another window, or a terminal, may have changed it, and the server may have been away.
-    window.addEventListener('focus', load)
-    return () => window.removeEventListener('focus', load)
+    return onReturnToWindow(load)
   }, [directory])
 
   const remote = findPrimaryRemote(remotes ?? [], tracking)

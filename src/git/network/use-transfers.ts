@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { onReturnToWindow } from '../../ui/after-paint'
 import { findTransfer, loadRemotes, watchTransfers } from './run-transfer'
 import { useTransfersStore } from './transfers-store'
 
@@ -24,12 +25,11 @@ export function useTransfers(directory: string, isVisible: boolean): void {
       watchTransfers(directory),
       // An edited file changes no remote.
       onGitRefreshHint(({ paths }) => paths || load()),
+      onReturnToWindow(load),
     ]
-    window.addEventListener('focus', load)
     return () => {
       clearInterval(timer)
       for (const stop of stops) stop()
-      window.removeEventListener('focus', load)
     }
   }, [directory, isVisible])
 }

@@ -5,6 +5,7 @@ import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { afterPaint } from '../../ui/after-paint'
 import { getGitBranches } from '../api/branches-api'
 import { onGitMutation } from '../api/change-repository'
 import { getChangedLines } from '../api/changes-api'
@@ -94,7 +95,7 @@ export function fetchStatus(path: string): Promise<void> {
     await readStatus(directory)
     // While git is at work the next status follows soon, and files that are being written can't be compared.
     const isAtWork = moves.get(directory)?.some(({ endedAt }) => endedAt === Infinity)
-    if (!isAtWork && watchers.get(directory)?.some(({ showsLines }) => showsLines)) void fetchChangedLines(directory)
+    if (!isAtWork && watchers.get(directory)?.some(({ showsLines }) => showsLines)) afterPaint(() => void fetchChangedLines(directory))
   })
 }
 

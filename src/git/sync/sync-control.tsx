@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -14,6 +14,7 @@ import { Spinner } from '../../ui/spinner'
 import { placeOf } from '../network/transfer-texts'
 import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
+import { hasSameIndex } from '../state/same-index'
 import { fetchRemote, pullBranch, pushBranch, removeRemote, syncBranch } from './run-sync'
 import { findTracked, hasUncommittedChanges, type SyncPlan, type SyncTargets } from './sync-plan'
 import { rememberTargets, useSyncPlan } from './use-sync-plan'
@@ -27,7 +28,9 @@ export function SyncControl({ directory: path }: { directory: string }) {
   return status ? <KnownBranch directory={directory} status={status} /> : null
 }
 
-function KnownBranch({ directory, status }: { directory: string; status: GitStatus }) {
+const KnownBranch = memo(Branch, (one, other) => one.directory === other.directory && hasSameIndex(one.status, other.status))
+
+function Branch({ directory, status }: { directory: string; status: GitStatus }) {
   const remotes = useTransfersStore((state) => state.remotes.get(directory))
   const plan = useSyncPlan(directory, status)
   const to = plan?.targets?.to

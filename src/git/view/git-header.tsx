@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
@@ -31,7 +31,7 @@ const loadIntegrate = () => import('../merging/integrate-dialog').then((module) 
 export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'integrate' | 'remotes'
 
 /** The branch, and what can be done beside committing. */
-export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (name: GitDialogName) => void }) {
+export const GitHeader = memo(function GitHeader({ directory, onOpen }: { directory: string; onOpen: (name: GitDialogName) => void }) {
   const { t } = useI18n()
   const canIntegrate = useCanIntegrate(directory)
   return (
@@ -59,7 +59,7 @@ export function GitHeader({ directory, onOpen }: { directory: string; onOpen: (n
       <SyncControl directory={directory} />
     </PanelToolbar>
   )
-}
+})
 
 /** The remote that the branch follows comes first, then the one that is the origin. */
 function WebPageItem({ directory }: { directory: string }) {

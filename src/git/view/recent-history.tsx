@@ -1,10 +1,10 @@
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { CommitHistoryList } from '../history/commit-history-list'
 import { useHistory } from '../history/use-history'
 
 /** The commits of all branches, in the room that the changes leave. `commit` is the last one of this branch. */
-export function RecentHistory({ directory, commit }: { directory: string; commit: string | null }) {
+export const RecentHistory = memo(function RecentHistory({ directory, commit }: { directory: string; commit: string | null }) {
   const { t } = useI18n()
   const [needed, setNeeded] = useState(0)
   const history = useHistory(directory, true, needed, commit)
@@ -14,4 +14,4 @@ export function RecentHistory({ directory, commit }: { directory: string; commit
       <CommitHistoryList directory={directory} history={history} hasGraph onNeed={(count) => setNeeded((known) => Math.max(known, count))} />
     </section>
   )
-}
+})
