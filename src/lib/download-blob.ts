@@ -7,6 +7,6 @@ export function downloadBlob(content: Blob, name: string): void {
   document.body.append(link)
   link.click()
   link.remove()
-  // The browser reads the address after the click has been handled.
-  setTimeout(() => URL.revokeObjectURL(address), 100)
+  // Safari reads the address only when the user has allowed the download.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }

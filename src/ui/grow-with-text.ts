@@ -16,11 +16,27 @@ export function growWithText(textarea: HTMLTextAreaElement | null): (() => void)
   }
   const size = new ResizeObserver(fit)
   size.observe(textarea)
-  // React writes every new value into the content as well.
-  const value = new MutationObserver(fit)
-  value.observe(textarea, { childList: true, characterData: true, subtree: true })
+  const forget = followValue(textarea, () => queueMicrotask(fit))
   return () => {
     size.disconnect()
-    value.disconnect()
+    forget()
   }
+}
+
+/**
+ * React writes every new value of a text area into its content as well. That content is of no use here, and changing it below the
+ * focus makes Safari work out the styles of the whole page anew with each key, because some of them ask for `:has(:focus-visible)`.
+ * So the value is taken here in its place.
+ */
+function followValue(textarea: HTMLTextAreaElement, onChange: () => void): () => void {
+  let known = textarea.value
+  Object.defineProperty(textarea, 'defaultValue', {
+    configurable: true,
+    get: () => known,
+    set(value: string) {
+      known = value
+      onChange()
+    },
+  })
+  return () => void Reflect.deleteProperty(textarea, 'defaultValue')
 }

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { keepFocusInside } from '../../ui/keep-focus'
 
 type CompactSearchFieldProps = {
   query: string
@@ -40,6 +41,7 @@ export function CompactSearchField(props: CompactSearchFieldProps) {
     <div
       role="search"
       className="pointer-events-auto flex h-9 max-w-full items-center gap-0.5 rounded-lg bg-elevated ps-2.5 pe-1 shadow-popup"
+      onMouseDown={keepFocusInside}
       onKeyDown={onKeyDown}
     >
       <Icon name="search" className="size-3.5 text-muted-foreground" />

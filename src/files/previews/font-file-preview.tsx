@@ -39,7 +39,7 @@ export function FontFilePreview({ src, name, sizeBytes }: FontFilePreviewProps) 
         <Placeholder isFailure>{t('filesView.artifact.font.loadFailed')}</Placeholder>
       ) : (
         // A region that scrolls needs the focus to be scrolled without a mouse.
-        <div tabIndex={0} role="region" aria-label={name} className="min-h-0 flex-1 overflow-auto p-4" style={{ fontFamily: `"${family}"` }}>
+        <div tabIndex={0} role="region" aria-label={name} className="min-h-0 flex-1 overflow-auto p-4 -outline-offset-2" style={{ fontFamily: `"${family}"` }}>
           {sampleSizes.map((size) => (
             <p key={size} className="flex items-baseline gap-3 py-1 leading-tight">
               <span className="w-6 shrink-0 text-end font-sans text-micro text-muted-foreground">{size}</span>

@@ -23,7 +23,9 @@ const slip = 8
 /** Rows are dragged into other folders and into the composer, files from outside into folders. The whole tree takes drops. */
 export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
   const { t } = useI18n()
-  const dragged = useRef<{ node: TreeNode; x: number; y: number } | null>(null)
+  const dragged = useRef<{ node: TreeNode; x: number; y: number; isFar: boolean } | null>(null)
+  /** What the pointer is above. Not every browser tells where it goes when it leaves something. */
+  const entered = useRef<EventTarget | null>(null)
   const [shown, setShown] = useState<{ source: string | null; target: string | null }>({ source: null, target: null })
   const show = (source: string | null, target: string | null) => {
     setShown((before) => (before.source === source && before.target === target ? before : { source, target }))
@@ -41,27 +43,34 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
   }
 
   const followDrag = (event: DragEvent) => {
-    if (!dragged.current && !event.dataTransfer.types.includes('Files')) return
+    const own = dragged.current
+    if (!own && !event.dataTransfer.types.includes('Files')) return
+    // The place where a drag ends is wrong in some browsers.
+    if (own && event.type === 'dragover') own.isFar ||= Math.hypot(event.clientX - own.x, event.clientY - own.y) > slip
     // Also where nothing can be dropped: the browser would open the file in place of the application.
     event.preventDefault()
     const target = findTarget(event)
-    event.dataTransfer.dropEffect = target === null ? 'none' : dragged.current ? 'move' : 'copy'
-    show(dragged.current?.node.path ?? null, target)
+    event.dataTransfer.dropEffect = target === null ? 'none' : own ? 'move' : 'copy'
+    show(own?.node.path ?? null, target)
   }
 
   const handlers = {
     onDragStart(event: DragEvent) {
       const node = findNode(rows, event.target)
       if (!node) return
-      dragged.current = { node, x: event.clientX, y: event.clientY }
+      dragged.current = { node, x: event.clientX, y: event.clientY, isFar: false }
       event.dataTransfer.setData(pathType, relativePath(node.path, scope.root))
       event.dataTransfer.effectAllowed = 'copyMove'
       show(node.path, null)
     },
-    onDragEnter: followDrag,
+    onDragEnter(event: DragEvent) {
+      entered.current = event.nativeEvent.target
+      followDrag(event)
+    },
     onDragOver: followDrag,
-    onDragLeave(event: DragEvent<HTMLElement>) {
-      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show(dragged.current?.node.path ?? null, null)
+    onDragLeave({ nativeEvent }: DragEvent) {
+      // What comes next in the tree is entered before this is left.
+      if (nativeEvent.target === entered.current) show(dragged.current?.node.path ?? null, null)
     },
     onDrop(event: DragEvent) {
       if (!dragged.current && !event.dataTransfer.types.includes('Files')) return
@@ -76,11 +85,11 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
       if (isFolder.includes(true)) toast.warning(t('sidebarFilesTree.toast.noFolders'))
       void upload.uploadFiles(target, [...files].filter((_file, index) => !isFolder[index]))
     },
-    onDragEnd(event: DragEvent) {
-      const { node, x, y } = dragged.current ?? {}
+    onDragEnd() {
+      const { node, isFar } = dragged.current ?? {}
       dragged.current = null
       show(null, null)
-      if (!node || Math.hypot(event.clientX - x!, event.clientY - y!) > slip) return
+      if (!node || isFar) return
       if (node.type === 'directory') actions.toggle(node.path)
       else actions.select(node)
     },

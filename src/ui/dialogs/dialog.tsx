@@ -116,7 +116,7 @@ export function DialogContent({
           initialFocus={initialFocus ?? focusFirstField}
           className={mergeClassNames(
             'mv-window-corners mv-modal-shadow pwa-dialog-content pointer-events-auto relative flex max-h-full w-full max-w-lg',
-            'flex-col gap-4 overflow-y-auto overscroll-contain rounded-xl bg-elevated p-5 text-elevated-foreground shadow-dialog outline-none',
+            'flex-col gap-4 overflow-x-hidden overflow-y-auto overscroll-contain rounded-xl bg-elevated p-5 text-elevated-foreground shadow-dialog outline-none',
             'data-nested-dialog-open:brightness-55 dark:data-nested-dialog-open:brightness-40',
             'transition-[opacity,scale,filter] duration-150 ease-out',
             'starting:scale-98 starting:opacity-0 data-ending-style:scale-98 data-ending-style:opacity-0',

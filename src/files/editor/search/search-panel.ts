@@ -1,6 +1,7 @@
 import { closeSearchPanel, getSearchQuery, replaceAll, replaceNext, SearchQuery, selectMatches, setSearchQuery } from '@codemirror/search'
 import { type Command, type EditorView, type Panel, runScopeHandlers, type ViewUpdate } from '@codemirror/view'
 import { isImeComposing } from '../../../ui/ime-composing'
+import { keepFocusInside } from '../../../ui/keep-focus'
 import { findNextMatch, findPreviousMatch, showFirstMatch } from './find-match'
 import { countMatches } from './match-counter'
 import { createElement, createField, createIconButton, createTextButton, createToggle } from './panel-elements'
@@ -80,6 +81,7 @@ export function createSearchPanel(view: EditorView): Panel {
   for (const [name, toggle] of Object.entries(options)) {
     toggle.addEventListener('click', () => commit({ [name]: !query[name as keyof typeof options] }))
   }
+  dom.addEventListener('mousedown', keepFocusInside)
   dom.addEventListener('keydown', (event) => {
     if (isImeComposing(event)) return
     const isEnter = event.key === 'Enter' && (event.target === searchField || event.target === replaceField)

@@ -126,7 +126,7 @@ function Viewer({ src, name, sizeBytes }: ImageFileViewerProps) {
         role="region"
         aria-label={name}
         className={mergeClassNames(
-          'min-h-0 flex-1 touch-pan-x touch-pan-y',
+          'min-h-0 flex-1 touch-pan-x touch-pan-y -outline-offset-2',
           // Fitting must not depend on scroll bars that come and go with it.
           chosenScale === null ? 'overflow-hidden' : 'overflow-auto',
           isOverflowing && (isDragging ? 'cursor-grabbing' : 'cursor-grab'),

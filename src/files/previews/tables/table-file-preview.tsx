@@ -55,7 +55,7 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
   const columns = Array.from({ length: columnCount }, (_, column) => column)
   const [before, after] = [shown[0]?.start ?? 0, list.getTotalSize() - (shown.at(-1)?.end ?? 0)]
   return (
-    <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto">
+    <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
       <table aria-rowcount={rows.length + 1} className="table-fixed border-separate border-spacing-0 font-mono text-meta" style={{ width: 0 }}>
         <colgroup>
           {columns.map((column) => <col key={column} style={{ width: `calc(${widths[column]}ch + 1.75rem)` }} />)}
