@@ -1,16 +1,21 @@
 import { translateNow } from '../../i18n/translate-now'
+import { listColumns } from './diff-columns'
 
 /** What screen readers and the keyboard need of the lines that were just drawn. */
 export function improveAccess(container: HTMLElement): void {
-  const root = container.shadowRoot
-  if (!root) return
-  for (const number of root.querySelectorAll('[data-column-number]:not([aria-hidden])')) number.setAttribute('aria-hidden', 'true')
-  for (const line of root.querySelectorAll('[data-line][data-line-type^="change-"]:not([role])')) {
-    line.setAttribute('role', line.getAttribute('data-line-type') === 'change-deletion' ? 'deletion' : 'insertion')
-  }
-  for (const button of root.querySelectorAll<HTMLElement>('[data-gutter] [data-expand-button]:not([tabindex])')) {
-    button.tabIndex = 0
-    button.ariaLabel = translateNow('diffView.context.show')
+  for (const { numbers, lines } of listColumns(container)) {
+    for (const number of numbers.children) {
+      if (number.hasAttribute('data-column-number')) number.setAttribute('aria-hidden', 'true')
+      if (!number.hasAttribute('data-separator')) continue
+      for (const button of number.querySelectorAll<HTMLElement>('[data-expand-button]:not([tabindex])')) {
+        button.tabIndex = 0
+        button.ariaLabel = translateNow('diffView.context.show')
+      }
+    }
+    for (const line of lines.children) {
+      const type = line.hasAttribute('data-line') && !line.role && line.getAttribute('data-line-type')
+      if (type && type.startsWith('change-')) line.role = type === 'change-deletion' ? 'deletion' : 'insertion'
+    }
   }
 }
 

@@ -8,24 +8,21 @@ import { toast } from '../../ui/toast'
 import type { DiffComments } from '../comments/diff-comments'
 import { SelectedLinesComment } from '../comments/selected-lines-comment'
 import { improveAccess, pressFocusedButton } from './diff-access'
+import { keepPlaces } from './diff-columns'
 import { useDiffScroller } from './diff-scroller'
 import { diffTheme, getDiffWorkers } from './diff-workers'
 import './diff.css'
+import rowRules from './diff-rows.css?inline'
 import { FileDiffRenderer } from './file-diff-renderer'
 import { getHunkAnchors, type ParsedFileDiff, type WholeFiles } from './patch-file-diff'
 import { useCommentableLines, useMarkedLines } from './use-commentable-lines'
 
 /** Longer files stay plain: scrolled quickly, colours cost more than the lines. */
 const longestColoredFile = 5_000
-/** In pixels. */
+/** In pixels, as in the rules for rows. */
 const separatorHeight = 24
-
 /** The rules of the page end at the edge of a diff. */
-const ownStyles = `
-  ::highlight(mv-search-match) { background-color: color-mix(in oklab, var(--primary-base) 30%, transparent) }
-  ::highlight(mv-search-current) { background-color: var(--primary-base); color: var(--primary-foreground) }
-  :host([data-reaches-end]) [data-separator-last] { visibility: hidden }
-`
+let rowStyles: CSSStyleSheet | null = null
 
 type DiffFileViewerProps = {
   fileDiff: ParsedFileDiff
@@ -43,11 +40,11 @@ const noNotes: DiffComments['notes'] = []
 
 /** The diff of one file. It stays where it is read while the file changes. */
 export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = false, loadWholeFiles, renderHunkActions, comments = null }: DiffFileViewerProps) {
-  const { virtualizer, steadyScroll } = useDiffScroller()
+  const { lineWindow, steadyScroll } = useDiffScroller()
   const { currentTheme } = useThemeSystem()
   const colors = useMemo(() => markdownSyntaxVariables(currentTheme) as CSSProperties, [currentTheme])
   const frame = useRef<HTMLDivElement>(null)
-  const [container] = useState(() => document.createElement('diffs-container'))
+  const [container] = useState(createDiffContainer)
   const renderer = useRef<FileDiffRenderer | null>(null)
   const loader = useRef(loadWholeFiles)
   const canExpand = loadWholeFiles !== undefined
@@ -61,6 +58,7 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
     return [...places.values()]
     // oxlint-disable-next-line react/exhaustive-deps -- what they say is drawn without the viewer
   }, [anchors, noteLines])
+  const hasEvenRows = !wrapsLines && notes.length === 0
   const commenting = useCommentableLines({ container, renderer, comments })
   useLayoutEffect(() => {
     loader.current = loadWholeFiles
@@ -76,7 +74,7 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
       steadyScroll.renderers.delete(container)
       container.remove()
     }
-  }, [container, virtualizer, steadyScroll])
+  }, [container, lineWindow, steadyScroll])
 
   useLayoutEffect(() => {
     const options: FileDiffOptions<undefined, undefined> = {
@@ -89,29 +87,30 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
       tokenizeMaxLength: longestColoredFile,
       ...commenting.options,
       onPostRender: (element) => {
+        keepPlaces(element, hasEvenRows)
         improveAccess(element)
         commenting.takeDrawnLines()
         const isOther = renderer.current?.showsOtherDiff() ?? true
         // The scroll area may still be moved in this step.
         queueMicrotask(() => steadyScroll.noteDrawing(isOther))
       },
-      unsafeCSS: `[data-separator] { height: ${separatorHeight}px } ${ownStyles} ${commenting.styles}`,
       loadDiffFiles: canExpand ? async ({ name }) => {
         const { before, after } = await loader.current!().catch(reportMissingLines)
         return { oldFile: { name, contents: before }, newFile: { name, contents: after } }
       } : undefined,
     }
     const known = renderer.current
-    const drawn = (renderer.current ??= new FileDiffRenderer(options, virtualizer, measureRows(container), getDiffWorkers()))
+    const drawn = (renderer.current ??= new FileDiffRenderer(options, lineWindow.open(), measureRows(container), getDiffWorkers()))
     steadyScroll.followReader()
     // They may be gone in the new diff.
     if (known && known.fileDiff !== fileDiff) known.setSelectedLines(null, { notify: false })
     if (known) known.setOptions(options)
     container.toggleAttribute('data-reaches-end', reachesEnd)
+    container.toggleAttribute('data-even-rows', hasEvenRows)
     drawn.keepUnfolded(fileDiff)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)
-  }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, annotations, commenting, container, virtualizer, steadyScroll])
+  }, [fileDiff, isSplit, wrapsLines, reachesEnd, canExpand, hasEvenRows, annotations, commenting, container, lineWindow, steadyScroll])
   useMarkedLines({ container, renderer, comments }, fileDiff)
 
   return (
@@ -131,6 +130,16 @@ export function DiffFileViewer({ fileDiff, isSplit, wrapsLines, reachesEnd = fal
   )
 }
 
+function createDiffContainer(): HTMLElement {
+  const container = document.createElement('diffs-container')
+  if (!rowStyles) {
+    rowStyles = new CSSStyleSheet()
+    rowStyles.replaceSync(rowRules)
+  }
+  container.shadowRoot!.adoptedStyleSheets = [rowStyles]
+  return container
+}
+
 function reportMissingLines(error: unknown): never {
   toast.error(translateNow('diffView.context.failed'))
   throw error
@@ -140,5 +149,5 @@ function reportMissingLines(error: unknown): never {
 function measureRows(container: HTMLElement) {
   const lineHeight = Math.round(parseFloat(getComputedStyle(container).lineHeight)) || 20
   container.style.setProperty('--diffs-line-height', `${lineHeight}px`)
-  return { lineHeight, hunkSeparatorHeight: separatorHeight, spacing: 0, paddingTop: 0, paddingBottom: 0, diffHeaderHeight: 0 }
+  return { lineHeight, hunkLineCount: 25, hunkSeparatorHeight: separatorHeight, spacing: 0, paddingTop: 0, paddingBottom: 0, diffHeaderHeight: 0 }
 }

@@ -1,11 +1,10 @@
-import { Virtualizer } from '@pierre/diffs'
 import { createContext, useContext, useLayoutEffect, useState, type ReactNode, type RefObject } from 'react'
+import { createLineWindow, type LineWindow } from './line-window'
 import { createNearWatch, type NearWatch } from './near-watch'
 import { createSteadyScroll, type SteadyScroll } from './steady-scroll'
 
 export type DiffScroller = {
-  /** Tells every diff in the scroll area which of its lines are near the screen. */
-  virtualizer: Virtualizer
+  lineWindow: LineWindow
   element: RefObject<HTMLElement | null>
   nearWatch: NearWatch
   steadyScroll: SteadyScroll
@@ -21,15 +20,18 @@ export function useDiffScroller(): DiffScroller {
 
 /** Around a scroll area, whose only child holds the diffs. */
 export function DiffScrollerProvider({ element, children }: { element: RefObject<HTMLElement | null>; children: ReactNode }) {
-  const [scroller] = useState<DiffScroller>(() => ({ virtualizer: new Virtualizer(), element, nearWatch: createNearWatch(), steadyScroll: createSteadyScroll() }))
+  const [scroller] = useState<DiffScroller>(() => {
+    const nearWatch = createNearWatch()
+    return { lineWindow: createLineWindow(nearWatch), element, nearWatch, steadyScroll: createSteadyScroll() }
+  })
   useLayoutEffect(() => {
     if (!element.current) return
-    const { virtualizer, nearWatch, steadyScroll } = scroller
-    virtualizer.setup(element.current)
+    const { lineWindow, nearWatch, steadyScroll } = scroller
+    lineWindow.begin(element.current)
     nearWatch.begin(element.current)
     steadyScroll.begin(element.current)
     return () => {
-      virtualizer.cleanUp()
+      lineWindow.end()
       nearWatch.end()
       steadyScroll.end()
     }

@@ -1,15 +1,36 @@
-import { VirtualizedFileDiff } from '@pierre/diffs'
+import { type FileDiffOptions, VirtualizedFileDiff } from '@pierre/diffs'
+import { listColumns } from './diff-columns'
 import { findFirst } from './find-first'
 import { followLine } from './follow-line'
+import { keepRows } from './kept-rows'
 import type { ParsedFileDiff } from './patch-file-diff'
 import { carryUnfolded } from './unfolded-lines'
 
 type Side = 'deletions' | 'additions'
-export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number }
+export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number; row: Element }
 
 /** Draws the lines of one file, and finds those that somebody reads again after the file has changed. */
 export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
   #known: ParsedFileDiff | undefined
+  #wasMeasured = false
+
+  override reconcileHeights(): boolean {
+    // Otherwise all lines are equally high, and nothing between them takes any room.
+    this.#wasMeasured ||= !this.fileContainer?.hasAttribute('data-even-rows') || matchMedia('(pointer: coarse)').matches
+    return this.#wasMeasured && super.reconcileHeights()
+  }
+
+  /** They'd be inherited by all that a diff consists of. What needs them knows the size of its column by itself. */
+  protected override shouldApplyColumnVariables(): boolean {
+    return false
+  }
+
+  protected override createHunksRenderer(options: FileDiffOptions<undefined, undefined>) {
+    const renderer = super.createHunksRenderer(options)
+    const show = renderer.onHighlightSuccess.bind(renderer)
+    renderer.onHighlightSuccess = (diff, result, ...others) => show(diff, keepRows(result), ...others)
+    return renderer
+  }
 
   /** Since it was last asked. New colours take a moment: until they are there, the former diff stays. */
   showsOtherDiff(): boolean {
@@ -35,15 +56,17 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     if (!diff || !rows?.length) return null
     const next = findFirst(rows, (row) => row.getBoundingClientRect().top > top)
     for (let place = Math.max(0, next - 1); place >= 0; place--) {
-      const { line, lineType } = (rows[place] as HTMLElement).dataset
-      if (line) return { diff, side: lineType === 'change-deletion' ? 'deletions' : 'additions', number: Number(line) }
+      const row = rows[place] as HTMLElement
+      const { line, lineType } = row.dataset
+      if (line) return { row, diff, side: lineType === 'change-deletion' ? 'deletions' : 'additions', number: Number(line) }
     }
     return null
   }
 
-  topOf({ diff, side, number }: ReadLine): number | null {
+  topOf({ diff, side, number, row: known }: ReadLine): number | null {
     const shown = this.getRenderedDiff()
     if (!shown || !this.fileContainer?.isConnected) return null
+    if (diff === shown && known.isConnected) return known.getBoundingClientRect().top
     const now = diff === shown ? number : followLine(diff, shown, side, number)
     const isDeletion = '[data-line-type="change-deletion"]'
     const row = side === 'deletions'
@@ -56,6 +79,6 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
 
   /** Old and new lines, or both in one. */
   private columns(): Element[] {
-    return [...(this.fileContainer?.shadowRoot?.querySelectorAll('[data-content]') ?? [])]
+    return this.fileContainer ? listColumns(this.fileContainer).map(({ lines }) => lines) : []
   }
 }

@@ -1,6 +1,7 @@
 import type { SelectedLineRange } from '@pierre/diffs'
 import { selectionCommentKeyText } from '../../chat/quotes/read-selection'
 import { translateNow } from '../../i18n/translate-now'
+import { listColumns } from './diff-columns'
 import type { DiffSide } from './diff-lines'
 
 type Line = { lineNumber: number; side: DiffSide }
@@ -15,10 +16,8 @@ export const lineSelector = '[data-line]'
 
 /** One line of each diff can be reached with the tab key, the others from there with the arrow keys. */
 export function offerLines(container: HTMLElement): void {
-  const root = container.shadowRoot
-  if (!root || root.querySelector(`${lineSelector}[tabindex="0"]`)) return
-  const first = root.querySelector<HTMLElement>(`[data-code]:not([data-deletions]) ${lineSelector}`) ?? root.querySelector<HTMLElement>(lineSelector)
-  if (first) offerLine(first)
+  const lines = listColumns(container).toReversed().flatMap((column) => [...column.lines.children]).filter((row) => row.matches(lineSelector)) as HTMLElement[]
+  if (lines[0] && !lines.some(({ tabIndex }) => tabIndex === 0)) offerLine(lines[0])
 }
 
 function offerLine(line: HTMLElement): void {

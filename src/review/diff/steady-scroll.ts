@@ -9,10 +9,17 @@ type Anchor = ReadPlace & {
   top: number
   /** Where it was last. */
   seen: number
+  /** Where it was when it was chosen. */
+  found: number
   scrollTop: number
   /** Takes its place when it goes. */
   next: Element | null
 }
+
+/** In pixels: so far somebody scrolls before another line is chosen. */
+const tolerance = 200
+/** In milliseconds without scrolling, after which the line at the edge counts again. */
+const restingTime = 100
 
 /** In pixels: so much of a file is its name, which stays at the top for as long as anything of it is seen. */
 const nameHeight = 36
@@ -44,7 +51,9 @@ export function createSteadyScroll(): SteadyScroll {
   let observer: ResizeObserver | null = null
   const isShown = () => area !== null && area.clientHeight > 0
 
+  let resting: ReturnType<typeof setTimeout> | undefined
   const remember = () => {
+    clearTimeout(resting)
     if (area && isShown()) anchor = findAnchor(area, renderers)
   }
   const followReader = () => {
@@ -56,7 +65,7 @@ export function createSteadyScroll(): SteadyScroll {
     const top = isCutOff || scrollTop === anchor.scrollTop ? anchor.top : seen
     anchor = { ...anchor, top, seen, scrollTop }
   }
-  const settle = () => {
+  const settle = (isScrolling = false) => {
     if (!area || !isShown()) return
     const top = anchor && findTop(anchor, area)
     if (!anchor || top === null) {
@@ -70,13 +79,18 @@ export function createSteadyScroll(): SteadyScroll {
     if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
     const seen = top + before - area.scrollTop
     // There may be too little below to scroll that far, until a file is drawn anew.
-    if (Math.abs(seen - anchor.top) < 1) remember()
+    const isSteady = Math.abs(seen - anchor.top) < 1
+    if (isSteady && isScrolling && Math.abs(seen - anchor.found) < tolerance) {
+      clearTimeout(resting)
+      resting = setTimeout(remember, restingTime)
+      anchor = { ...anchor, seen, scrollTop: area.scrollTop }
+    } else if (isSteady) remember()
     else anchor = { ...anchor, seen, scrollTop: area.scrollTop }
   }
   // In each frame this comes first. Whatever scrolls after it only puts right what it has moved itself.
   const onScroll = () => {
     followReader()
-    settle()
+    settle(true)
   }
 
   return {
@@ -97,10 +111,11 @@ export function createSteadyScroll(): SteadyScroll {
     begin(scroller) {
       area = scroller
       area.addEventListener('scroll', onScroll, { passive: true })
-      observer = new ResizeObserver(settle)
+      observer = new ResizeObserver(() => settle())
       observer.observe(scroller.firstElementChild!)
     },
     end() {
+      clearTimeout(resting)
       observer?.disconnect()
       area?.removeEventListener('scroll', onScroll)
       area = anchor = observer = null
@@ -124,7 +139,7 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
   const line = renderer?.findLine(edge + nameHeight)
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
   const top = findTop(anchor, area) ?? 0
-  return { ...anchor, top, seen: top, scrollTop: area.scrollTop, next: section.nextElementSibling }
+  return { ...anchor, top, seen: top, found: top, scrollTop: area.scrollTop, next: section.nextElementSibling }
 }
 
 /** Null: it isn't there any more. */

@@ -10,12 +10,6 @@ import type { ParsedFileDiff } from './patch-file-diff'
 
 type Drawing = { container: HTMLElement; renderer: RefObject<FileDiffRenderer | null>; comments: DiffComments | null }
 
-const styles = `
-  [data-utility-button] { background: var(--primary-base); color: var(--primary-foreground) }
-  [data-line]:focus-visible { outline: 2px solid var(--interactive-focus); outline-offset: -2px }
-  @media (pointer: coarse) { [data-interactive-line-numbers] [data-column-number] { touch-action: pan-y } }
-`
-
 /** Lines are chosen by drawing over their numbers, or with the keys. Answers what the viewer must know for that. */
 export function useCommentableLines({ container, renderer, comments }: Drawing) {
   const latest = useRef(comments)
@@ -38,7 +32,7 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
   }, [canComment, container, renderer])
 
   return useMemo(() => {
-    if (!canComment) return { styles: '', options: {}, takeDrawnLines: () => {} }
+    if (!canComment) return { options: {}, takeDrawnLines: () => {} }
     const options: Partial<FileDiffOptions<undefined, undefined>> = {
       enableLineSelection: true,
       enableGutterUtility: true,
@@ -51,7 +45,7 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       offerLines(container)
       keys.current?.keepFocus()
     }
-    return { styles, options, takeDrawnLines }
+    return { options, takeDrawnLines }
   }, [canComment, container])
 }
 

@@ -7,7 +7,7 @@ import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
 import type { WholeFiles } from '../diff/patch-file-diff'
 import { canChangeLater, type DiffSource, readFileDiff } from './diff-source'
-import { inTurn } from './in-turn'
+import { inOwnFrame, inTurn } from './in-turn'
 
 /** Editors and terminals change files too, and tell nobody. */
 const lookingAgain = 5_000
@@ -59,6 +59,7 @@ export function useFilePatch(
       // The file may have changed again by now. Then those lines are folded.
       return { ...patch, whole: await wholeReader.current(patch)?.catch(() => undefined) }
     }).catch((error: Error): FilePatch => ({ failure: error.message }))
+    if (next.diff !== shown.current?.diff) await inOwnFrame()
     if (newest.current !== own || !runtime.isCurrent() || (held.current() && !isAsked.current)) return
     isAsked.current = false
     setAnswer((known) => keepIfSame(known ?? undefined, next.failure ? { ...known, ...next } : next))
