@@ -4,16 +4,15 @@ import { isRecord } from '../../src/lib/is-record'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
-import { JsonFile } from '../storage/json-file'
+import { JsonFile, openWhenAsked } from '../storage/json-file'
 import { checkName } from './names'
 
 type Overrides = MagicPromptsAnswer['overrides']
 
 /** The user's own texts in place of the application's built-in prompts. */
 export const magicPromptsRoom: Room = ({ http }, { environment }) => {
-  let opening: Promise<JsonFile<Overrides>> | null = null
   const path = join(environment.dataDirectory, 'magic-prompts.json')
-  const openFile = () => (opening ??= JsonFile.open<Overrides>(path, {}, readOverrides))
+  const openFile = openWhenAsked(() => JsonFile.open<Overrides>(path, {}, readOverrides))
 
   const answer = async (change?: (overrides: Overrides) => Overrides) => {
     const file = await openFile()

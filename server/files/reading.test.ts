@@ -207,6 +207,12 @@ describe('one file', () => {
     expect(answer.headers.get('x-content-type-options')).toBe('nosniff')
   })
 
+  it('shows no drawing that would stop the window', async () => {
+    room.put({ 'project/a.svg': '<svg><g id="a"><use href="#a"/></g></svg>', 'project/b.svg': '<svg><use href="#a"/></svg>' })
+    const status = async (name: string, query = {}) => (await room.get('/api/fs/raw', { path: `${room.project}/${name}`, ...query })).status
+    expect([await status('a.svg'), await status('a.svg', { download: 'true' }), await status('b.svg')]).toEqual([415, 200, 200])
+  })
+
   it('leaves no file to pages of other origins', async () => {
     room.put({ 'project/icon.svg': '<svg/>', 'project/secrets.js': 'key = 1' })
     const policy = async (name: string) => {

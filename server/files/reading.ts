@@ -7,6 +7,7 @@ import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
 import type { Workspace } from '../services'
 import { findReadableFile } from './access'
+import { holdsHarmfulDrawing } from './drawings'
 import { fileCall, isMissing, refusal } from './file-failures'
 import { mediaTypeOf, signatureLength } from './media-type'
 import { readPath, writePath } from './paths'
@@ -57,6 +58,11 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
       const name = basename(readPath(context.req.query('path')))
       const file = await openRegularFile(place)
       const type = await readMediaType(file, name)
+      const isDownload = context.req.query('download') === 'true'
+      if (type.startsWith('image/svg') && !isDownload && (await holdsHarmfulDrawing(file).catch(() => true))) {
+        await file.handle.close()
+        throw new HttpFailure(415, 'This drawing is too large to be shown.')
+      }
       return serveFile(context.req.raw, file, {
         'content-type': type,
         'x-content-type-options': 'nosniff',
@@ -64,7 +70,7 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
         ...(/^(image|audio|video|font)\//.test(type) ? {} : { 'cross-origin-resource-policy': 'same-origin' }),
         // A page of the workspace must not act as a page of ours.
         'content-security-policy': 'sandbox',
-        ...(context.req.query('download') === 'true' ? { 'content-disposition': attachmentNamed(name) } : {}),
+        ...(isDownload ? { 'content-disposition': attachmentNamed(name) } : {}),
       })
     }),
   )

@@ -29,6 +29,9 @@ export type RunResult = { isFine: boolean; code: number | null; output: string; 
 /** Of what a program says beside its result only the end is kept. */
 const longestMessages = 16_000
 
+/** In letters. Node.js ends at a text of twice that length, and a repository decides how much git has to say. */
+const longestOutput = 2 ** 28
+
 /** A command line of the user's. Everything it prints counts as its messages. */
 export function tryShell(folder: string, command: string, options: RunOptions): Promise<RunResult> {
   const env = { ...outerVariables(), ...options.variables }
@@ -88,9 +91,11 @@ export function follow(child: ChildProcess, folder: string, options: RunOptions,
     messages = (messages + text).slice(-longestMessages)
     onMessage?.(text)
   }
+  let isWhole = true
   const collect = (text: string) => {
     pieces += 1
-    output += text
+    isWhole &&= output.length + text.length <= longestOutput
+    if (isWhole) output += text
   }
   child.stdout?.setEncoding('utf8').on('data', printsMessages ? hear : collect)
   child.stderr?.setEncoding('utf8').on('data', hear)
@@ -107,7 +112,9 @@ export function follow(child: ChildProcess, folder: string, options: RunOptions,
       if (existsSync(folder)) reject(new HttpFailure(500, 'Git is not installed on this machine.'))
       else reject(new HttpFailure(404, 'This folder does not exist.'))
     })
-    const finish = (code: number | null) => resolve({ isFine: code === 0, code, output, messages })
+    const finish = (code: number | null) => {
+      resolve(isWhole ? { isFine: code === 0, code, output, messages } : { isFine: false, code, output, messages: 'This is more text than can be read at once.' })
+    }
     const finishInSilence = (code: number | null) => {
       const heard = pieces
       // After a timer the pipes come first: this process may have been busy for longer.

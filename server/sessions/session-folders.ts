@@ -6,17 +6,16 @@ import {
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
-import { JsonFile } from '../storage/json-file'
+import { JsonFile, openWhenAsked } from '../storage/json-file'
 
 /** The state itself is read folder by folder: one that is damaged must not keep the others from being stored. */
 const folderSave = z.looseObject({ version: z.literal(1), foldersMap: z.record(z.string(), z.unknown()) })
 
 /** The sidebar's folders, the same for every window and device. */
 export const sessionFoldersRoom: Room = ({ http }, { environment, openCode, notices, log }) => {
-  let file: Promise<JsonFile<FolderState>> | null = null
-  const openFile = () => {
-    return (file ??= JsonFile.open(join(environment.dataDirectory, 'session-folders.json'), emptyFolderState, readFolderState))
-  }
+  const openFile = openWhenAsked(() => {
+    return JsonFile.open(join(environment.dataDirectory, 'session-folders.json'), emptyFolderState, readFolderState)
+  })
 
   http.get('/api/session-folders', async () => {
     const { value } = await openFile()

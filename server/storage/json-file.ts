@@ -116,6 +116,15 @@ export class JsonFile<Value> {
   }
 }
 
+/** Opens a file when it is first asked for. What fails once, as on a busy machine, is tried again the next time. */
+export function openWhenAsked<File>(open: () => Promise<File>): () => Promise<File> {
+  let opening: Promise<File> | null = null
+  return () => (opening ??= open().catch((error: unknown) => {
+    opening = null
+    throw error
+  }))
+}
+
 function copyOf(path: string): string {
   return `${path}.copy`
 }

@@ -6,7 +6,7 @@ import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
 import type { Room, Services } from '../services'
-import { JsonFile } from '../storage/json-file'
+import { JsonFile, openWhenAsked } from '../storage/json-file'
 import { type Access, type LimitService, limitServices } from './limit-services'
 import { canReadSignIn, readSignIn } from './program-sign-ins'
 
@@ -21,9 +21,8 @@ const largestAnswer = 1024 * 1024
 export const limitsRoom: Room = ({ http }, services) => {
   const offered = limitServices.filter((service) => service.access === 'key' || canReadSignIn(service.program))
   const answers = new Map<string, { at: number; answer: Promise<ProviderLimits> }>()
-  let opening: Promise<JsonFile<z.output<typeof accessFile>>> | null = null
   // For its owner's eyes only, like all files there.
-  const openFile = () => (opening ??= JsonFile.open(join(services.environment.dataDirectory, 'provider-access.json'), {}, accessFile.parse))
+  const openFile = openWhenAsked(() => JsonFile.open(join(services.environment.dataDirectory, 'provider-access.json'), {}, accessFile.parse))
 
   function find(id: string): LimitService {
     const service = offered.find((candidate) => candidate.id === id)

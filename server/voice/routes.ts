@@ -4,6 +4,7 @@ import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
+import { openWhenAsked } from '../storage/json-file'
 import { serveDictation } from './dictation-socket'
 import { LocalSpeech } from './local/local-speech'
 import { serveModels } from './local/model-routes'
@@ -11,7 +12,7 @@ import type { Transcribe } from './running-transcript'
 import { callSpeechService, serviceAddress, SpeechFailure } from './speech-service'
 import { listSystemVoices, speakWithSystemVoice } from './system-voice'
 import { transcribe } from './transcription-service'
-import { keyFor, openVoiceKeys, type VoiceKeysFile } from './voice-keys'
+import { keyFor, openVoiceKeys } from './voice-keys'
 
 const nowhere = 'No speech service is set up. Enter its address in the settings, under Voice.'
 const defaultVoiceModel = 'tts-1'
@@ -23,8 +24,7 @@ const largestSound = 32 * 1024 * 1024
 export const voiceRoom: Room = (routes, { environment, settings, log }) => {
   const { http, socket } = routes
   const localSpeech = new LocalSpeech(environment, log)
-  let opening: Promise<VoiceKeysFile> | null = null
-  const openKeys = () => (opening ??= openVoiceKeys(environment.dataDirectory))
+  const openKeys = openWhenAsked(() => openVoiceKeys(environment.dataDirectory))
 
   /** The service is the one of the settings as they are now: after a change the next try goes to the new one. */
   function openService(onDownload: (percent: number | null) => void): Transcribe {

@@ -63,7 +63,7 @@ export type Reply =
 
 export function readReply(text: string, hunks: readonly WalkthroughHunk[]): Reply {
   const answer = answerForm.safeParse(readJsonReply(text))
-  if (!answer.success) return { kind: /\{\s*"/.test(text) && !/\}\W*$/.test(text) ? 'cut' : 'unusable' }
+  if (!answer.success) return { kind: /\{\s*"/.test(text) && !/\}[^\w}]*$/.test(text) ? 'cut' : 'unusable' }
   let hasUnknownHunks = false
   const chapters = answer.data.chapters.map(({ stops, ...chapter }, chapterIndex) => ({
     id: idOf(chapter.title, chapterIndex),

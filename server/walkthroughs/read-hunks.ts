@@ -95,12 +95,19 @@ function cutPatch({ path, from, patch, isCut }: FilePatch): CutHunk[] {
   if (hunks.length === 0) return [{ ...file, added: 0, deleted: 0, patch, content: head, ...(isCut && { isCut }) }]
   return hunks.map((hunk) => {
     const content = hunk.slice(hunk.indexOf('\n') + 1)
-    const count = (sign: string) => content.split('\n').filter((line) => line.startsWith(sign)).length
+    const count = (sign: string) => countBeginnings(content, sign)
     const isLong = hunk.length > longestHunk
     // After a whole line: half of one would be another change.
     const shown = isLong ? hunk.slice(0, hunk.lastIndexOf('\n', longestHunk) + 1) : hunk
     return { ...file, added: count('+'), deleted: count('-'), patch: head + shown, content, ...(isLong && { isCut: true }) }
   })
+}
+
+/** Of lines. A file may have millions of them, too many to take the text apart. */
+function countBeginnings(text: string, sign: string): number {
+  let count = text.startsWith(sign) ? 1 : 0
+  for (let at = text.indexOf(`\n${sign}`); at >= 0; at = text.indexOf(`\n${sign}`, at + 1)) count += 1
+  return count
 }
 
 /** Line numbers change with every line above: only what a hunk says names it. Equal ones in a file are counted. */

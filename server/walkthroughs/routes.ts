@@ -10,32 +10,33 @@ import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { JsonFile } from '../storage/json-file'
+import { JsonFile, openWhenAsked } from '../storage/json-file'
 import { type StoredWalkthroughs, Walkthroughs } from './walkthroughs'
 
 /** Tours through a change. */
 export const walkthroughsRoom: Room = ({ http }, services) => {
   const path = join(services.environment.dataDirectory, 'walkthroughs.json')
-  const opening = JsonFile.open<StoredWalkthroughs>(path, {}, (raw) => z.record(z.string(), walkthrough).parse(raw)).then((file) => new Walkthroughs(services, file))
-  opening.catch((error) => services.log.warn('walkthroughs', 'The walkthroughs could not be read', error))
+  const open = openWhenAsked(async () => {
+    return new Walkthroughs(services, await JsonFile.open<StoredWalkthroughs>(path, {}, (raw) => z.record(z.string(), walkthrough).parse(raw)))
+  })
   const checkoutOf = async ({ req: { raw } }: Context) => requireCheckout(await findReadableFolder(services, raw, readPath(requestDirectory(raw))))
 
   http.get('/api/walkthrough', async (context) => {
-    return answerJson(await (await opening).read(await checkoutOf(context), readSource(context)))
+    return answerJson(await (await open()).read(await checkoutOf(context), readSource(context)))
   })
 
   http.get('/api/walkthrough/progress', async (context) => {
-    return answerJson({ stage: (await opening).stageOf(await checkoutOf(context), readSource(context)) })
+    return answerJson({ stage: (await open()).stageOf(await checkoutOf(context), readSource(context)) })
   })
 
   http.post('/api/walkthrough/generate', async (context) => {
     const request = await readBody(context.req.raw, generateWalkthroughRequest)
-    return answerJson(await (await opening).generate(await checkoutOf(context), request))
+    return answerJson(await (await open()).generate(await checkoutOf(context), request))
   })
 
   http.post('/api/walkthrough/cancel', async (context) => {
     const { source } = await readBody(context.req.raw, cancelWalkthroughRequest)
-    return answerJson({ cancelled: (await opening).cancel(await checkoutOf(context), source) })
+    return answerJson({ cancelled: (await open()).cancel(await checkoutOf(context), source) })
   })
 }
 

@@ -10,6 +10,7 @@ import { writeTour } from '../agent/generate/write-tour'
 import { type Checkout, requireCheckout } from '../git/checkout'
 import type { OpenCodeLink } from '../services'
 import { JsonFile } from '../storage/json-file'
+import { readReply } from './question'
 import { type StoredWalkthroughs, Walkthroughs } from './walkthroughs'
 
 let root: string
@@ -183,6 +184,10 @@ test.each([
   await write({ [`walkthrough-${code}.txt`]: 'x\n' })
   await expect(tours.generate(checkout, { source: all, ...usual })).rejects.toMatchObject({ fields: { code } })
   expect(prompts).toHaveLength(questions)
+})
+
+test('an answer that ends in nothing but brackets does not hold up the server', () => {
+  expect(readReply(`{"${'}'.repeat(200_000)}a`, []).kind).toBe('cut')
 })
 
 test('a model that names parts that do not exist is asked once more', async () => {

@@ -1,6 +1,4 @@
 import {
-  getApiBaseUrl,
-  getRuntimeKey,
   isSameRuntimeEndpoint,
   onRuntimeEndpointChanged,
   type RuntimeSwitchNotice,
@@ -94,12 +92,4 @@ export function installRuntimeSwitchReset(): () => void {
   return onRuntimeEndpointChanged((notice) => {
     if (!isSameRuntimeEndpoint(notice)) resetStoresForRuntimeSwitch(notice)
   })
-}
-
-/** Gives OpenCode's clients a fresh start at the same server, without touching the stores. */
-export function reconnectRuntimeClients(): void {
-  const runtimeKey = getRuntimeKey()
-  const apiBaseUrl = getApiBaseUrl()
-  const notice = { runtimeKey, previousRuntimeKey: runtimeKey, apiBaseUrl, previousApiBaseUrl: apiBaseUrl }
-  for (const place of ['first-caches', 'opencode-client', 'last-caches'] as const) run(place, notice)
 }

@@ -1,6 +1,7 @@
 import type { Hono } from 'hono'
 import type { ChangedPictures } from '../../../src/contract/git-pictures'
 import { imageMimeTypeForPath, isImageFile } from '../../../src/lib/file-kinds'
+import { isHarmfulDrawing } from '../../files/drawings'
 import { answerJson } from '../../http/answer-json'
 import { HttpFailure } from '../../http/failure'
 import type { CheckoutFinders } from '../git-calls'
@@ -23,7 +24,11 @@ export function enterPictureCalls(http: Hono, { checkoutOf }: CheckoutFinders): 
       return [readStored(checkout, `${await findBase(root, `${hash}^1`)}:${name}`), readStored(checkout, `${hash}:${path}`)]
     }
     const [before = null, after = null] = await Promise.all(await readSides())
-    const write = (bytes: Buffer | null) => bytes && `data:${imageMimeTypeForPath(path)};base64,${bytes.toString('base64')}`
+    const type = imageMimeTypeForPath(path)
+    const write = (bytes: Buffer | null) => {
+      const isShown = bytes !== null && !(type === 'image/svg+xml' && isHarmfulDrawing(bytes))
+      return isShown ? `data:${type};base64,${bytes.toString('base64')}` : null
+    }
     return answerJson({ before: write(before), after: write(after) } satisfies ChangedPictures)
   })
 }

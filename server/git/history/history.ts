@@ -7,7 +7,7 @@ import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
 import { findBase, findCommit, readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
-import { requireCommit } from './log'
+import { cutSubject, requireCommit } from './log'
 
 type PageRequest = { isAll: boolean; skip: number; count: number; version?: string }
 
@@ -25,7 +25,10 @@ export async function readHistoryPage(checkout: Checkout, { isAll, skip, count, 
   const commits: HistoryPage['commits'] = []
   for (let at = 0; at + 5 < words.length; at += 6) {
     const [hash = '', parents = '', seconds, author = '', names = '', subject = ''] = words.slice(at, at + 6)
-    commits.push({ hash, parents: parents.split(' ').filter(Boolean), subject, author, time: Number(seconds) * 1000, refs: parseRefs(names) })
+    commits.push({
+      hash, parents: parents.split(' ').filter(Boolean), subject: cutSubject(subject), author: cutSubject(author),
+      time: Number(seconds) * 1000, refs: parseRefs(names),
+    })
   }
   return { commits, total, version }
 }
@@ -62,6 +65,9 @@ function parseRefs(names: string): HistoryRef[] {
   })
 }
 
+/** In letters. */
+const longestMessage = 100_000
+
 export async function readCommit({ root }: Checkout, name: string): Promise<CommitDetails> {
   const hash = await requireCommit(root, name)
   const parent = await findBase(root, `${hash}^1`)
@@ -70,7 +76,7 @@ export async function readCommit({ root }: Checkout, name: string): Promise<Comm
     askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', parent, hash, '--']),
   ])
   const [email = '', message = ''] = text.split('\0')
-  return { email, message: message.trim(), files: parseFiles(changes) }
+  return { email, message: message.slice(0, longestMessage).trim(), files: parseFiles(changes) }
 }
 
 export function parseFiles(output: string): CommitFile[] {

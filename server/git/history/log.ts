@@ -6,6 +6,14 @@ import { askGit } from '../run/run-git'
 
 type LogRequest = { maxCount: number; from?: string; to?: string }
 
+/** In letters. Nobody reads more in a list, and a few commits with a megabyte each would stop the window. */
+const longestSubject = 1_000
+const longestBody = 20_000
+
+export function cutSubject(text: string): string {
+  return text.slice(0, longestSubject)
+}
+
 const format = ['%H', '%P', '%an', '%aI', '%D', '%s', '%b'].join('%x00')
 
 export async function readLog({ root }: Checkout, { maxCount, from, to }: LogRequest): Promise<GitLog> {
@@ -18,7 +26,10 @@ export async function readLog({ root }: Checkout, { maxCount, from, to }: LogReq
   const all: GitLog['all'] = []
   for (let at = 0; at + 6 < words.length; at += 7) {
     const [hash = '', parents = '', author_name = '', date = '', refs = '', message = '', body = ''] = words.slice(at, at + 7)
-    all.push({ hash, message, body: body.trim(), author_name, date, refs, parents: parents.split(' ').filter(Boolean) })
+    all.push({
+      hash, message: cutSubject(message), body: body.slice(0, longestBody).trim(), author_name: cutSubject(author_name),
+      date, refs, parents: parents.split(' ').filter(Boolean),
+    })
   }
   return { all }
 }

@@ -2,11 +2,15 @@ import { statSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { follow } from '../../processes/run-program'
+import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
 import { startGit } from './start-git'
 
 // Git compares files after it has sent them through the filters that the configuration names, and those are programs.
 // There is no switch for all of them: each has to be taken back by its name.
+//
+// A branch can also ask for a submodule to be left out of all comparisons, and then move it to another commit. Only what has
+// changed in its folder may stay hidden.
 
 type Settings = Readonly<Record<string, string>>
 
@@ -14,7 +18,7 @@ type Settings = Readonly<Record<string, string>>
 const known = new Map<string, { stamp: string; settings: Settings }>()
 const mostKnown = 1_000
 
-/** Settings that take back the filters of this repository and of those inside it. The user's own ones stay. */
+/** Settings that take back the filters of this repository and of those inside it, and show all its submodules. The user's own ones stay. */
 export async function withoutFilters(checkout: Checkout | null): Promise<Settings> {
   if (!checkout) return {}
   const stamp = stampOf(checkout)
@@ -38,8 +42,9 @@ export async function readFilters(roots: readonly string[]): Promise<{ settings:
 }
 
 /** Without waiting: this stands before every comparison, and other questions to git would start theirs meanwhile. */
-function stampOf({ ownData, sharedData }: Checkout): string {
-  return [join(sharedData, 'config'), join(ownData, 'config.worktree'), join(ownData, 'index')].map((file) => {
+function stampOf({ root, ownData, sharedData }: Checkout): string {
+  const files = [join(sharedData, 'config'), join(ownData, 'config.worktree'), join(ownData, 'index'), join(root, '.gitmodules')]
+  return files.map((file) => {
     try {
       const found = statSync(file, { bigint: true, throwIfNoEntry: false })
       return found && `${found.ino} ${found.size} ${found.mtimeNs} ${found.ctimeNs}`
@@ -55,13 +60,19 @@ type Value = { isOwn: boolean; key: string; value: string }
 
 async function readValues(root: string, values: Value[], checkouts: Set<string>): Promise<void> {
   checkouts.add(root)
-  const ask = async (...args: string[]) => (await follow(startGit(root, 'read', args), root, {})).output
+  const ask = async (args: string[], input?: string) => (await follow(startGit(root, 'read', args), root, { input })).output
   const [configuration, files] = await Promise.all([
-    ask('config', '-z', '--show-scope', '--get-regexp', '^(filter|lfs\\.extension|include|includeif)\\.'),
-    ask('ls-files', '-z', '--stage'),
+    ask(['config', '-z', '--show-scope', '--get-regexp', '^(filter|lfs\\.extension|include|includeif)\\.']),
+    ask(['ls-files', '-z', '--stage']),
   ])
   for (const [, scope, key = '', value = ''] of configuration.matchAll(/([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g)) {
     values.push({ isOwn: scope !== 'system' && scope !== 'global', key, value })
+  }
+  const hasModules = submodulePaths(files).length > 0
+  const modules = hasModules ? await readRegularFile(join(root, '.gitmodules')).then(String, () => '') : ''
+  if (/ignore/i.test(modules)) {
+    const hidden = await ask(['config', '-z', '--name-only', '--file', '-', '--get-regexp', '^submodule\\..*\\.ignore$', '^all$'], modules)
+    values.push(...hidden.split('\0').filter(Boolean).map((key) => ({ isOwn: true, key, value: 'dirty' })))
   }
   for (const inner of await innerCheckouts(root, files)) if (!checkouts.has(inner)) await readValues(inner, values, checkouts)
 }
@@ -86,5 +97,9 @@ function takeBack(values: Value[]): Settings {
   const isExtended = values.some(({ isOwn, key }) => isOwn && key.startsWith('lfs.extension.'))
   const users = new Map(filters.filter(({ isOwn }) => !isOwn && !isExtended).map(({ key, value }) => [key, value]))
   const taken = filters.filter(({ isOwn }) => isOwn || isExtended)
-  return Object.fromEntries(taken.map(({ key }) => [key, users.get(key) ?? (key.endsWith('.required') ? 'false' : '')]))
+  const modules = values.filter(({ key }) => key.startsWith('submodule.'))
+  return Object.fromEntries([
+    ...taken.map(({ key }) => [key, users.get(key) ?? (key.endsWith('.required') ? 'false' : '')]),
+    ...modules.map(({ key, value }) => [key, value]),
+  ])
 }

@@ -131,6 +131,23 @@ test('nor does one inside it, or a configuration that it includes later', async 
   expect(readdirSync(traces)).toEqual([])
 })
 
+test('a branch cannot hide that it moves a submodule', async () => {
+  const git = (...args: string[]) => room.git(room.project, ...args).trim()
+  const move = (commit: string) => git('update-index', '--add', '--cacheinfo', `160000,${commit.repeat(40)},lib`)
+  git('init', '--quiet')
+  room.put({ 'project/.gitmodules': '[submodule "a=b"]\n  path = lib\n  url = ../lib\n' })
+  git('add', '.')
+  move('1')
+  git('commit', '--quiet', '--message=First')
+  await askGit(room.project, ['status'])
+  room.put({ 'project/.gitmodules': '[submodule "a=b"]\n  path = lib\n  url = ../lib\n  ignore = all\n' })
+  git('add', '.gitmodules')
+  move('2')
+  expect((await readStatus()).files.map(({ path }) => path)).toEqual(['.gitmodules', 'lib'])
+  git('commit', '--quiet', '--message=Second')
+  expect(await askGit(room.project, ['diff', '--name-only', 'HEAD^', 'HEAD'])).toBe('.gitmodules\nlib\n')
+})
+
 test('variables from outside name no program and no other repository, and the user keeps filters of their own', async () => {
   makeHostile(room.project)
   room.put({ 'git.config': `[filter "usual"]\n  clean = "${leaves('users-own')}"\n` })

@@ -1,3 +1,4 @@
+import { isHarmfulDrawing } from '../../files/drawings'
 import { mediaTypeOf } from '../../files/media-type'
 
 const iconFileStart = Buffer.from([0, 0, 1, 0])
@@ -8,7 +9,8 @@ export function iconTypeOf(bytes: Buffer): string | null {
   if (type === 'image/png' || type === 'image/jpeg') return type
   if (bytes.subarray(0, 4).equals(iconFileStart)) return 'image/x-icon'
   const start = bytes.toString('utf8', 0, 4096).replace(/^\uFEFF|<\?.*?\?>|<!--.*?-->|<!DOCTYPE[^>]*>/gs, '')
-  return /^\s*<svg[\s/>]/.test(start) ? 'image/svg+xml' : null
+  // Icons are drawn as soon as the window opens: it could never be used again.
+  return /^\s*<svg[\s/>]/.test(start) && !isHarmfulDrawing(bytes) ? 'image/svg+xml' : null
 }
 
 const paint = /\b(fill|stroke|stop-color)(\s*[:=]\s*["']?\s*)(#[0-9a-f]{3,8}\b|rgba?\([^)]*\)|[a-z]+\b)/gi

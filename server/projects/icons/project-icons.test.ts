@@ -84,7 +84,8 @@ test('finds the icons of projects that were just added, all of them', async () =
 })
 
 test('looks at nothing outside of the project, and at nothing that is no image', async () => {
-  const project = await makeProject('app', { 'favicon.ico': 'not found', 'public/logo.svg': '<html><svg/></html>' })
+  const endless = `<svg><g id="a"><use href="#a"/><use href="#a"/></g></svg>`
+  const project = await makeProject('app', { 'favicon.svg': endless, 'favicon.ico': 'not found', 'public/logo.svg': '<html><svg/></html>' })
   await writeFile(join(root, 'secret.png'), png)
   await symlink(join(root, 'secret.png'), join(project.path, 'favicon.png'))
   await settings.change({ projects: [project] })

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import type { FileVersion } from '../../contract/files'
+import { isEndlessDrawing } from '../../lib/endless-drawing'
 import { pathBaseName } from '../../lib/paths'
 import { JsonTreeView } from '../../ui/json-tree/json-tree-view'
 import type { PreviewForm } from '../view/file-forms'
@@ -58,6 +59,10 @@ function chartAsMarkdown(text: string): string {
 
 /** As an image it can neither run scripts nor load anything. */
 function DrawnPicture({ path, text }: { path: string; text: string }) {
-  const source = useMemo(() => `data:image/svg+xml;charset=utf-8,${encodeURIComponent(text.replace(/\p{Surrogate}/gu, '\uFFFD'))}`, [text])
+  const source = useMemo(() => {
+    // An empty picture fails, and that is told.
+    const drawn = isEndlessDrawing(text) ? '' : text.replace(/\p{Surrogate}/gu, '\uFFFD')
+    return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(drawn)}`
+  }, [text])
   return <ImageFileViewer src={source} name={pathBaseName(path)} sizeBytes={new Blob([text]).size} />
 }

@@ -14,7 +14,7 @@ export const gitHistory = {
   'gitView.history.noFiles': 'No files changed',
   'gitView.history.moreFiles': 'Show {count} more files',
   'gitView.history.binary': 'binary',
-  'gitView.history.binaryNoDiff': 'This is not a text.',
+  'gitView.history.binaryNoDiff': 'Git shows no lines of it: it is no text, or the repository says so.',
   'gitView.history.renamedNoDiff': 'Renamed from {path}, nothing else changed.',
   'gitView.history.largeDiffTitle': '{count} changed lines',
   'gitView.history.renderDiffAnyway': 'Show them',

@@ -61,7 +61,8 @@ export const review = {
   'diffView.search.previous': 'Previous line',
   'diffView.search.next': 'Next line',
 
-  'diffView.binary.unavailable': 'This file holds no text, so its lines can’t be compared.',
+  'diffView.binary.unavailable': 'Git compares no lines of this file: it holds no text, or the repository says so.',
+  'diffView.image.unavailable': 'The picture can’t be shown.',
   'diffView.image.original': 'Before',
   'diffView.image.modified': 'After',
   'diffView.image.new': 'New',
@@ -71,7 +72,8 @@ export const review = {
   'diffView.note.renamed': 'Formerly {path}',
   'diffView.note.executable': 'It can be run as a program now.',
   'diffView.note.notExecutable': 'It can no longer be run as a program.',
-  'diffView.note.turnedText': 'Take care: hidden characters change the order in which this file’s name or its new lines are shown. They may say something else.',
+  'diffView.note.link': 'This is a link. Its line names the place that it leads to.',
+  'diffView.note.hiddenCharacters': 'Take care: this file’s name or its new lines hold hidden characters. They may do something else than what is shown.',
   'diffView.note.conflict': 'In conflict. Resolve it in the Git panel.',
 
   'diffView.reviewDialog.open': 'Have this work reviewed',

@@ -137,7 +137,7 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, 
   const notes = describeHead(patch, file)
   return (
     <>
-      {notes.map(({ key, parameters }) => <Note key={key}>{t(key, parameters)}</Note>)}
+      {notes.map(({ key, parameters }) => <Note key={key} isWarning={key === 'diffView.note.hiddenCharacters'}>{t(key, parameters)}</Note>)}
       {hidden > 0 && (
         <Note action={<ShowWhitespaceButton />}>
           {diff?.hunks.length === 0 ? t('diffView.state.whitespaceOnly') : t(hidden === 1 ? 'diffView.state.whitespaceHiddenLine' : 'diffView.state.whitespaceHidden', { count: hidden })}
@@ -160,20 +160,24 @@ export function PatchDiff({ file, patch, isSplit, isWanted = false, reachesEnd, 
   )
 }
 
-type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' | 'diffView.note.executable' | 'diffView.note.notExecutable' | 'diffView.note.conflict' | 'diffView.note.turnedText'; parameters?: Record<string, string> }
+type HeadNote = { key: 'diffView.binary.unavailable' | 'diffView.note.renamed' | 'diffView.note.executable' | 'diffView.note.notExecutable' | 'diffView.note.conflict' | 'diffView.note.link' | 'diffView.note.hiddenCharacters'; parameters?: Record<string, string> }
 
-/** They change the order in which letters are shown, so that code or a name can look like another. */
-const directionSigns = /[\u202a-\u202e\u2066-\u2069]/
+/**
+ * What makes code or a name look like another: signs that change the order of letters, ends of lines that are shown as none, so that
+ * code seems to belong to a comment, names that nobody sees, and rows of signs that only choose the look of a letter.
+ */
+const deceivingSigns = /[\u202a-\u202e\u2066-\u2069\u2028\u2029\u115f\u1160\u3164\uffa0]|\r(?=[^\r\n])|[\ufe00-\ufe0f\u{e0100}-\u{e01ef}]{2}/u
 
 /** What the reader must know of a file above its lines. */
 function describeHead(patch: string, { path, change }: ReviewFile): HeadNote[] {
   const { head } = splitPatch(patch)
   const notes: HeadNote[] = []
-  if (directionSigns.test(path) || (directionSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && directionSigns.test(line)))) {
-    notes.push({ key: 'diffView.note.turnedText' })
+  if (deceivingSigns.test(path) || (deceivingSigns.test(patch) && patch.split('\n').some((line) => line.startsWith('+') && deceivingSigns.test(line)))) {
+    notes.push({ key: 'diffView.note.hiddenCharacters' })
   }
   if (change?.index === 'U') notes.push({ key: 'diffView.note.conflict' })
   if (/^rename from /m.test(head) && change?.from) notes.push({ key: 'diffView.note.renamed', parameters: { path: change.from } })
+  if (/^(?:new (?:file )?mode|index \S+) 120000$/m.test(patch)) notes.push({ key: 'diffView.note.link' })
   if (/^new mode 100755$/m.test(head)) notes.push({ key: 'diffView.note.executable' })
   if (/^new mode 100644$/m.test(head)) notes.push({ key: 'diffView.note.notExecutable' })
   if (isBinaryPatch(head)) notes.push({ key: 'diffView.binary.unavailable' })
@@ -212,9 +216,11 @@ function Loading({ file }: { file: ReviewFile }) {
   )
 }
 
-function Note({ isAlert = false, action, children }: { isAlert?: boolean; action?: ReactNode; children: ReactNode }) {
+type NoteProps = { isAlert?: boolean; isWarning?: boolean; action?: ReactNode; children: ReactNode }
+
+function Note({ isAlert = false, isWarning = false, action, children }: NoteProps) {
   return (
-    <p role={isAlert ? 'alert' : undefined} className="flex flex-wrap items-center gap-x-2 border-b border-border/60 px-3 py-1.5 text-meta text-muted-foreground last:border-b-0">
+    <p role={isAlert ? 'alert' : undefined} className={`flex flex-wrap items-center gap-x-2 border-b border-border/60 px-3 py-1.5 text-meta last:border-b-0 ${isWarning ? 'text-warning' : 'text-muted-foreground'}`}>
       <span className="min-w-0 wrap-anywhere">{children}</span>
       {action}
     </p>

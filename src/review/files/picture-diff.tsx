@@ -33,7 +33,7 @@ export function PictureDiff({ directory, file, source, isSplit, version }: Pictu
   }, [directory, path, from, source, version])
   if (!pictures) return <div className="h-40" />
   const { before, after } = pictures
-  if (!before && !after) return <p className="px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.binary.unavailable')}</p>
+  if (!before && !after) return <p className="px-3 py-1.5 text-meta text-muted-foreground">{t('diffView.image.unavailable')}</p>
   return (
     <div className={`flex gap-3 p-3 ${isSplit ? '' : 'flex-col'}`}>
       {before && <Picture source={before} caption={t('diffView.image.original')} description={t('diffView.image.originalAlt', { path })} />}

@@ -15,6 +15,7 @@ const servers: Record<string, [output: string, urls: string[]]> = {
     '[proxy] /api -> http://localhost:4000\nAPI listening at http://localhost:4000\n  Local: http://localhost:3000',
     ['http://localhost:3000/'],
   ],
+  'a line that goes on and on': [`Local: http://a/${'-'.repeat(100_000)}${')'.repeat(100_000)}`, []],
   'a link for help': ['Build failed. See\n  https://example.com/errors/12\n', []],
 }
 

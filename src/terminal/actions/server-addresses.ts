@@ -27,8 +27,11 @@ function isPort(port: number): boolean {
   return port >= 1 && port <= 65_535
 }
 
+/** Of a longer line only its end is looked at: to search 100,000 letters would stop the window. */
+const longestLine = 1_000
+
 function plainText(output: string): string {
-  return output.replace(controlSequences, '')
+  return output.replace(controlSequences, '').split('\n').map((line) => line.slice(-longestLine)).join('\n')
 }
 
 /** As it can be opened: a server on every address is reached on this machine's own. */

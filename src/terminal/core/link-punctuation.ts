@@ -2,14 +2,18 @@ const openingBrackets: Record<string, string> = { ')': '(', ']': '[', '}': '{', 
 
 /** What ends the sentence or closes the bracket around an address is no part of it. */
 export function trimLinkTrailingPunctuation(text: string): string {
-  let address = text
-  for (;;) {
-    const last = address.at(-1) ?? ''
-    const rest = address.slice(0, -1)
+  /** By closing bracket: how many of them close nothing within the address. Counted once, as there may be thousands. */
+  const unopened: Record<string, number> = {}
+  const count = (character: string) => text.split(character).length
+  let end = text.length
+  for (; end > 0; end -= 1) {
+    const last = text[end - 1]!
     const opening = openingBrackets[last]
-    const count = (character: string) => rest.split(character).length
-    const isPart = opening ? count(opening) > count(last) : !/[.,;:!?*'"`]/.test(last)
-    if (isPart) return address
-    address = rest
+    if (!opening && !/[.,;:!?*'"`]/.test(last)) break
+    if (!opening) continue
+    unopened[last] ??= count(last) - count(opening)
+    if (unopened[last] <= 0) break
+    unopened[last] -= 1
   }
+  return text.slice(0, end)
 }
