@@ -93,7 +93,8 @@ test('switching branches loses neither changes nor commits', async ({ page, work
   await page.getByRole('button', { name: 'Cancel' }).click()
   await chooseBranch(page, 'the rain')
   await expect(branch(page)).toHaveText('the-rain')
-  await expect.poll(() => git(project, 'log', '-1', '--format=%s', 'the-rain')).toBe('On no branch')
+  await expect(branch(page)).toBeEnabled()
+  expect(await git(project, 'log', '-1', '--format=%s', 'the-rain')).toBe('On no branch')
 })
 
 test('a commit in the graph shows its files, and is taken back', async ({ page, workspace }) => {

@@ -217,6 +217,13 @@ describe('rename', () => {
 describe('delete', () => {
   const remove = async (path: string) => outcome(await room.post('/api/fs/delete', { path }))
 
+  it('leaves folders alone that hold another project, and so does a renaming', async () => {
+    room.put({ 'project/apps/shop/x': '' })
+    await room.services.settings.change({ projects: [room.project, at('apps/shop')].map((path) => ({ id: path, path })) })
+    expect((await remove(at('apps')))[0]).toBe(403)
+    expect((await room.post('/api/fs/rename', { oldPath: at('apps'), newPath: at('programs') })).status).toBe(403)
+  })
+
   it('deletes whole folders, and of a link only the link', async () => {
     room.put({ 'project/old/deep/x': '', 'outside/stays.txt': '' })
     symlinkSync(room.outside, at('old/link'))

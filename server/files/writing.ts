@@ -84,6 +84,7 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     fileCall(async (context) => {
       const { oldPath, newPath } = await readBody(context.req.raw, fileRenameRequestSchema)
       const path = readPath(newPath)
+      await refuseKeptFolder(readPath(oldPath), 'renamed or moved')
       const [from, to] = [await findEntry(readPath(oldPath)), await findEntry(path)]
       if (isBelow(to, from)) throw new HttpFailure(400, 'A folder cannot be moved into itself.')
       if (from === to) await lstat(from)
@@ -97,19 +98,19 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
     '/api/fs/delete',
     fileCall(async (context) => {
       const { path } = await readBody(context.req.raw, filePathRequestSchema)
-      await refuseKeptFolder(readPath(path))
+      await refuseKeptFolder(readPath(path), 'deleted')
       await rm(await findEntry(readPath(path)), { recursive: true })
       return answerJson({ success: true })
     }),
   )
 
-  /** Whole projects, and what holds them, don't go with a click in a file tree. */
-  async function refuseKeptFolder(path: string): Promise<void> {
+  /** Whole projects, and what holds them, don't go with a click in a file tree. Their sessions would have no folder any more. */
+  async function refuseKeptFolder(path: string, change: string): Promise<void> {
     const folder = await resolveEntry(path).catch(() => path)
     const kept = [parse(path).root, homedir(), workspace.chatsRoot, legacyChatsRoot(), ...(await listProjectFolders(settings))]
     const places = await Promise.all(kept.map((place) => resolveLinks(place).catch(() => place)))
     if (places.some((place) => isSameOrBelow(place, folder))) {
-      throw new HttpFailure(403, 'This folder is a project or holds one. It cannot be deleted here.')
+      throw new HttpFailure(403, `This folder is a project or holds one. It cannot be ${change} here.`)
     }
   }
 }

@@ -1,7 +1,7 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import type { ChangedLines, CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry } from '../../src/contract/git'
+import type { ChangedLines, CreatedWorktree, GitBranches, GitStatus, ProjectRepository, WorktreeBootstrap, WorktreeEntry, WorktreeState } from '../../src/contract/git'
 import { serveTestRoom, type TestRoom } from '../files/test-room'
 import type { Services } from '../services'
 import { requireCheckout } from './checkout'
@@ -133,6 +133,32 @@ test('a worktree is made, set up, listed and removed with its branch', async () 
 
   expect((await remove(path, true)).status).toBe(200)
   expect([existsSync(path), git('branch', '--list', branch), await bootstrapOf(path)]).toEqual([false, '', null])
+})
+
+test('a worktree goes on working when the folder of its repository was renamed', async () => {
+  const { body: { path } } = await create({ branchName: 'topic' })
+  const renamed = join(room.outside, 'renamed')
+  renameSync(room.project, renamed)
+  await room.services.settings.change({ projects: [{ id: 'r', path: renamed }] })
+  await read('worktrees', renamed)
+  expect(await read<GitStatus>('status', path)).toMatchObject({ current: 'topic', isClean: true })
+})
+
+test('commits that only a submodule of a worktree has are told before they go with it', async () => {
+  const library = join(room.outside, 'library')
+  room.put({ 'outside/library/lib.txt': 'lib\n' })
+  const inLibrary = (...args: string[]) => room.git(library, ...args)
+  inLibrary('init', '--initial-branch=main')
+  inLibrary('add', '.')
+  inLibrary('commit', '--message=Library')
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
+  git('commit', '--message=Use the library')
+  const { body: { path } } = await create({ branchName: 'topic' })
+  const count = async () => (await read<WorktreeState>('worktrees/state', path)).submoduleCommits
+  expect(await count()).toBe(0)
+  room.git(path, '-c', 'protocol.file.allow=always', 'submodule', 'update', '--init')
+  room.git(join(path, 'lib'), 'commit', '--allow-empty', '--message=Only here')
+  expect(await count()).toBe(1)
 })
 
 test('names that are taken get a number, also when asked for at the same moment', async () => {

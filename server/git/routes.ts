@@ -23,16 +23,17 @@ import { countChangedLines, readIgnoredFiles, readStatus } from './changes/statu
 import { type Checkout, findCheckout } from './checkout'
 import { createFinders, type CheckoutFinders } from './git-calls'
 import { enterHistoryCalls } from './history/routes'
+import { findWaitingStash } from './history/waiting-stash'
 import { enterIdentityCalls } from './identities/routes'
 import { NetworkOperations } from './network/network-operations'
-import { readRemotes } from './network/remotes'
+import { listRemoteNames, readRemotes } from './network/remotes'
 import { findReadableFolder } from './readable-folder'
 import { remember } from './remember'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
 import { runChange } from './run/change-checkout'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
 import { WorktreeBook } from './worktrees/worktree-book'
-import { countOwnCommits, readWorktreeState } from './worktrees/worktree-state'
+import { countOwnCommits, countSubmoduleCommits, readWorktreeState } from './worktrees/worktree-state'
 import { Worktrees } from './worktrees/worktrees'
 
 /** Only repositories of the workspace may be changed. */
@@ -61,8 +62,8 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
     const reading = readStatus(checkout)
     // Whether they are known already is found out while git compares the files.
     const relations = remember(checkout, 'relations', async () => readRelations(checkout, await reading))
-    const [status, known] = await Promise.all([reading, relations])
-    return answerJson({ ...status, ...known })
+    const [status, known, waitingStash] = await Promise.all([reading, relations, findWaitingStash(checkout)])
+    return answerJson({ ...status, ...known, waitingStash })
   })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))
@@ -123,8 +124,10 @@ function enterWorktreeCalls(http: Hono, services: Services, { checkoutOf, ownChe
 
   http.get('/api/git/worktrees/state', async (context) => {
     const { root } = await checkoutOf(context)
-    const [state, ownCommits] = await Promise.all([readWorktreeState(root), countOwnCommits(root)])
-    return answerJson({ state, ownCommits })
+    const [state, ownCommits, submoduleCommits] = await Promise.all([
+      readWorktreeState(root), countOwnCommits(root), countSubmoduleCommits(root),
+    ])
+    return answerJson({ state, ownCommits, submoduleCommits })
   })
 
   http.post('/api/git/worktrees', async (context) => {
@@ -150,7 +153,12 @@ function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownChec
   opening.catch((error) => services.log.warn('git', 'The network operations could not be read', error))
   const path = '/api/git/network-operations'
 
-  http.get('/api/git/remotes', async (context) => answerJson({ remotes: await readRemotes((await checkoutOf(context)).root) }))
+  http.get('/api/git/remotes', async (context) => {
+    const checkout = await checkoutOf(context)
+    // Where there are none, windows ask again and again until there is one.
+    const names = await remember(checkout, 'remotes', () => listRemoteNames(checkout.root))
+    return answerJson({ remotes: names.length > 0 ? await readRemotes(checkout.root) : [] })
+  })
   http.delete('/api/git/remotes', async (context) => {
     const { remote } = await readBody(context.req.raw, removeRemoteRequestSchema)
     const checkout = await ownCheckoutOf(context)

@@ -128,6 +128,11 @@ export class AccountBook implements HostAccounts {
     const stored = this.#find(ref)
     if (!stored) throw goneAccount()
     const file = await writeSignIn(this.environment.dataDirectory, ref, { user: stored.account.user.username, token })
+    // Removed meanwhile.
+    if (!this.has(ref)) {
+      await forgetSignIn(this.environment.dataDirectory, ref)
+      throw goneAccount()
+    }
     return signInVariables(originOf(ref), file)
   }
 

@@ -12,6 +12,8 @@ type Flow = {
   /** The host hands it out once. */
   grant?: Grant
   hasConnected?: true
+  /** What the host is being asked. A second question about the same code would spoil the first. */
+  completing?: Promise<DeviceResult>
 }
 
 const reasons: Record<string, 'denied' | 'expired'> = { access_denied: 'denied', expired_token: 'expired' }
@@ -42,6 +44,11 @@ export class DeviceSignIns {
     const flow = this.#flows.get(flowId)
     if (!flow || instanceKey(flow.instance) !== instanceKey(instance) || flow.expiresAt < Date.now()) return { status: 'failed', reason: 'expired' }
     if (flow.hasConnected) return { status: 'connected' }
+    return (flow.completing ??= this.#ask(flowId, flow).finally(() => delete flow.completing))
+  }
+
+  async #ask(flowId: string, flow: Flow): Promise<DeviceResult> {
+    const { instance } = flow
     const api = this.accounts.apiOf(instance)
     const answer = flow.grant ?? (await api.finishDeviceSignIn(flow.code))
     if (typeof answer === 'string') {

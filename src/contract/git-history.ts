@@ -66,11 +66,13 @@ export const looseCommitsSchema = z.object({ count: z.number() })
 export const gitOperationSchema = z.enum(['merge', 'rebase', 'cherry-pick', 'revert'])
 export type GitOperation = z.output<typeof gitOperationSchema>
 
+/** `stash`: its name. Uncommitted changes wait in it meanwhile; after conflicts the status names it until it was brought back. */
+const overStashSchema = z.object({ stash: z.string().optional() })
 /** POST /merge and /rebase (`onto`). A branch, one of a remote as `remotes/<remote>/<branch>`, or a commit. */
-export const mergeRequestSchema = z.object({ branch: z.string() })
-export const rebaseRequestSchema = z.object({ onto: z.string() })
+export const mergeRequestSchema = overStashSchema.extend({ branch: z.string() })
+export const rebaseRequestSchema = overStashSchema.extend({ onto: z.string() })
 /** POST /cherry-pick and /revert-commit. */
-export const commitRequestSchema = z.object({ hash: z.string() })
+export const commitRequestSchema = overStashSchema.extend({ hash: z.string() })
 
 export const mergeResultSchema = z.object({
   /** The operation stays in progress. */
@@ -78,6 +80,8 @@ export const mergeResultSchema = z.object({
   conflictFiles: z.array(z.string()),
   /** Everything was here already. */
   isUnchanged: z.literal(true).optional(),
+  /** Why the changes are still in the stash, though nothing is in progress. */
+  restoreFailure: z.string().optional(),
 })
 export type MergeResult = z.output<typeof mergeResultSchema>
 

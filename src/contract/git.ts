@@ -52,6 +52,8 @@ export const gitStatusSchema = z.object({
   rebaseInProgress: z.object({ headName: z.string().optional(), onto: z.string().optional() }).optional(),
   /** Missing when there are none, or git is too old to say. */
   stashCount: z.number().optional(),
+  /** The commit of a stash that was made for a merge or the like, and has still to come back. */
+  waitingStash: z.string().optional(),
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
 
@@ -65,7 +67,14 @@ export const gitBranchesSchema = z.object({
   all: z.array(z.string()),
   branches: z.record(
     z.string(),
-    z.object({ commit: z.string(), tracking: z.string().optional(), ahead: z.number().optional(), behind: z.number().optional() }),
+    z.object({
+      commit: z.string(),
+      tracking: z.string().optional(),
+      /** The remote that `tracking` begins with. Missing when that is a local branch. */
+      trackedRemote: z.string().optional(),
+      ahead: z.number().optional(),
+      behind: z.number().optional(),
+    }),
   ),
   /** By remote. */
   defaultBranches: z.record(z.string(), z.string()),
@@ -186,6 +195,8 @@ export const worktreeStateSchema = z.object({
   state: z.string().nullable(),
   /** Those that no other branch, remote or tag holds. Null where they can't be counted. */
   ownCommits: z.number().nullable(),
+  /** The commits of its submodules that were never pushed. A worktree has copies of its own, which go with it. */
+  submoduleCommits: z.number(),
 })
 export type WorktreeState = z.output<typeof worktreeStateSchema>
 

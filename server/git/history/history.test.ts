@@ -158,6 +158,22 @@ test('a stash is known by its commit, whatever number it has by now, and comes b
   expect(git('stash', 'list').split('\n')).toHaveLength(1)
 })
 
+test('changes in the way of a merge come back after it, and are offered when its conflicts are over', async () => {
+  put({ 'b.txt': 'mine\n', 'new.txt': 'new\n' })
+  const isWaiting = async () => Boolean((await get<GitStatus>('status')).waitingStash)
+  const clean = await post<MergeResult>('cherry-pick', { hash: git('rev-parse', 'topic~'), stash: 'Before' })
+  expect([clean.body.conflict, await isWaiting(), git('status', '--porcelain')]).toEqual([false, false, '?? b.txt\n?? new.txt'])
+
+  git('reset', '--hard', 'HEAD~')
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  put({ 'a.txt': 'one\nMINE\nthree\nfour\n' })
+  expect((await post<MergeResult>('merge', { branch: 'topic', stash: 'Before' })).body.conflict).toBe(true)
+  expect((await post('operation/abort', { operation: 'merge' })).status).toBe(200)
+  const { waitingStash: commitToPop } = await get<GitStatus>('status')
+  expect((await post('stashes/pop', { commit: commitToPop! })).status).toBe(200)
+  expect([await isWaiting(), text('a.txt')]).toEqual([false, 'one\nMINE\nthree\nfour\n'])
+})
+
 test('commits move to another branch all together, on top of what came there while a conflict waited', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   const branches = { sourceBranch: 'topic', targetBranch: 'main' }

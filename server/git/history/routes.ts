@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Hono } from 'hono'
 import {
@@ -20,12 +21,16 @@ import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from '
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
 import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, reset } from './merging'
 import { applyStash, createStash, dropStash, readStashes } from './stashes'
+import { runOverStash } from './waiting-stash'
 
 export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services: Pick<Services, 'environment' | 'workspace'>): void {
   const { checkoutOf, ownCheckoutOf } = finders
 
   http.post('/api/git/init', async ({ req }) => {
     const folder = await findToChange(services.workspace, readPath(requestDirectory(req.raw)))
+    if (['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)))) {
+      throw new HttpFailure(409, 'This is a bare repository: it has commits, but no files to work on. Clone it, and open the clone.')
+    }
     const hasWish = (await tryChange(folder, ['config', '--get', 'init.defaultBranch'])).isFine
     await runChange(folder, ['init', ...(hasWish ? [] : ['--initial-branch=main'])])
     return answerJson({ success: true })
@@ -64,10 +69,17 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   http.get('/api/git/conflict-details', async (context) => answerJson(await readConflictDetails(await checkoutOf(context))))
 
   const enterChange = changeCalls(http, finders)
-  enterChange('merge', mergeRequestSchema, (checkout, { branch }, signal) => merge(checkout, branch, signal))
-  enterChange('rebase', rebaseRequestSchema, (checkout, { onto }, signal) => rebase(checkout, onto, signal))
-  enterChange('cherry-pick', commitRequestSchema, (checkout, { hash }, signal) => applyCommit(checkout, 'cherry-pick', hash, signal))
-  enterChange('revert-commit', commitRequestSchema, (checkout, { hash }, signal) => applyCommit(checkout, 'revert', hash, signal))
+  enterChange('merge', mergeRequestSchema, (checkout, { branch, stash }, signal) => {
+    return runOverStash(checkout, stash, signal, () => merge(checkout, branch, signal))
+  })
+  enterChange('rebase', rebaseRequestSchema, (checkout, { onto, stash }, signal) => {
+    return runOverStash(checkout, stash, signal, () => rebase(checkout, onto, signal))
+  })
+  for (const [path, operation] of [['cherry-pick', 'cherry-pick'], ['revert-commit', 'revert']] as const) {
+    enterChange(path, commitRequestSchema, (checkout, { hash, stash }, signal) => {
+      return runOverStash(checkout, stash, signal, () => applyCommit(checkout, operation, hash, signal))
+    })
+  }
   enterChange('reset', resetRequestSchema, reset)
   enterChange('operation/abort', operationRequestSchema, (checkout, { operation }) => abortOperation(checkout, operation))
   enterChange('operation/continue', operationRequestSchema, (checkout, { operation }, signal) => {

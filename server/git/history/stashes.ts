@@ -7,6 +7,7 @@ import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { findInTheWay, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findUnmergedFiles, requireNoUnfinishedWork } from './merging'
+import { unmarkStash } from './stash-marks'
 
 /** Git names "everything" by a pattern here. Taken for the name of a file, it would leave the new files where they are. */
 const variables = { GIT_LITERAL_PATHSPECS: '0' }
@@ -59,22 +60,30 @@ export async function applyStash(checkout: Checkout, commit: string, isRemoved: 
   const command = ['stash', isRemoved ? 'pop' : 'apply']
   // What was staged is staged again, where git can do that.
   const first = await tryChange(root, [...command, '--index', name], { signal, variables })
-  if (first.isFine) return
+  if (first.isFine) return unmarkStash(checkout, commit)
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)
   const result = isIndexInTheWay ? await tryChange(root, [...command, name], { signal, variables }) : first
-  if (result.isFine) return
+  if (result.isFine) return unmarkStash(checkout, commit)
   if ((await findUnmergedFiles(root)).length === 0) throw gitFailure(result, signal)
+  await unmarkStash(checkout, commit)
   throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', { code: 'conflict' })
 }
 
-export async function dropStash({ root }: Checkout, commit: string): Promise<void> {
+export async function dropStash(checkout: Checkout, commit: string): Promise<void> {
+  const { root } = checkout
   await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
+  await unmarkStash(checkout, commit)
+}
+
+/** Their commits, newest first. */
+export async function listStashes(root: string): Promise<string[]> {
+  if (!(await findCommit(root, 'refs/stash'))) return []
+  return (await askGit(root, ['log', '--walk-reflogs', '--format=%H', 'refs/stash', '--'])).split('\n').filter(Boolean)
 }
 
 /** Its number changes with each stash that is made in any worktree. */
 async function findStash(root: string, commit: string): Promise<string> {
-  const stashes = (await findCommit(root, 'refs/stash')) ? await askGit(root, ['log', '--walk-reflogs', '--format=%H', 'refs/stash', '--']) : ''
-  const index = stashes.split('\n').indexOf(commit)
+  const index = (await listStashes(root)).indexOf(commit)
   if (index < 0) throw new HttpFailure(409, 'This stash is gone. Somebody has applied or dropped it.', { code: 'changed' })
   return `stash@{${index}}`
 }

@@ -54,8 +54,10 @@ export async function runChange(root: string, args: string[], options: RunOption
 
 export function gitFailure({ output, messages }: RunResult, signal?: AbortSignal): HttpFailure {
   if (signal?.aborted) return new HttpFailure(409, 'It was stopped.')
-  const text = describeMessages(messages) || describeMessages(output) || 'Git failed.'
   const code = codeOf(`${messages}\n${output}`)
+  // Git would send people to a terminal.
+  const known = code === 'no-identity' && 'Git knows no name and email address to sign commits with. Choose who commits here at the top of the git panel.'
+  const text = known || describeMessages(messages) || describeMessages(output) || 'Git failed.'
   return new HttpFailure(code ? 409 : 500, text, code && { code })
 }
 

@@ -13,9 +13,11 @@ import type { Checkout } from '../checkout'
 import { picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
 import { followRemote } from '../network/remotes'
+import { remember } from '../remember'
 import { changeRepository, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
 import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
+import { reconnectWorktrees } from './reconnect-worktrees'
 import type { WorktreeBook } from './worktree-book'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
@@ -38,6 +40,7 @@ export class Worktrees {
 
   async list(checkout: Checkout): Promise<WorktreeEntry[]> {
     const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
+    await remember(checkout, 'reconnected worktrees', () => reconnectWorktrees(checkout, (path) => this.book.find(path) !== undefined))
     return (await rememberWorktrees(checkout)).filter(({ path }) => dirname(path) !== home).map((worktree) => {
       const path = writePath(worktree.path)
       const bootstrap = this.book.find(worktree.path)

@@ -56,8 +56,9 @@ export function dropFileDraftsWithin(path: string): void {
   for (const [key] of draftsWithin(path, getRuntimeKey())) replace(key, null)
 }
 
-export function hasFileDraftsWithin(path: string): boolean {
-  return draftsWithin(path, getRuntimeKey()).length > 0
+/** The files below a folder that have unsaved text. */
+export function listUnsavedFiles(folder: string): string[] {
+  return draftsWithin(folder, getRuntimeKey()).map(([, { path }]) => path)
 }
 
 function draftsWithin(path: string, runtimeKey: string): [key: string, draft: FileDraft][] {

@@ -1,11 +1,13 @@
-import { useRef, useState, type FormEvent } from 'react'
+import { useEffect, useRef, useState, type FormEvent } from 'react'
+import { findNestedRepositories } from '../../git/state/nested-repositories'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { FilesApi } from '../../runtime/files/files-api'
+import { readRepository } from '../../sessions/worktrees/read-repository'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
-import { hasFileDraftsWithin } from '../content/drafts-store'
+import { listUnsavedFiles } from '../content/drafts-store'
 import { createFile, createFolder, deleteNode, nameFolder, renameNode } from './file-operations'
 import type { TreeScope } from './folder-listings'
 import type { TreeNode } from './tree-rows'
@@ -69,9 +71,10 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
             <DialogTitle className="wrap-anywhere">{t(`sidebarFilesTree.dialog.${texts}.title`, { name: node.name })}</DialogTitle>
             {description && <DialogDescription className="wrap-anywhere">{description}</DialogDescription>}
           </DialogHeader>
-          {isDeleting && hasFileDraftsWithin(node.path) && (
+          {isDeleting && listUnsavedFiles(node.path).length > 0 && (
             <p className="text-warning">{t('sidebarFilesTree.dialog.delete.unsaved')}</p>
           )}
+          {isDeleting && node.type === 'directory' && <RepositoryWarning folder={node.path} />}
           {!isDeleting && (
             <Input
               ref={inputRef}
@@ -105,6 +108,23 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
       </DialogContent>
     </Dialog>
   )
+}
+
+/** What was committed there and never pushed is kept nowhere else. */
+function RepositoryWarning({ folder }: { folder: string }) {
+  const { t } = useI18n()
+  const [isNeeded, setNeeded] = useState(false)
+  useEffect(() => {
+    let isCurrent = true
+    const warn = () => isCurrent && setNeeded(true)
+    // Who can't be asked has nothing to say.
+    readRepository(folder).then(({ repository }) => repository?.worktreeRoot === folder && warn(), () => {})
+    findNestedRepositories(folder).then((found) => found.length > 0 && warn(), () => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [folder])
+  return isNeeded && <p role="status" className="text-warning">{t('sidebarFilesTree.dialog.delete.repository')}</p>
 }
 
 /** Who renames a file seldom means its ending. */

@@ -34,7 +34,7 @@ function describeConflict({ root }: TreeScope, folder: string, name: string): st
   return translateNow('sidebarFilesTree.toast.nameTaken', { name, folder: nameFolder(root, folder) })
 }
 
-function describeOrExcuse(error: unknown): string {
+export function describeOrExcuse(error: unknown): string {
   return describeFailure(error) ?? translateNow('sidebarFilesTree.toast.operationFailed')
 }
 

@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { getGitStatus } from '../../git/api/repository-api'
-import { isPathWithin } from '../../lib/paths'
+import { findNestedRepositories, useNestedRepositoriesStore } from '../../git/state/nested-repositories'
+import { isPathWithin, relativePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 
@@ -67,10 +68,28 @@ function createMarksReader(root: string, tell: (marks: GitMarks) => void): () =>
   return () => void read()
 }
 
+/** Each of them costs as much as the workspace's own. */
+const mostInnerRepositories = 10
+
 async function readMarks(root: string): Promise<GitMarks> {
   const { repository } = await readRepository(root)
-  if (!repository) return noMarks
+  if (!repository) {
+    const inner = useNestedRepositoriesStore.getState().found.get(root) ?? (await findNestedRepositories(root))
+    return gitStatusDecorations(root, await readInnerRepositories(root, inner))
+  }
   // Where links lead elsewhere, git names the folder otherwise than the workspace does.
   const top = isPathWithin(root, repository.worktreeRoot) ? repository.worktreeRoot : root
-  return gitStatusDecorations(top, (await getGitStatus(root)).files)
+  const { files } = await getGitStatus(root)
+  const inner = files.filter(({ nested }) => nested).map(({ path }) => `${top}/${path}`)
+  // Of a repository that it knows nothing about, git only says that it is new.
+  const own = files.filter(({ nested }) => nested !== 'repository')
+  return gitStatusDecorations(top, [...own, ...(await readInnerRepositories(top, inner))])
+}
+
+async function readInnerRepositories(top: string, repositories: readonly string[]): Promise<StatusEntry[]> {
+  const readings = repositories.slice(0, mostInnerRepositories).map(async (repository) => {
+    const { files } = await getGitStatus(repository)
+    return files.map((file) => ({ ...file, path: `${relativePath(repository, top)}/${file.path}` }))
+  })
+  return (await Promise.all(readings.map((reading) => reading.catch(() => [])))).flat()
 }

@@ -1,7 +1,8 @@
 import { isFileSystemError, type FilesApi } from '../../runtime/files/files-api'
 import { describeFailure } from '../../sessions/describe-failure'
+import { moveFileComments } from '../../sessions/drafts/move-file-comments'
 import { useUIStore } from '../../shell/ui-store'
-import { beginWorkspacePathMove } from '../tabs/workspace-path-moves'
+import { beginWorkspacePathMove, remapMovedPath } from '../tabs/workspace-path-moves'
 
 /** `reason`: a sentence for the user, where one is known. */
 type MoveOutcome = { status: 'moved' | 'conflict' } | { status: 'failed'; reason?: string }
@@ -17,6 +18,7 @@ export async function moveWorkspacePath(files: FilesApi, from: string, to: strin
     // Another chat may work in a folder around this one, with tabs of its own.
     const { contextPanelByDirectory, moveContextFilePaths } = useUIStore.getState()
     for (const directory of Object.keys(contextPanelByDirectory)) moveContextFilePaths(directory, from, to)
+    moveFileComments((path) => remapMovedPath(path, from, to))
     return { status: 'moved' }
   } catch (error) {
     if (isFileSystemError(error) && error.reason === 'already-exists') return { status: 'conflict' }

@@ -1,5 +1,6 @@
 import { useCallback, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { groupBy } from '../../lib/collections'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
@@ -7,7 +8,7 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
 import { useFilesApi } from '../content/files-api'
-import { joinPath, nameFolder } from './file-operations'
+import { describeOrExcuse, joinPath, nameFolder } from './file-operations'
 
 type UploadOptions = { root: string; refreshDirectory: (path: string) => Promise<void> }
 
@@ -23,7 +24,7 @@ type FileTreeUpload = {
 }
 
 type Conflict = { folder: string; files: readonly File[] }
-type Outcome = 'uploaded' | 'conflict' | 'failed'
+type Outcome = 'uploaded' | 'conflict' | { reason: string }
 
 /** So many travel at once. */
 const batchSize = 3
@@ -53,21 +54,24 @@ export function useFileTreeUpload({ root, refreshDirectory }: UploadOptions): Fi
         return 'uploaded'
       } catch (error) {
         const isTaken = !overwrite && isFileSystemError(error) && error.reason === 'already-exists'
-        return isTaken ? 'conflict' : 'failed'
+        return isTaken ? 'conflict' : { reason: describeOrExcuse(error) }
       }
     }
     const outcomes: Outcome[] = []
     for (let next = 0; next < chosen.length; next += batchSize) {
       outcomes.push(...(await Promise.all(chosen.slice(next, next + batchSize).map(upload))))
     }
-    const filesThat = (outcome: Outcome) => chosen.filter((_file, index) => outcomes[index] === outcome)
-    const [uploaded, conflicts, failed] = [filesThat('uploaded'), filesThat('conflict'), filesThat('failed')]
+    const filesThat = (outcome: 'uploaded' | 'conflict') => chosen.filter((_file, index) => outcomes[index] === outcome)
+    const [uploaded, conflicts] = [filesThat('uploaded'), filesThat('conflict')]
+    const failed = outcomes.flatMap((outcome, index) => (typeof outcome === 'string' ? [] : { ...outcome, name: chosen[index]!.name }))
     if (uploaded.length > 0) {
       if (runtime.isCurrent()) await refreshDirectory(folder)
       toast.success(t('sidebarFilesTree.toast.uploaded', { count: uploaded.length }))
     }
     if (failed.length > 0) {
-      const description = failed.map(({ name }) => name).join(', ')
+      // Most often all have the same reason.
+      const byReason = groupBy(failed, ({ reason }) => reason)
+      const description = [...byReason].map(([reason, those]) => `${those.map(({ name }) => name).join(', ')}: ${reason}`).join('\n')
       toast.error(t('sidebarFilesTree.toast.uploadFailed', { count: failed.length }), { description })
     }
     if (conflicts.length > 0 && runtime.isCurrent()) setConflict({ folder, files: conflicts })

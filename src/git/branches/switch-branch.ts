@@ -8,6 +8,7 @@ import { checkoutBranch, checkoutCommit, createBranch, renameBranch } from '../a
 import { askBesideSessions } from '../ask-beside-sessions'
 import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
+import { currentBranchOf } from '../state/read-branch'
 import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
 import { noteRecentBranch } from './recent-branches'
 
@@ -23,8 +24,10 @@ export async function switchBranch(directory: string, target: string, { isCommit
   try {
     if (!(await mayLeave(directory)) || !runtime.isCurrent()) return false
     await (isCommit ? checkoutCommit(directory, target) : checkoutBranch(directory, target))
-    if (!isCommit) noteRecentBranch(directory, target.replace(/^remotes\/[^/]+\//, ''))
     await untilRefreshed(directory)
+    // One of a remote has another name here.
+    const branch = runtime.isCurrent() && currentBranchOf(useGitStore.getState().directories.get(directory))
+    if (branch) noteRecentBranch(directory, branch)
     return true
   } catch (error) {
     if (error instanceof ServerCallError && error.code === 'uncommitted-changes' && runtime.isCurrent()) {

@@ -19,7 +19,7 @@ import { useGitStore } from '../state/git-store'
 
 type Action = 'checkout' | 'cherryPick' | 'revert' | 'merge' | 'rebase' | 'resetSoft' | 'resetMixed' | 'resetHard'
 
-const operations: Partial<Record<Action, (directory: string, hash: string) => Promise<MergeResult>>> = {
+const operations: Partial<Record<Action, (directory: string, hash: string, stash?: string) => Promise<MergeResult>>> = {
   cherryPick, revert: revertCommit, merge: mergeBranch, rebase: rebaseOnto,
 }
 const modes = { resetSoft: 'soft', resetMixed: 'mixed', resetHard: 'hard' } as const
@@ -53,7 +53,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   const perform = async (action: Action) => {
     const begin = operations[action]
     if (begin) {
-      await runOperation(directory, `${t(`gitView.history.actions.${action as 'merge'}`)} ${shortHash}`, () => begin(directory, hash))
+      await runOperation(directory, `${t(`gitView.history.actions.${action as 'merge'}`)} ${shortHash}`, (stash) => begin(directory, hash, stash))
     } else if (action === 'checkout') {
       if (await switchBranch(directory, hash, { isCommit: true })) toast.success(t('gitView.history.actions.detachedHead', { hash: shortHash }))
     } else if (await askBesideSessions(directory)) {

@@ -21,7 +21,7 @@ export const CommitGraphCell = memo(function CommitGraphCell({ row, height }: { 
   // Lines that only pass by lie below the others.
   const ordered = row.connectors.toSorted((one, other) => Number(other.type === 'passing') - Number(one.type === 'passing'))
   return (
-    <svg aria-hidden width={width} height={height} className="shrink-0 overflow-hidden" fill="none" strokeWidth={1.5}>
+    <svg aria-hidden width={width} height={height} className="shrink-0 overflow-hidden rtl:-scale-x-100" fill="none" strokeWidth={1.5}>
       {ordered.map((connector) => (
         <path
           key={`${connector.type}${connector.fromLane}-${connector.toLane}`}
@@ -45,7 +45,7 @@ function pathOf({ type, fromLane, toLane }: LaneConnector, height: number): stri
 export function CommitGraphLines({ row }: { row: LanedCommit }) {
   const lanes = new Set(row.connectors.flatMap(({ type, toLane }) => (type === 'top-stub' || type === 'merge-in' ? [] : toLane)))
   return (
-    <svg aria-hidden width={graphWidth(row)} className="absolute inset-0 h-full" strokeWidth={1.5}>
+    <svg aria-hidden width={graphWidth(row)} className="absolute inset-0 h-full rtl:-scale-x-100" strokeWidth={1.5}>
       {[...lanes].map((lane) => <line key={lane} x1={centerOf(lane)} x2={centerOf(lane)} y2="100%" stroke={colorOf(lane)} />)}
     </svg>
   )

@@ -11,10 +11,11 @@ function begin(path: string, directory: string, body: object): Promise<MergeResu
   return changeRepository(path, mergeResultSchema, { directory, body, failure: 'Git failed' })
 }
 
-export const mergeBranch = (directory: string, branch: string) => begin('merge', directory, { branch })
-export const rebaseOnto = (directory: string, onto: string) => begin('rebase', directory, { onto })
-export const cherryPick = (directory: string, hash: string) => begin('cherry-pick', directory, { hash })
-export const revertCommit = (directory: string, hash: string) => begin('revert-commit', directory, { hash })
+// `stash`: the name of the stash in which uncommitted changes wait meanwhile.
+export const mergeBranch = (directory: string, branch: string, stash?: string) => begin('merge', directory, { branch, stash })
+export const rebaseOnto = (directory: string, onto: string, stash?: string) => begin('rebase', directory, { onto, stash })
+export const cherryPick = (directory: string, hash: string, stash?: string) => begin('cherry-pick', directory, { hash, stash })
+export const revertCommit = (directory: string, hash: string, stash?: string) => begin('revert-commit', directory, { hash, stash })
 export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })
 
 export async function abortOperation(directory: string, operation: GitOperation | 'bisect'): Promise<void> {

@@ -31,14 +31,14 @@ export const useNestedRepositoriesStore = create<NestedRepositories>()(begin)
 
 registerRuntimeReset('git', () => useNestedRepositoriesStore.setState(begin()))
 
-/** `root` is a normalised path. Rejects with the server's words. */
-export async function findNestedRepositories(root: string): Promise<void> {
+/** Also answers what it finds. `root` is a normalised path. Rejects with the server's words. */
+export async function findNestedRepositories(root: string): Promise<readonly string[]> {
   const runtime = captureRuntime()
   const call = { directory: root, query: { path: root }, failure: 'Failed to list git directories' }
   const { repositories } = await callServer('/api/fs/git-dirs', nestedRepositoriesSchema, call)
-  if (!runtime.isCurrent()) return
   const paths = repositories.map(({ path }) => normalizePath(path))
-  useNestedRepositoriesStore.setState(({ found }) => ({ found: new Map(found).set(root, paths) }))
+  if (runtime.isCurrent()) useNestedRepositoriesStore.setState(({ found }) => ({ found: new Map(found).set(root, paths) }))
+  return paths
 }
 
 export function chooseNestedRepository(root: string, repository: string): void {

@@ -11,10 +11,12 @@ import { Placeholder } from '../../ui/placeholder'
 import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
+import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
 import { useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
+import { WaitingStashNotice } from '../stashes/waiting-stash-notice'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
 import { RepositoryDiscovery } from './repository-discovery'
 import { RetryButton, UnreadableRepository } from './unreadable-repository'
@@ -59,6 +61,8 @@ function Repository({ directory, visible }: GitViewProps) {
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} />
       <InProgressOperationBanner directory={directory} />
+      <WaitingStashNotice directory={directory} status={status} />
+      <UnsavedFilesNotice directory={directory} />
       {statusError && (
         <PanelNotice role="alert" tone="warning" actions={<RetryButton directory={directory} size="xs" />}>
           {t('gitView.failed.outdated')} {statusError}

@@ -70,11 +70,11 @@ export async function createProjectWorktree(project: { path: string }, options: 
   return worktree
 }
 
-type RootStatus = Pick<GitStatus, 'current' | 'tracking' | 'ahead'>
+type RootStatus = Pick<GitStatus, 'current' | 'tracking' | 'ahead'> & { trackedRemote?: string }
 
 function describeRoot({ current, branches }: GitBranches): RootStatus {
-  const { tracking = null, ahead = 0 } = branches[current] ?? {}
-  return { current, tracking, ahead }
+  const { tracking = null, trackedRemote, ahead = 0 } = branches[current] ?? {}
+  return { current, tracking, trackedRemote, ahead }
 }
 
 /** `root`: the state of the main checkout. A new branch will be pushed to the remote that the main checkout follows. */
@@ -82,7 +82,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root:
   const mode = options.mode ?? 'new'
   const clean = (name: string | undefined) => normalizeBranchName(name ?? '') || undefined
   const branchName = clean(options.branchName ?? (mode === 'new' ? options.preferredName : undefined))
-  const upstreamRemote = root?.tracking?.includes('/') ? root.tracking.split('/')[0] : undefined
+  const upstreamRemote = root?.trackedRemote
   return {
     mode,
     worktreeName: clean(options.worktreeName ?? options.preferredName),
@@ -98,7 +98,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, root:
 
 /** A start at the branch of the main checkout means the newest state of that branch, unless it has commits of its own. */
 function resolveStartRef(startRef: string | undefined, root: RootStatus | null): string | undefined {
-  if (!root?.tracking?.includes('/') || root.ahead > 0) return startRef
+  if (!root?.trackedRemote || root.ahead > 0) return startRef
   const isRootBranch = !startRef || startRef === 'HEAD' || startRef.replace(/^refs\/heads\//, '') === root.current
   return isRootBranch ? `remotes/${root.tracking}` : startRef
 }

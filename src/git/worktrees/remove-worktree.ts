@@ -1,4 +1,5 @@
 import type { IgnoredFiles } from '../../contract/git'
+import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../files/content/drafts-store'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -20,24 +21,33 @@ export type WorktreeGitStatus = NonNullable<WorktreeRecord['status']> & {
   state: string | null
   /** The commits that no other branch, remote or tag holds. Null where they can't be counted. */
   ownCommits: number | null
+  /** Those of submodules that were never pushed. */
+  submoduleCommits: number
   /** What runs in terminals there. */
   commands: string[]
+  /** How many files are open in an editor with text that isn't saved. */
+  unsavedCount: number
 }
 
 /** As it is now, never from memory: a removal is decided on it. */
 export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus> {
   // First: what is written from now on must count as a change.
-  const { state, ownCommits } = await getWorktreeState(path)
+  const { state, ownCommits, submoduleCommits } = await getWorktreeState(path)
   const listing = listTerminalCommands({ below: path }).catch(() => [])
   const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
   const { current, isClean, ahead, behind, tracking } = status
   const branch = current === 'HEAD' ? null : current
-  return { isDirty: !isClean, ahead, behind, upstream: tracking, branch, ignored, state, ownCommits, commands }
+  await storedFileDrafts
+  const unsavedCount = listUnsavedFiles(path).length
+  return {
+    isDirty: !isClean, ahead, behind, upstream: tracking, branch, ignored, state, ownCommits, submoduleCommits, commands, unsavedCount,
+  }
 }
 
 /** Nothing runs in it, and everything in it is also elsewhere. What git ignores is not: local settings and notes, for instance. */
 export function isWorktreeSafeToRemove(status: WorktreeGitStatus | null): boolean {
-  return Boolean(status && !status.isDirty && status.ownCommits === 0 && status.ignored.count === 0 && status.commands.length === 0)
+  if (!status || status.isDirty || status.ownCommits !== 0 || status.submoduleCommits > 0) return false
+  return status.ignored.count === 0 && status.commands.length === 0 && status.unsavedCount === 0
 }
 
 // ---- removing
@@ -67,6 +77,8 @@ export async function removeWorktree(
     if (!success) throw new Error('Worktree removal failed')
     runtime.assertCurrent()
     forgetWorktreeBootstrap(path)
+    // The next worktree of this name would show it in its files.
+    dropFileDraftsWithin(path)
     invalidateWorktreeDiscovery(project.path)
     withdraw(path)
   } finally {

@@ -18,6 +18,10 @@ export const gitView = {
     'It belongs to another user of this machine. Its settings and hooks can run programs under your name. Git will trust {directory} from now on, here and in the terminal.',
   'gitView.foreign.confirm': 'Trust it',
 
+  'gitView.unsaved.one': '{name} has text that isn’t saved. Git doesn’t see it.',
+  'gitView.unsaved.many': '{count} files have text that isn’t saved. Git doesn’t see it.',
+  'gitView.unsaved.save': 'Save',
+
   'gitView.header.more': 'More',
   'gitView.header.repository': 'Repository',
 

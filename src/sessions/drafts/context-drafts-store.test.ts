@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { forgetDeletedSession } from '../../sync/forget-session'
 import { type ContextDraftTarget, useContextDraftsStore } from './context-drafts-store'
+import { moveFileComments } from './move-file-comments'
 
 const store = () => useContextDraftsStore.getState()
 const comment = (text: string) => {
@@ -25,4 +26,13 @@ test('a prompt takes its comments along, gets them back when it fails, and a del
   expect(texts({ directory: '/project', sessionKey: 's' })).toEqual(['first', 'three'])
   forgetDeletedSession({ runtimeKey: getRuntimeKey(), directory: '/project', sessionId: 's' })
   expect([texts(chat), texts(next)]).toEqual([[], ['other']])
+})
+
+test('comments go along with a file that is renamed, and others stay', () => {
+  const chat = { directory: '/harbor', sessionKey: 'renaming' }
+  store().addDraft(chat, comment('on the file'))
+  store().addDraft(chat, { ...comment('on another'), fileLabel: 'b.ts' })
+  store().addDraft(chat, { ...comment('on a terminal of this name'), source: 'terminal' })
+  moveFileComments((path) => (path === '/harbor/a.ts' ? '/harbor/lib/new.ts' : null))
+  expect(store().getDrafts(chat).map(({ fileLabel }) => fileLabel)).toEqual(['lib/new.ts', 'b.ts', 'a.ts'])
 })

@@ -30,6 +30,11 @@ export function contextDraftsKey(runtimeKey: string, directory: string, sessionK
   return JSON.stringify([runtimeKey, normalizePath(directory), sessionKey])
 }
 
+export function parseContextDraftsKey(key: string): { runtimeKey: string; directory: string } {
+  const [runtimeKey, directory] = JSON.parse(key) as [string, string]
+  return { runtimeKey, directory }
+}
+
 const noDrafts: readonly InlineCommentDraft[] = []
 
 /** What was stored last: it stays when there is more than can be stored. */

@@ -54,7 +54,7 @@ test('one in which a session is at work is asked about, however clean', async ()
 
 const safe = {
   isDirty: false, ahead: 0, behind: 0, upstream: null, branch: 'retry', ignored: { paths: [], count: 0 }, state: 'now', ownCommits: 0,
-  commands: [] as string[],
+  commands: [] as string[], unsavedCount: 0, submoduleCommits: 0,
 }
 test.each([
   [safe, true, []],
@@ -63,6 +63,7 @@ test.each([
   [{ ...safe, ownCommits: 1, branch: null }, false, ['detached']],
   [{ ...safe, ignored: { paths: ['.env'], count: 1 } }, false, ['ignored']],
   [{ ...safe, commands: ['npm'] }, false, ['commands']],
+  [{ ...safe, unsavedCount: 1 }, false, ['unsaved']],
   [null, true, ['unchecked', 'unpushed']],
 ])('the removal of %o, with its branch: %s, warns of %o', (status, deleteLocalBranch, warnings) => {
   expect(listRemovalWarnings(status, { deleteLocalBranch, isAtWork: false })).toEqual(warnings)

@@ -66,6 +66,8 @@ export function listRemovalWarnings(
   const warnings = [
     ['unchecked', !status],
     ['uncommitted', status?.isDirty],
+    ['unsaved', status?.unsavedCount],
+    ['submodules', status?.submoduleCommits],
     ['ignored', status?.ignored.count],
     ['detached', status?.branch === null && status.ownCommits !== 0],
     ['unpushed', removal.deleteLocalBranch && status?.ownCommits !== 0],

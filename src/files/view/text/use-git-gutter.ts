@@ -2,27 +2,27 @@ import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import { getGitDiff } from '../../../git/api/changes-api'
-import { useGitStore } from '../../../git/state/git-store'
-import { isPathWithin, normalizePath } from '../../../lib/paths'
+import { isPathWithin, parentDirectory } from '../../../lib/paths'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { readRepository } from '../../../sessions/worktrees/read-repository'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
 import type { OpenFile } from '../open-file'
 import { readGitLineMarks, showGitLineMarks } from './git-gutter'
 
 /** Keeps the marks in the margin as git sees the file on the disk. */
 export function useGitGutter(view: EditorView | null, { path, directory, file }: { path: string; directory: string; file: OpenFile }): void {
-  const isInRepository = useGitStore(({ directories }) => directories.get(normalizePath(directory))?.isGitRepo === true)
-  const isCompared = isInRepository && isPathWithin(path, directory)
+  // Its own folder, not the workspace: there may be a repository inside that one, or several.
+  const folder = isPathWithin(path, directory) ? parentDirectory(path) : null
   const version = useStore(file.store, (state) => state.version && `${state.version.size} ${state.version.mtimeMs}`)
   useEffect(() => {
-    if (!view || !isCompared || !version) return
+    if (!view || !folder || !version) return
     const runtime = captureRuntime()
     let isWanted = true
     let newest = 0
     const read = async () => {
       const reading = (newest += 1)
       // Without git's answer the file only stays without marks.
-      const { diff } = await getGitDiff(directory, { path, contextLines: 0 }).catch(() => ({ diff: '' }))
+      const diff = await readDiff(folder, path).catch(() => '')
       if (isWanted && reading === newest && runtime.isCurrent()) showGitLineMarks(view, readGitLineMarks(diff))
     }
     void read()
@@ -34,5 +34,10 @@ export function useGitGutter(view: EditorView | null, { path, directory, file }:
       stopHints()
       window.removeEventListener('focus', read)
     }
-  }, [view, isCompared, path, directory, version])
+  }, [view, folder, path, version])
+}
+
+async function readDiff(folder: string, path: string): Promise<string> {
+  const { repository } = await readRepository(folder)
+  return repository ? (await getGitDiff(folder, { path, contextLines: 0 })).diff : ''
 }
