@@ -11,15 +11,17 @@ import { projectVariablesRoom, variablesForFolders } from './project-variables'
 let room: TestRoom
 let sent: unknown[]
 let loseAgent: () => void
+let sessionFolder: string
 
 beforeEach(async () => {
   sent = []
+  sessionFolder = 'src'
   const openCode: Partial<OpenCodeLink> = {
     async request(path, { method = 'GET', body } = {}) {
       if (method !== 'GET') sent.push([method, path, JSON.parse(String(body))])
       if (method === 'PUT') return new Response(null, { status: 204 })
-      const session = { location: { directory: join(room.project, 'src') }, projectID: 'global' }
-      return Response.json(path === '/api/project' ? [] : { data: session })
+      const session = { location: { directory: join(room.project, sessionFolder) }, projectID: 'p' }
+      return Response.json(path === '/api/project' ? [{ id: 'p', canonical: room.project }] : { data: session })
     },
     onEvent: () => () => true,
     onGap: (listener) => {
@@ -60,6 +62,19 @@ test('the sessions of a project work with its variables, also after the agent ha
   loseAgent()
   await prompt()
   expect(sent).toEqual([equipment, equipment])
+})
+
+test('a worktree has the variables of its project, a folder that only claims to be one has not', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  room.git(room.project, 'worktree', 'add', '../worktree')
+  room.put({ 'outside/.git': `gitdir: ${join(room.project, '.git')}` })
+  await change(ownPath(), { TOKEN: 'hush' })
+  for (const [folder, count] of [['../outside', 0], ['../worktree', 1]] as const) {
+    sessionFolder = folder
+    await room.post(`/api/session/${folder.slice(3)}/prompt`, {})
+    expect(sent).toHaveLength(count)
+  }
 })
 
 test('the set-up commands of a worktree have the variables of the project before those of the user', async () => {

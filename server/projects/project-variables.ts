@@ -6,6 +6,7 @@ import { namesOf } from '../config/environment-variables'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
+import { listWorktrees } from '../git/repository'
 import { HttpFailure } from '../http/failure'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
@@ -28,6 +29,17 @@ export async function variablesForFolders(stores: Stores, folders: readonly stri
   const around = projects.filter(({ place }) => places.some((folder) => isSameOrBelow(folder, place)))
   const [innermost] = around.sort((one, other) => other.place.length - one.place.length)
   return innermost ? readOf(stores, innermost.project) : {}
+}
+
+/**
+ * A worktree lies elsewhere, but belongs to the project of its repository. Only the repository itself can tell: any folder may say
+ * that it is one of its worktrees, and a copy of it has the same commits.
+ */
+async function isWorktreeOf(root: string, folder: string): Promise<boolean> {
+  const worktrees = await listWorktrees(root).catch(() => [])
+  const place = await resolveLinks(folder)
+  const places = await Promise.all(worktrees.map(({ path }) => resolveLinks(path)))
+  return places.some((worktree) => isSameOrBelow(place, worktree))
 }
 
 /** The variables of a project, and the way they take into its sessions. */
@@ -68,9 +80,9 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
   async function equip(sessionId: string): Promise<void> {
     const { location, projectID } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
     await roots.learn([projectID])
-    // A worktree lies elsewhere, but belongs to the project of its repository.
     const root = roots.get(projectID)
-    const own = await variablesForFolders(services, [location.directory, ...(root && root !== '/' ? [root] : [])])
+    const isIts = root && root !== '/' && (await isWorktreeOf(root, location.directory))
+    const own = await variablesForFolders(services, isIts ? [location.directory, root] : [location.directory])
     if (Object.keys(own).length === 0) return
     await askOpenCode(openCode, `${sessionPath(sessionId)}/environment`, { method: 'PUT', body: { variables: own } })
   }
