@@ -25,7 +25,7 @@ async function openProgram(page: Page) {
 test('keys, input methods and pastes reach the program once', async ({ page, context, openGallery, complaints }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   await openGallery({ page: 'terminal' })
-  const { expectSent } = await openProgram(page)
+  const { input, expectSent } = await openProgram(page)
   await page.keyboard.press('a')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Control+c')
@@ -35,6 +35,13 @@ test('keys, input methods and pastes reach the program once', async ({ page, con
   await compose(page, 'にほ')
   await page.keyboard.insertText('日本')
   await expectSent('日本')
+
+  // Some browsers name the bare letter behind the key for an accent, and write the right one.
+  await input.evaluate((field) => {
+    const press = (key: string) => field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    if (press('Dead') && press('e')) document.execCommand('insertText', false, 'é')
+  })
+  await expectSent('é')
 
   await page.evaluate(() => navigator.clipboard.writeText('one\ntwo\x1b[201~\n'))
   await page.keyboard.press('Control+Shift+V')

@@ -95,6 +95,25 @@ test('a new terminal reaches the other window, and closing one asks about what r
   await expect.poll(() => contentOf(join(project, 'one.txt'))).toBe('two\n')
 })
 
+test('tabs are made and changed by keyboard, and the panel closes with the last of them', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('echo number $((1))\n')
+  // What screen readers are told.
+  const output = panel(page).getByRole('log', { name: 'Terminal output' }).locator('visible=true')
+  await expect(output).toContainText('number 1')
+  await page.keyboard.press('Alt+Shift+T')
+  await page.keyboard.type('echo number $((2))\n')
+  await expect(output).toContainText('number 2')
+  await page.keyboard.press('Alt+Shift+ArrowLeft')
+  await page.keyboard.type('echo number $((3))\n')
+  await expect(output).toContainText(/number 1.*number 3/)
+
+  const tabs = panel(page).getByRole('tab', { name: /^Terminal/ })
+  await tabs.evaluateAll((all) => all.forEach((tab) => tab.dispatchEvent(new MouseEvent('auxclick', { button: 1, bubbles: true }))))
+  await expect(panel(page)).toBeHidden()
+})
+
 test('a shell that is gone is replaced only when somebody asks', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to fetch/, /50\d/)
   const { agent, project } = workspace

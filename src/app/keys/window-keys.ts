@@ -23,7 +23,9 @@ import { createStopPrompt } from './stop-run'
 const bindingOf = (id: string) => getShortcutBinding(id, useUIStore.getState().shortcutOverrides)
 
 /** The only shortcuts that a terminal does not get as typing. */
-const terminalActions: ShortcutActionId[] = ['toggle_terminal', 'toggle_terminal_expanded', 'add_terminal_output']
+const terminalActions: ShortcutActionId[] = [
+  'toggle_terminal', 'toggle_terminal_expanded', 'add_terminal_output', 'new_terminal', 'previous_terminal', 'next_terminal',
+]
 
 /** Modifiers that take a digit with them. */
 const digitActions: PrefixShortcutActionId[] = ['switch_context_surface', 'switch_session_tab']

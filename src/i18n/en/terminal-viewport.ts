@@ -1,4 +1,5 @@
 export const terminalViewport = {
+  'terminalView.viewport.textAria': 'Terminal output',
   'terminalView.viewport.inputAria': 'Terminal input',
   'terminalView.viewport.scrollbarAria': 'Scroll the terminal',
   'terminalView.viewport.failed': 'The terminal could not be shown. Reload the window to try again.',

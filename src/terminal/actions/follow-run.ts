@@ -7,6 +7,7 @@ import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { probeUrlReachable } from './probe-url'
+import { hasRunFailed } from './run-failure'
 import { areNamedAddressesReachable, findPreviewUrlInOutput } from './server-addresses'
 import { isRunSeen, showRun } from './show-run'
 
@@ -28,8 +29,6 @@ const mostSearched = 512 * 1024
 const probePause = 500
 const longestStart = 60_000
 
-/** What a command ends with that somebody has interrupted. */
-const interrupted = 130
 const stoppedRuns = new Set<string>()
 
 /** Its end is no news. */
@@ -66,7 +65,7 @@ export function followRun(run: Run, t: Translate): void {
   const end = (exitCode: number | null) => {
     stop()
     changeTab(directory, tabId, { status: 'exited', exitCode })
-    const isExpected = !exitCode || exitCode === interrupted || stoppedRuns.has(terminalId)
+    const isExpected = !hasRunFailed(exitCode) || stoppedRuns.has(terminalId)
     if (isExpected || isFound || isRunSeen(directory, tabId)) return
     const show = () => {
       showRun(directory, tabId)

@@ -7,7 +7,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { selectCurrentTheme, useThemeStore } from '../../theme/theme-store'
 import { toast } from '../../ui/toast'
 import { createTerminal, endTerminal, newTerminalId, stopTerminal, usualSize } from '../sessions/terminal-calls'
-import { changeTab, createTab, getFolderTerminals } from '../sessions/terminal-store'
+import { changeTab, createTab, findTerminalTab, getFolderTerminals } from '../sessions/terminal-store'
 import { type ActionPlace, folderOfRuns } from './action-place'
 import { followRun, noteStoppedRun } from './follow-run'
 import { noteLastAction } from './last-action'
@@ -18,6 +18,9 @@ type StoredAction = SharedConfig['projectActions'][number]
 
 /** Actions whose start waits for an answer. A second click means the same start. */
 const starting = new Set<string>()
+
+/** Terminals whose runs were stopped before the server had them. They end as soon as they are there. */
+const stoppedStarts = new Set<string>()
 
 /** Runs the action in its own terminal, which is then shown. The place is that of the click, wherever the user goes meanwhile. */
 export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAction, 'id' | 'name'>, t: Translate): Promise<void> {
@@ -74,19 +77,29 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
     if (isClosed) return void (terminal.id === id && (await endTerminal(id)))
     changeTab(directory, tabId, { terminalId: terminal.id, status: terminal.status, exitCode: terminal.exitCode })
     followRun({ directory, tabId, terminalId: terminal.id, name, address: wanted.openUrl }, t)
+    if (stoppedStarts.has(id) && terminal.status === 'running') await stopRun(directory, tabId, t)
   } catch (error) {
     if (runtime.isCurrent()) changeTab(directory, tabId, { terminalId: null, status: 'failed', failure: error instanceof Error ? error.message : undefined })
     throw error
+  } finally {
+    stoppedStarts.delete(id)
   }
 }
 
 /** Interrupts it, as Ctrl+C does, and gives it time to finish what it writes. */
 export async function stopAction(place: ActionPlace, action: Pick<ProjectAction, 'id' | 'runIn'>, t: Translate): Promise<void> {
-  const runtime = captureRuntime()
   const directory = folderOfRuns(place, action)
   const tab = findRun(place, action)
-  if (!tab?.terminalId || tab.status !== 'running') return
+  if (!tab?.terminalId) return
   noteLastAction(place.project.id, action.id)
+  if (tab.status === 'starting') stoppedStarts.add(tab.terminalId)
+  else if (tab.status === 'running') await stopRun(directory, tab.id, t)
+}
+
+async function stopRun(directory: string, tabId: string, t: Translate): Promise<void> {
+  const runtime = captureRuntime()
+  const tab = findTerminalTab(directory, tabId)
+  if (!tab?.terminalId) return
   changeTab(directory, tab.id, { status: 'stopping' })
   noteStoppedRun(tab.terminalId)
   try {

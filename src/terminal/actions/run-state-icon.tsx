@@ -2,6 +2,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import type { TerminalTab } from '../sessions/terminal-store'
+import { hasRunFailed } from './run-failure'
 
 /** How it stands with an action; nothing for one that has done what it should. */
 export function RunStateIcon({ run }: { run: TerminalTab | undefined }) {
@@ -10,6 +11,6 @@ export function RunStateIcon({ run }: { run: TerminalTab | undefined }) {
   const { status, exitCode } = run
   if (status === 'starting' || status === 'stopping') return <Spinner className="size-3.5" />
   if (status === 'running') return <span role="img" aria-label={t('projectActions.state.running')} className="size-2 rounded-full bg-success" />
-  if (status !== 'failed' && !exitCode) return null
+  if (status !== 'failed' && !hasRunFailed(exitCode)) return null
   return <Icon name="error-warning" aria-label={t('projectActions.state.failed')} className="size-3.5 text-error" />
 }

@@ -110,8 +110,9 @@ function drawArrowHead(context: CanvasRenderingContext2D, kind: number, { x, y, 
   context.moveTo(base, y)
   context.lineTo(tip, y + height / 2)
   context.lineTo(base, y + height)
-  if (kind % 2 === 0) context.fill()
-  else context.stroke()
+  if (kind % 2 === 0) return context.fill()
+  context.lineWidth = lineMeasures({ x, y, width, height }).stroke
+  context.stroke()
 }
 
 // ---- lines
@@ -194,7 +195,6 @@ function strokeThinly(context: CanvasRenderingContext2D, box: Box, draw: (center
   context.beginPath()
   draw(centerX + shift, centerY + shift)
   context.stroke()
-  context.lineWidth = 1
 }
 
 function drawCorner(context: CanvasRenderingContext2D, code: number, box: Box): void {

@@ -1,4 +1,3 @@
-/** In CSS pixels. */
 export type CellMetrics = { width: number; height: number; baseline: number }
 
 /** Between the edges and the text. */
@@ -15,7 +14,13 @@ export function fontText(size: number, family: string, bold = false, italic = fa
   return `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${size}px ${family}`
 }
 
+/** In CSS pixels. On the screen each row has whole ones. */
 export function measureCell(context: CanvasRenderingContext2D, size: number, family: string): CellMetrics {
+  const { width, height, baseline } = measureScreenCell(context, size * devicePixelRatio, family)
+  return { width: width / devicePixelRatio, height: height / devicePixelRatio, baseline: baseline / devicePixelRatio }
+}
+
+function measureScreenCell(context: CanvasRenderingContext2D, size: number, family: string): CellMetrics {
   context.font = fontText(size, family)
   // Many at once: a run is drawn in one go, and the smallest error of one would add up.
   const width = context.measureText('M'.repeat(32)).width / 32

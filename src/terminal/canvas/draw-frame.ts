@@ -2,10 +2,13 @@ import type { CellSpan, RgbColor, TerminalCell, TerminalRow, TerminalSnapshot } 
 import { drawBoxGlyph, isBoxGlyph } from './box-glyphs'
 import { type CellMetrics, fontText, surfacePadding } from './cell-metrics'
 
+/** All measures are in pixels of the screen. Rows that begin between two of them would leave traces of what stood there. */
 export type Frame = {
   context: CanvasRenderingContext2D
   snapshot: TerminalSnapshot
   cell: CellMetrics
+  /** Pixels of the screen to one of the page. */
+  scale: number
   fontSize: number
   fontFamily: string
   isFull: boolean
@@ -39,11 +42,8 @@ export function renderTerminalFrame(frame: Frame): void {
   if (cursor.previousRow !== null) rows.add(cursor.previousRow)
   if (showsCursor) rows.add(snapshot.cursorY)
   if (isFull) {
-    context.save()
-    context.resetTransform()
     context.fillStyle = cssColor(snapshot.background)
     context.fillRect(0, 0, canvas.width, canvas.height)
-    context.restore()
   }
   context.textBaseline = 'alphabetic'
   context.textAlign = 'left'
@@ -64,11 +64,11 @@ function sameColor(one: RgbColor, other: RgbColor): boolean {
 
 function drawRow(frame: Frame, row: TerminalRow, y: number): void {
   const { context, snapshot, cell } = frame
-  const top = surfacePadding + y * cell.height
+  const top = rowTop(frame, y)
   context.save()
   // Accents and emoji may be higher than a row, whose neighbours aren't drawn again.
   context.beginPath()
-  context.rect(0, top, columnLeft(cell, snapshot.cols) + surfacePadding, cell.height)
+  context.rect(0, top, columnLeft(frame, snapshot.cols) + surfacePadding * frame.scale, cell.height)
   context.clip()
   fillColumns(frame, y, 0, snapshot.cols, cssColor(snapshot.background))
   drawBackgrounds(frame, row, y)
@@ -77,15 +77,25 @@ function drawRow(frame: Frame, row: TerminalRow, y: number): void {
   context.restore()
 }
 
-function columnLeft(cell: CellMetrics, x: number): number {
-  return surfacePadding + x * cell.width
+function columnLeft({ cell, scale }: Frame, x: number): number {
+  return surfacePadding * scale + x * cell.width
+}
+
+function rowTop({ cell, scale }: Frame, y: number): number {
+  return Math.round(surfacePadding * scale) + y * cell.height
+}
+
+/** Of underlines and the like. */
+function lineWidth({ scale }: Frame): number {
+  return Math.max(1, Math.round(scale))
 }
 
 /** Cells are rarely whole pixels wide; whole edges keep a seam from showing between two of them. */
-function fillColumns({ context, cell }: Frame, y: number, from: number, to: number, color: string): void {
-  const left = Math.round(columnLeft(cell, from))
+function fillColumns(frame: Frame, y: number, from: number, to: number, color: string): void {
+  const { context, cell } = frame
+  const left = Math.round(columnLeft(frame, from))
   context.fillStyle = color
-  context.fillRect(left, surfacePadding + y * cell.height, Math.round(columnLeft(cell, to)) - left, cell.height)
+  context.fillRect(left, rowTop(frame, y), Math.round(columnLeft(frame, to)) - left, cell.height)
 }
 
 function drawBackgrounds(frame: Frame, { cells }: TerminalRow, y: number): void {
@@ -136,8 +146,8 @@ function isSameRun(first: TerminalCell, next: TerminalCell): boolean {
 
 function drawText(frame: Frame, style: TerminalCell, text: string, from: number, to: number, y: number, color: string): void {
   const { context, cell, fontSize, fontFamily } = frame
-  const left = columnLeft(cell, from)
-  const top = surfacePadding + y * cell.height
+  const left = columnLeft(frame, from)
+  const top = rowTop(frame, y)
   context.fillStyle = color
   if (isBoxGlyph(text)) {
     context.strokeStyle = color
@@ -156,17 +166,18 @@ function isInSpan({ start, end }: CellSpan, x: number, y: number): boolean {
 
 function drawDecorations(frame: Frame, { cells }: TerminalRow, y: number): void {
   const { context, cell, hoveredLink } = frame
-  const top = surfacePadding + y * cell.height
+  const top = rowTop(frame, y)
+  const line = lineWidth(frame)
   const hasLink = hoveredLink !== null && y >= hoveredLink.start.y && y <= hoveredLink.end.y
   cells.forEach((style, x) => {
     const isUnderlined = style.underline || (hasLink && isInSpan(hoveredLink, x, y))
     if (!isUnderlined && !style.strikethrough && !style.overline) return
-    const left = Math.round(columnLeft(cell, x))
-    const width = Math.round(columnLeft(cell, x + 1)) - left
+    const left = Math.round(columnLeft(frame, x))
+    const width = Math.round(columnLeft(frame, x + 1)) - left
     context.fillStyle = cssColor(style.foreground)
-    if (isUnderlined) context.fillRect(left, top + cell.height - 2, width, 1)
-    if (style.strikethrough) context.fillRect(left, top + Math.floor(cell.height * 0.55), width, 1)
-    if (style.overline) context.fillRect(left, top + 1, width, 1)
+    if (isUnderlined) context.fillRect(left, top + cell.height - 2 * line, width, line)
+    if (style.strikethrough) context.fillRect(left, top + Math.floor(cell.height * 0.55), width, line)
+    if (style.overline) context.fillRect(left, top + line, width, line)
   })
 }
 
@@ -176,19 +187,20 @@ function drawCursor(frame: Frame): void {
   const row = snapshot.rowData[y]?.cells
   const covered = row?.[x]
   const end = x + (row?.[x + 1]?.wide ? 2 : 1)
-  const left = Math.round(columnLeft(cell, x))
-  const width = Math.round(columnLeft(cell, end)) - left
-  const top = surfacePadding + y * cell.height
+  const left = Math.round(columnLeft(frame, x))
+  const width = Math.round(columnLeft(frame, end)) - left
+  const top = rowTop(frame, y)
+  const line = lineWidth(frame)
   const color = cssColor(snapshot.cursor)
   context.fillStyle = color
   if (!cursor.isFocused || cursorStyle === hollow) {
     context.strokeStyle = color
-    context.lineWidth = 1
-    context.strokeRect(left + 0.5, top + 0.5, width - 1, cell.height - 1)
+    context.lineWidth = line
+    context.strokeRect(left + line / 2, top + line / 2, width - line, cell.height - line)
   } else if (cursorStyle === bar) {
-    context.fillRect(left, top, 2, cell.height)
+    context.fillRect(left, top, 2 * line, cell.height)
   } else if (cursorStyle === underline) {
-    context.fillRect(left, top + cell.height - 2, width, 2)
+    context.fillRect(left, top + cell.height - 2 * line, width, 2 * line)
   } else {
     context.fillRect(left, top, width, cell.height)
     if (covered?.text && !covered.invisible) drawText(frame, covered, covered.text, x, end, y, cssColor(snapshot.background))

@@ -1,6 +1,7 @@
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../ui/ime-composing'
+import { modifierKeys } from '../core/key-codes'
 import type { Surface } from './surface'
 
 const isWindows = () => /win/i.test(navigator.platform)
@@ -16,6 +17,8 @@ export class KeyboardInput {
   private readonly unsentKeys = new Set<string>()
   private held: HeldModifiers = {}
   private isComposing = false
+  private isControlHeld = false
+  private isAccentAwaited = false
   private pasteTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(private readonly surface: Surface) {
@@ -30,6 +33,16 @@ export class KeyboardInput {
     input.addEventListener('paste', (event) => this.paste(event), options)
     input.addEventListener('copy', (event) => this.copy(event), options)
     signal.addEventListener('abort', () => clearTimeout(this.pasteTimer))
+    this.askBeforeClosing()
+  }
+
+  /** Ctrl+W deletes a word in shells. In most browsers it closes the page instead, and only Ctrl is heard of here. */
+  private askBeforeClosing(): void {
+    const { input, signal } = this.surface
+    const options = { signal }
+    input.addEventListener('keydown', ({ key }) => (this.isControlHeld = key === 'Control'), options)
+    for (const type of ['keyup', 'blur']) input.addEventListener(type, () => (this.isControlHeld = false), options)
+    window.addEventListener('beforeunload', (event) => this.isControlHeld && event.preventDefault(), options)
   }
 
   /** For keyboards on the screen, which have no such keys: they hold for the next one. */
@@ -46,12 +59,15 @@ export class KeyboardInput {
 
   private encode(event: KeyboardEvent): string {
     const { ctrl, alt } = this.held
-    if (!ctrl && !alt) return this.surface.core.encodeKey(event)
-    const { key, code, shiftKey, metaKey, repeat, isComposing } = event
+    const { code, shiftKey, metaKey, repeat, isComposing } = event
+    // Safari's engine has no name for Shift with Tab on Linux.
+    const isUnnamedTab = event.key === 'Unidentified' && code === 'Tab'
+    if (!ctrl && !alt && !isUnnamedTab) return this.surface.core.encodeKey(event)
+    const key = isUnnamedTab ? code : event.key
     const modifiers = { ctrlKey: event.ctrlKey || ctrl === true, altKey: event.altKey || alt === true }
     const getModifierState = () => false
     const text = this.surface.core.encodeKey({ key, code, shiftKey, metaKey, repeat, isComposing, getModifierState, ...modifiers })
-    if (text) this.releaseModifiers()
+    if (text && (ctrl || alt)) this.releaseModifiers()
     return text
   }
 
@@ -62,7 +78,7 @@ export class KeyboardInput {
 
   private press(event: KeyboardEvent): void {
     const { core, options } = this.surface
-    if (this.isComposing || isImeComposing(event)) return
+    if (this.isComposing || isImeComposing(event) || this.leaveToField(event)) return
     const shortcut = clipboardShortcut(event)
     if (shortcut === 'copy' && this.copySelection(event)) return
     if (shortcut === 'paste') return this.awaitPaste(event)
@@ -78,6 +94,15 @@ export class KeyboardInput {
     event.preventDefault()
     event.stopPropagation()
     this.surface.send(text)
+  }
+
+  /** Behind the key for an accent some browsers name the bare letter. Only the field gets the one that is meant. */
+  private leaveToField({ key, code, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+    if (modifierKeys.has(code)) return false
+    const isAccented = this.isAccentAwaited && [...key].length === 1 && !ctrlKey && !altKey && !metaKey
+    this.isAccentAwaited = key === 'Dead'
+    if (isAccented) this.unsentKeys.add(code)
+    return isAccented
   }
 
   /** As in other terminals, Shift with the keys for pages looks back at older output. */

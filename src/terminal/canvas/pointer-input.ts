@@ -76,7 +76,10 @@ export class PointerInput {
     }
     this.selectingPointer = event.pointerId
     this.followHover(null)
-    this.selection.begin(event.clientX, event.clientY, this.clicks.add(event))
+    const { clientX, clientY, shiftKey, altKey } = event
+    // Where a program has the mouse, Shift only takes it back.
+    if (shiftKey && !this.surface.core.isMouseTracking() && this.selection.extend(clientX, clientY)) return
+    this.selection.begin(clientX, clientY, this.clicks.add(event), altKey)
   }
 
   private move(event: PointerEvent): void {

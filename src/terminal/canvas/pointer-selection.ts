@@ -2,11 +2,13 @@ import { isBefore } from '../core/cell-order'
 import type { CellPoint, CellSpan } from '../core/terminal-records'
 import { cellAt, type Surface } from './surface'
 
-type Unit = 'cell' | 'word' | 'line'
+type Unit = 'cell' | 'word' | 'line' | 'block'
 
 const scrollInterval = 80
 
-/** Selecting with the pointer: by cells, after a double click by words, after a triple click by lines. */
+const isLinux = () => /linux/i.test(navigator.platform)
+
+/** Selecting with the pointer: by cells, after a double click by words, after a triple click by lines, with Alt by columns. */
 export class PointerSelection {
   private unit: Unit = 'cell'
   /** What was selected first, in rows of the whole scrollback. It stays selected whichever way the pointer goes. */
@@ -21,18 +23,27 @@ export class PointerSelection {
     surface.signal.addEventListener('abort', () => this.scrollAlong(0))
   }
 
-  begin(clientX: number, clientY: number, clicks: number): void {
+  begin(clientX: number, clientY: number, clicks: number, isBlock: boolean): void {
     const cell = cellAt(this.surface, clientX, clientY)
     this.hasMoved = false
     this.reached = cell
-    const unit = clicks >= 3 ? 'line' : clicks === 2 ? 'word' : 'cell'
-    if (unit !== 'cell' && this.selectUnit(unit, cell)) return
+    if (clicks > 1 && this.selectUnit(clicks === 2 ? 'word' : 'line', cell)) return
     const { core } = this.surface
     const point = core.viewportPointToScreen(cell.x, cell.y)
-    this.unit = 'cell'
+    this.unit = isBlock ? 'block' : 'cell'
     this.base = point && { start: point, end: point }
     core.clearSelection()
     this.surface.requestRender()
+  }
+
+  /** From what is selected to here. False when nothing is. */
+  extend(clientX: number, clientY: number): boolean {
+    const span = this.surface.core.selectionSpan()
+    if (!span) return false
+    // It may have been found in place of being selected here.
+    if (!this.base || isBefore(this.base.start, span.start) || isBefore(span.end, this.base.start)) this.base = span
+    this.extendTo(clientX, clientY)
+    return true
   }
 
   selectWordAt(clientX: number, clientY: number): boolean {
@@ -53,8 +64,7 @@ export class PointerSelection {
 
   private findUnit(unit: Unit, { x, y }: CellPoint): CellSpan | null {
     const { core } = this.surface
-    if (unit === 'cell') return null
-    return unit === 'word' ? core.selectWord(x, y) : core.selectLine(x, y)
+    return unit === 'word' ? core.selectWord(x, y) : unit === 'line' ? core.selectLine(x, y) : null
   }
 
   /** The pointer moved while it selects; outside the canvas the rows move along. */
@@ -77,7 +87,7 @@ export class PointerSelection {
     if (!point) return
     const goesBack = isBefore(point, this.base.start)
     const [fixed, moving] = goesBack ? [this.base.end, found?.start ?? point] : [this.base.start, found?.end ?? point]
-    core.setSelection(fixed, moving)
+    core.setSelection(fixed, moving, this.unit === 'block')
     options.onSelectionChange?.()
     this.surface.requestRender()
   }
@@ -85,8 +95,18 @@ export class PointerSelection {
   /** A click that went nowhere selects nothing. */
   end(): void {
     this.scrollAlong(0)
-    if (this.unit === 'cell' && !this.hasMoved) this.surface.clearSelection()
-    else this.surface.options.onSelectionChange?.()
+    if (!this.hasMoved && (this.unit === 'cell' || this.unit === 'block')) return this.surface.clearSelection()
+    this.surface.options.onSelectionChange?.()
+    if (isLinux()) this.offerToMiddleButton()
+  }
+
+  /** It pastes what was selected last in whatever program. Browsers know only of what is selected in the page. */
+  private offerToMiddleButton(): void {
+    const { core, input } = this.surface
+    input.value = core.selectionText()
+    input.select()
+    // In Firefox only commands and keys count as selecting.
+    document.execCommand('selectAll')
   }
 
   private scrollAlong(direction: number): void {

@@ -8,7 +8,7 @@ export type SurfaceOptions = {
   /** Fetches the font's files. Without them the next font of the list is used. */
   loadFont?: () => Promise<void>
   visible?: boolean
-  labels: { input: string; scrollbar: string }
+  labels: { text: string; input: string; scrollbar: string }
   /** False when the owner follows fingers itself. */
   handleTouchPointer?: boolean
   /** What the person types, and what the terminal answers to its program. */

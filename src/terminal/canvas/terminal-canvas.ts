@@ -5,6 +5,7 @@ import { CursorBlink } from './cursor-blink'
 import { cssColor, renderTerminalFrame } from './draw-frame'
 import { type HeldModifiers, KeyboardInput } from './keyboard-input'
 import { PointerInput } from './pointer-input'
+import { ScreenText } from './screen-text'
 import { Scrollbar } from './scrollbar'
 import type { Surface, SurfaceOptions } from './surface'
 import { placeElements, type SurfaceElements } from './surface-elements'
@@ -37,6 +38,7 @@ export class TerminalCanvas implements Surface {
   private readonly keyboard: KeyboardInput
   private readonly pointer: PointerInput
   private readonly bar: Scrollbar
+  private readonly text: ScreenText
   private readonly blink: CursorBlink
   private readonly observer = new ResizeObserver(() => this.fit())
   private visible: boolean
@@ -89,6 +91,7 @@ export class TerminalCanvas implements Surface {
     this.keyboard = new KeyboardInput(this)
     this.pointer = new PointerInput(this)
     this.bar = new Scrollbar(this, elements.thumb)
+    this.text = new ScreenText(this, elements.text)
     this.blink = new CursorBlink(this.signal, () => this.requestRender())
     this.styleInput()
 
@@ -107,7 +110,7 @@ export class TerminalCanvas implements Surface {
     cancelAnimationFrame(this.frame)
     if (this.resizeTimer !== undefined) this.finishResize()
     this.core.dispose()
-    for (const element of [this.canvas, this.input, this.scrollbar]) {
+    for (const element of [this.canvas, this.text.element, this.input, this.scrollbar]) {
       if (element.parentElement === this.mount) element.remove()
     }
   }
@@ -176,6 +179,7 @@ export class TerminalCanvas implements Surface {
     style.font = fontText(this.font.size, this.font.family)
     style.lineHeight = `${this.cell.height}px`
     style.height = `${this.cell.height}px`
+    this.mount.style.setProperty('--terminal-row', `${this.cell.height}px`)
     this.mount.style.setProperty('--terminal-background', cssColor(this.theme.background))
     this.mount.style.setProperty('--terminal-foreground', cssColor(this.theme.foreground))
   }
@@ -184,6 +188,7 @@ export class TerminalCanvas implements Surface {
     if (this.signal.aborted) return
     const media = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
     const change = () => {
+      this.measureAgain()
       this.fit()
       this.watchPixelRatio()
     }
@@ -251,14 +256,17 @@ export class TerminalCanvas implements Surface {
     if (this.mustWait()) return this.requestRender()
 
     this.snapshot = core.snapshot()
+    if (this.snapshot.dirtyRows.size > 0) this.text.update()
     for (const row of this.pointer.refreshLink()) this.snapshot.dirtyRows.add(row)
     this.blink.update(this.snapshot.cursorBlinking && this.isFocused)
-    context.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0)
+    const scale = devicePixelRatio
+    const { width, height, baseline } = this.cell
     renderTerminalFrame({
       context,
       snapshot: this.snapshot,
-      cell: this.cell,
-      fontSize: this.font.size,
+      cell: { width: width * scale, height: Math.round(height * scale), baseline: Math.round(baseline * scale) },
+      scale,
+      fontSize: this.font.size * scale,
       fontFamily: this.font.family,
       isFull: this.isFullFrame,
       cursor: { isOn: this.blink.isOn, isFocused: this.isFocused, previousRow: this.drawnCursorRow },
@@ -360,6 +368,7 @@ export class TerminalCanvas implements Surface {
   clearSelection(): void {
     if (!this.core.selectionSpan()) return
     this.core.clearSelection()
+    this.input.value = ''
     this.options.onSelectionChange?.()
     this.requestRender()
   }

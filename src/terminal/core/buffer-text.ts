@@ -52,7 +52,11 @@ export function findLine(buffer: IBuffer, row: number): CellSpan | null {
   return { start, end }
 }
 
-export function readText(buffer: IBuffer, { start, end }: CellSpan): string {
+export function readText(buffer: IBuffer, { start, end, isBlock }: CellSpan): string {
+  if (isBlock) {
+    const rows = Array.from({ length: end.y - start.y + 1 }, (_, index) => buffer.getLine(start.y + index))
+    return rows.map((row) => row?.translateToString(true, start.x, end.x + 1).trimEnd() ?? '').join('\n')
+  }
   let text = ''
   for (let y = start.y; y <= end.y; y += 1) {
     const line = buffer.getLine(y)

@@ -11,8 +11,7 @@ const read = (name: string) => readFileSync(join(import.meta.dirname, 'recording
 const screens = JSON.parse(read('screens.json')) as Screen[]
 
 test.each(screens)('$name looks as in tmux after $end characters', async ({ name, end, cursor, isCursorVisible, scrollback, screen }) => {
-  const { terminal } = await createTestTerminal()
-  const lines = () => terminal.snapshot().rowData.map(({ cells }) => cells.map((cell) => (cell.wide ? '' : cell.text || ' ')).join('').trimEnd())
+  const { terminal, lines } = await createTestTerminal()
   const text = read(name).slice(0, end)
   // In pieces of any length, as it comes from the server.
   for (let start = 0, size = 1; start < text.length; start += size, size = ((size * 7) % 311) + 1) {
@@ -30,8 +29,8 @@ test.each(screens)('$name looks as in tmux after $end characters', async ({ name
 // Where tmux goes a way of its own: the output, then the first row and the cursor's column as most terminals have them.
 test.each([
   ['tmux counts a full row as one column more', `${'x'.repeat(80)}\b\bab`, `${'x'.repeat(77)}abx`, 79],
-  ['tmux repeats only narrow characters', '漢\x1b[2b', '漢 漢 漢', 6],
-  ['tmux gives emoji the width of the plain signs they come from', '❤️|', '❤️ |', 3],
+  ['tmux repeats only narrow characters', '漢\x1b[2b', '漢漢漢', 6],
+  ['tmux gives emoji the width of the plain signs they come from', '❤️|', '❤️|', 3],
   ['tmux shows sequences that begin with a single character', '\x9b3Ca', '   a', 4],
 ])('%s', async (_name, output, row, column) => {
   const { terminal, lines } = await createTestTerminal()

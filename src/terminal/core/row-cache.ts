@@ -82,7 +82,7 @@ export class RowCache {
       const follows = cells.at(-1)?.text !== '' && x > 0
       const cell = source ? makeCell(source, isSelected, follows, colors) : makeEmptyCell(colors)
       cells.push(cell)
-      text += cell.text || ' '
+      if (!cell.wide) text += cell.text || ' '
     }
     return { cells, text: text.trimEnd(), isWrapContinuation: line.isWrapped, wrapsToNext }
   }
@@ -90,6 +90,7 @@ export class RowCache {
 
 function selectedColumns(selection: CellSpan | null, y: number, cols: number): [number, number] | null {
   if (!selection || y < selection.start.y || y > selection.end.y) return null
+  if (selection.isBlock) return [selection.start.x, selection.end.x]
   return [y === selection.start.y ? selection.start.x : 0, y === selection.end.y ? selection.end.x : cols - 1]
 }
 

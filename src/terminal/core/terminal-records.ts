@@ -12,7 +12,12 @@ export type SurfaceTheme = {
 
 export type CellPoint = { x: number; y: number }
 
-export type CellSpan = { start: CellPoint; end: CellPoint }
+export type CellSpan = {
+  start: CellPoint
+  end: CellPoint
+  /** Of each row only the columns between the two. */
+  isBlock?: boolean
+}
 
 /** Rows in all, the first one shown, and how many are shown. */
 export type ScrollbarState = { total: number; offset: number; len: number }
@@ -56,7 +61,7 @@ export type TerminalCell = {
 
 export type TerminalRow = {
   cells: TerminalCell[]
-  /** A blank for each cell without text, nothing at the end. */
+  /** A blank for each empty cell, nothing at the end. */
   text: string
   isWrapContinuation: boolean
   wrapsToNext: boolean

@@ -8,11 +8,13 @@ type End = CellPoint & { marker: IMarker | undefined }
 export class TextSelection {
   private ends: [End, End] | null = null
   private screen: 'normal' | 'alternate' = 'normal'
+  private isBlock = false
 
   constructor(private readonly emulator: Terminal) {}
 
-  set(start: CellPoint, end: CellPoint): void {
+  set(start: CellPoint, end: CellPoint, isBlock = false): void {
     this.clear()
+    this.isBlock = isBlock
     this.screen = this.emulator.buffer.active.type
     this.ends = [this.hold(start), this.hold(end)]
   }
@@ -29,13 +31,17 @@ export class TextSelection {
     const [first, second] = [placeOf(this.ends[0]), placeOf(this.ends[1])]
     const [start, end] = isBefore(second, first) ? [second, first] : [first, second]
     if (end.y < 0 || end.y >= length) return null
+    if (this.isBlock) {
+      const [left, right] = start.x < end.x ? [start.x, end.x] : [end.x, start.x]
+      return { start: { x: left, y: Math.max(0, start.y) }, end: { x: right, y: end.y }, isBlock: true }
+    }
     return { start: start.y < 0 ? { x: 0, y: 0 } : start, end }
   }
 
   /** Another width breaks the lines elsewhere: the ends are found again by their place in the whole line. */
   keepWhile(resize: () => void): void {
     const span = this.read()
-    const ends = span && this.screen === 'normal' ? [span.start, span.end].map((end) => this.placeInLine(end)) : []
+    const ends = span && !span.isBlock && this.screen === 'normal' ? [span.start, span.end].map((end) => this.placeInLine(end)) : []
     resize()
     const { cols } = this.emulator
     const [start, end] = ends.map(({ marker, offset }) => {

@@ -92,7 +92,7 @@ test('tells which rows changed, and what their cells look like', async () => {
   expect(second).toMatchObject({ text: '', wide: 2 })
   expect(accent).toMatchObject({ text: 'e\u0301', foreground: testTheme.foreground })
   expect(underlined).toMatchObject({ underline: true, foreground: { r: 1, g: 2, b: 3 } })
-  expect(rowData[1]!.text).toBe('漢 e\u0301u')
+  expect(rowData[1]!.text).toBe('漢e\u0301u')
   expect(terminal.snapshot().dirtyRows.size).toBe(0)
   terminal.write('\x1b]4;1;#00ff00\x07')
   expect(terminal.snapshot().rowData[1]!.cells[0]!.background).toEqual({ r: 0, g: 255, b: 0 })
@@ -106,7 +106,7 @@ test('a character that comes in two writes stays one', async () => {
   terminal.write('e')
   terminal.write('\u0301 👩\u200d')
   terminal.write('💻!')
-  expect(lines()[0]).toBe('e\u0301 👩‍💻 !')
+  expect(lines()[0]).toBe('e\u0301 👩‍💻!')
 })
 
 test('a selection keeps its text while output moves it, and joins wrapped rows', async () => {
@@ -125,6 +125,8 @@ test('a selection keeps its text while output moves it, and joins wrapped rows',
   terminal.write('\x1b[?1049l')
   terminal.setSelection({ x: 3, y: 1 }, { x: 0, y: 0 })
   expect(terminal.selectionText()).toBe('one (two three-four)\nnext')
+  terminal.setSelection({ x: 2, y: 0 }, { x: 1, y: 1 }, true)
+  expect(terminal.selectionText()).toBe('ne\nex')
   terminal.write('\r\n'.repeat(10_100))
   expect(terminal.selectionText()).toBe('')
 })

@@ -203,9 +203,9 @@ export class VtTerminal {
   // ---- selection and links
 
   /** In rows from the top of the scrollback. */
-  setSelection(start: CellPoint, end: CellPoint): void {
+  setSelection(start: CellPoint, end: CellPoint, isBlock = false): void {
     this.ensureActive()
-    this.selection.set(start, end)
+    this.selection.set(start, end, isBlock)
   }
 
   /**

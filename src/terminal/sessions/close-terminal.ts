@@ -3,17 +3,13 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { noteClosedTerminal } from './folder-terminals'
 import { endTerminal, listTerminalCommands } from './terminal-calls'
-import { removeTab, type TerminalTab } from './terminal-store'
+import type { TerminalTab } from './terminal-store'
 
-/** Asks when something runs in the terminal. Answers whether it is closed. */
-export async function closeTerminalTab(directory: string, tab: TerminalTab, t: Translate): Promise<boolean> {
-  const { terminalId, label } = tab
-  if (terminalId === null) {
-    removeTab(directory, tab.id)
-    return true
-  }
+/** Ends what a tab shows before it is removed, and asks when something runs there. Answers whether that is done. */
+export async function endTabTerminal({ terminalId, label, status }: TerminalTab, t: Translate): Promise<boolean> {
+  if (terminalId === null) return true
   try {
-    const commands = tab.status === 'exited' ? [] : await listTerminalCommands({ id: terminalId })
+    const commands = status === 'exited' ? [] : await listTerminalCommands({ id: terminalId })
     const question = {
       title: t('terminalView.close.title', { name: label }),
       message: t('terminalView.close.message', { commands: commands.join(', ') }),
@@ -23,7 +19,6 @@ export async function closeTerminalTab(directory: string, tab: TerminalTab, t: T
     if (commands.length > 0 && !(await confirmQuestion.ask(question))) return false
     noteClosedTerminal(terminalId)
     await endTerminal(terminalId)
-    removeTab(directory, tab.id)
     return true
   } catch (error) {
     toast.failure(t('terminalView.close.failed'), error)

@@ -23,12 +23,16 @@ let requests = 0
 /** By folder: the request whose answer is shown. One that comes late must not bring back what has ended since. */
 const answered = new Map<string, number>()
 
+/** Folders whose list is on its way. What changes meanwhile may be missing in it. */
+const loading = new Set<string>()
+
 /** Reads what runs in a folder. Its tabs come from the last page the first time. */
 export async function loadFolderTerminals(directory: string): Promise<void> {
   const folder = normalizePath(directory)
   const runtime = captureRuntime()
   const request = (requests += 1)
-  const answer = await listTerminals(folder)
+  loading.add(folder)
+  const answer = await listTerminals(folder).finally(() => loading.delete(folder))
   if (!runtime.isCurrent() || (answered.get(folder) ?? 0) > request) return
   answered.set(folder, request)
   const listed = answer.filter(({ id }) => !closedHere.has(id))
@@ -57,9 +61,10 @@ function forgetClosed(folder: string, terminalId: string): void {
 }
 
 subscribeAppEvents((event) => {
-  if (event.type !== 'terminals-changed' || !(event.cwd in useTerminalStore.getState().folders)) return
-  if (event.closedId) forgetClosed(event.cwd, event.closedId)
-  else refresh(event.cwd)
+  if (event.type !== 'terminals-changed') return
+  const isKnown = event.cwd in useTerminalStore.getState().folders
+  if (isKnown && event.closedId) forgetClosed(event.cwd, event.closedId)
+  else if (isKnown || loading.has(event.cwd)) refresh(event.cwd)
 })
 followStream((change) => {
   if (change.type === 'connected' && change.eventsMissed) Object.keys(useTerminalStore.getState().folders).forEach(refresh)

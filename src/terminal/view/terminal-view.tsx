@@ -8,10 +8,11 @@ import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Placeholder } from '../../ui/placeholder'
 import { isTextEntryTarget } from '../../ui/text-entry'
-import { closeTerminalTab } from '../sessions/close-terminal'
+import { endTabTerminal } from '../sessions/close-terminal'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
-import { createTab, forgetFolderTerminals, getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { createTab, forgetFolderTerminals, getFolderTerminals, removeTab, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { TerminalPane } from './terminal-pane'
+import { TerminalTabKeys } from './terminal-tab-keys'
 import { TerminalTabs } from './terminal-tabs'
 
 type TerminalViewProps = {
@@ -34,9 +35,13 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
   if (visible && activeId && !seen.has(activeId)) setSeen(new Set(seen).add(activeId))
 
   const close = async (tab: TerminalTab) => {
-    const isLast = getFolderTerminals(directory).tabs.length === 1
-    if (!(await closeTerminalTab(directory, tab, t))) return
-    if (!isLast) return isWritingElsewhere() ? undefined : askForFocus('terminal')
+    if (!(await endTabTerminal(tab, t))) return
+    // Others may have been closed meanwhile.
+    if (getFolderTerminals(directory).tabs.some(({ id }) => id !== tab.id)) {
+      removeTab(directory, tab.id)
+      if (!isWritingElsewhere()) askForFocus('terminal')
+      return
+    }
     onLastTabClosed()
     forgetFolderTerminals(directory)
   }
@@ -53,6 +58,7 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
   if (!folder) return hasFailed ? <ListFailure onTryAgain={load} /> : <Placeholder isBusy />
   return (
     <div className="flex size-full flex-col bg-background">
+      {visible && <TerminalTabKeys directory={directory} onAdd={add} />}
       {headerSlot && createPortal(<IconButton icon="add" label={t('terminalView.tabs.new')} onClick={add} />, headerSlot)}
       {isElsewhere && (
         <p className="truncate border-b px-3 py-1.5 text-meta text-muted-foreground" title={directory}>

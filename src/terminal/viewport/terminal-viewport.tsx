@@ -66,7 +66,11 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       font: { family: fontFamily, size: fontSize },
       loadFont: () => loadMonoFont(monoFont),
       visible: isVisible,
-      labels: { input: t('terminalView.viewport.inputAria'), scrollbar: t('terminalView.viewport.scrollbarAria') },
+      labels: {
+        text: t('terminalView.viewport.textAria'),
+        input: t('terminalView.viewport.inputAria'),
+        scrollbar: t('terminalView.viewport.scrollbarAria'),
+      },
       handleTouchPointer: !enableTouchScroll,
       onData: sendInput,
       onResize: sendSize,
