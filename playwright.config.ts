@@ -6,8 +6,8 @@ export default defineConfig({
   testDir: 'e2e',
   fullyParallel: true,
   forbidOnly: Boolean(process.env.CI),
-  // A test keeps a little more than one core busy: its page, its server and itself.
-  workers: '75%',
+  // A test keeps about one core busy: its page, its server and itself.
+  workers: '90%',
   // Some tests watch the time of single frames: a machine that was busy just then gets a second chance.
   retries: process.env.CI ? 2 : 0,
   timeout: 90_000,

@@ -1,120 +1,89 @@
-import { type CDPSession, chromium, type Page } from '@playwright/test'
-import { chatOf } from '../e2e/composer'
+import { chromium } from '@playwright/test'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { importLongSession } from '../e2e/long-session'
-import { startWorkspace } from '../e2e/workspace'
-import { findChromium } from '../scripts/chromium.mjs'
+import { hearNumbers, recordNumbers } from '../e2e/spoken-numbers'
+import { git, startWorkspace, type Workspace } from '../e2e/workspace'
+import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
+import { openSpeechService } from '../server/voice/test-speech-service'
+import { projectIdForPath } from '../src/contract/projects'
+import { type Day, rooms, untilReady, writeFiles } from './day-rooms'
 import type { Figure } from './figure'
+import { countTimers, type Holdings, readWindow, ServerHoldings } from './holdings'
 
-const minutes = Number(process.env.MINUTES || 20)
-const megabyte = 2 ** 20
-const scripts = ['edit', 'markdown', 'read', 'output', 'subagents']
+/** Until then much is loaded and compiled for the first time. */
+const warmUp = 3
+const rounds = Number(process.env.ROUNDS || 12)
+/** `ROOMS=git,voice` visits only these, to find out where something is kept. */
+const chosen = process.env.ROOMS?.split(',') ?? Object.keys(rooms)
 
-/** Works in one window without a pause. What the window holds at the end should be what it held after the first minute. */
+/** A day in one window, from room to room. What window and server hold at the end should be what they held after the first rounds. */
 export async function figures(): Promise<Figure[]> {
-  const workspace = await startWorkspace()
-  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined })
+  const folder = await mkdtemp(join(tmpdir(), 'morvalen-day-'))
+  const recording = join(folder, 'numbers.wav')
+  recordNumbers(recording, 20)
+  const speech = await openSpeechService(({ samples }) => hearNumbers(samples))
+  const server = await ServerHoldings.in(folder)
+  const workspace = await startWorkspace(server.variables)
+  const microphone = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', `--use-file-for-fake-audio-capture=${recording}%noloop`]
+  const browser = await chromium.launch({ executablePath: findChromium() ?? undefined, args: [...withoutOwnPages, ...microphone] })
   try {
-    const { agent } = workspace
-    await workspace.saveSettings({ defaultModel: 'demonstration/instant' })
-    await importLongSession(agent, 600, 'The long one')
-    const page = await browser.newPage({ viewport: { width: 1440, height: 900 } })
+    await prepare(workspace, speech.address)
+    const page = await browser.newPage({ baseURL: workspace.address, viewport: { width: 1440, height: 900 } })
+    page.setDefaultTimeout(60_000)
     await page.addInitScript({ content: countTimers })
-    await page.goto(workspace.address)
-    const chat = chatOf(page)
-    const row = (title: string) => page.locator('[data-session-row-main]').filter({ hasText: title })
-
-    let rounds = 0
-    const workUntil = async (end: number) => {
-      // Whole sets of scripts, so that both counts are taken at the same place.
-      for (; Date.now() < end || rounds % scripts.length !== 0; rounds += 1) {
-        const sessionID = await agent.createSession({ title: `Round ${rounds}` })
-        await row(`Round ${rounds}`).click()
-        await page.waitForURL(new RegExp(sessionID))
-        await chat.ready()
-        await chat.send(`/show ${scripts[rounds % scripts.length]} `)
-        await page.locator('[data-message-id]').first().waitFor()
-        await agent.idle(sessionID)
-        await page.keyboard.press('ControlOrMeta+p')
-        await page.getByRole('dialog').waitFor()
-        await page.keyboard.press('Escape')
-        await row('The long one').click()
-        await page.mouse.move(800, 400)
-        for (let turn = 0; turn < 5; turn += 1) await page.mouse.wheel(0, -1500)
-        await row(`Round ${rounds}`).click()
-        await page.keyboard.press('Alt+w')
-        await agent.client.session.remove({ sessionID })
-        await row(`Round ${rounds}`).waitFor({ state: 'hidden' })
-      }
-      await row('The long one').click()
-      return readHoldings(page)
+    await page.goto(`/?session=${await importLongSession(workspace.agent, 600, 'The long one')}`)
+    await untilReady(page)
+    const day: Day = { page, workspace, round: 0 }
+    let requests = 0
+    page.on('request', () => (requests += 1))
+    const workUntil = async (end: number): Promise<Holdings> => {
+      for (; day.round < end; day.round += 1) for (const name of chosen) await rooms[name]!(day)
+      // Toasts, fades and late saves end first.
+      await page.waitForTimeout(10_000)
+      requests = 0
+      await page.waitForTimeout(20_000)
+      return { 'requests in 20 idle seconds': requests, ...(await readWindow(page)), ...(await server.read()) }
     }
-
-    const start = Date.now()
-    const first = await workUntil(start + 60_000)
-    const last = await workUntil(start + minutes * 60_000)
-    return (Object.keys(first) as (keyof typeof first)[]).map((name) => ({
-      name: `After ${minutes} minutes of work (${rounds} sessions): ${name}`,
-      value: last[name],
-      baseline: first[name],
+    const first = await workUntil(warmUp)
+    const last = await workUntil(warmUp + rounds)
+    await page.close()
+    await workspace.stop()
+    const left = { name: 'Processes left by a server that was stopped', value: (await server.findProcesses()).length, baseline: 0, unit: '', against: 'at most' }
+    const held = Object.keys({ ...first, ...last }).map((name) => ({
+      name: `After ${rounds} more rounds: ${name}`,
+      value: last[name] ?? 0,
+      baseline: first[name] ?? 0,
       unit: name.startsWith('memory') ? 'MB' : '',
-      against: 'after the first minute',
+      against: `after ${warmUp}`,
       aim: name === 'memory, compiled code' ? undefined : 'the same',
     }))
+    return [...held, left]
   } finally {
     await browser.close()
     await workspace.stop()
+    speech.close()
+    await rm(folder, { recursive: true, force: true })
   }
 }
 
-async function readHoldings(page: Page) {
-  // Toasts, fades and late saves end first.
-  await page.waitForTimeout(6_000)
-  const devtools = await page.context().newCDPSession(page)
-  for (let pass = 0; pass < 3; pass += 1) await devtools.send('HeapProfiler.collectGarbage')
-  const { usedSize } = await devtools.send('Runtime.getHeapUsage')
-  const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters')
-  const timers = await page.evaluate<number>('runningTimers.size')
-  const { code, data } = await splitHeap(devtools)
-  await devtools.detach()
-  return {
-    memory: usedSize / megabyte,
-    'memory, compiled code': code / megabyte,
-    'memory, data': data / megabyte,
-    nodes,
-    listeners: jsEventListeners,
-    timers,
-  }
+async function prepare({ address, home, project, saveSettings }: Workspace, speechAddress: string): Promise<void> {
+  await writeFile(join(project, 'boats.ts'), 'export const round = -1\n')
+  await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>')
+  await writeFiles(join(project, 'src'), 40, 'first')
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Boats')
+  await git(home, 'clone', '--bare', project, 'remote.git')
+  await git(project, 'remote', 'add', 'origin', join(home, 'remote.git'))
+  await saveSettings({
+    defaultModel: 'demonstration/instant', walkthroughModelOverride: 'demonstration/instant',
+    sttProvider: 'openai-compatible', sttServerUrl: speechAddress, voiceProvider: 'openai-compatible', openaiCompatibleUrl: speechAddress,
+  })
+  const count = { id: 'count', name: 'Count', command: 'seq 1000; sleep 1000' }
+  const body = JSON.stringify({ projectPath: project, projectActions: [count] })
+  const headers = { 'content-type': 'application/json' }
+  await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
 }
-
-type HeapSnapshot = { snapshot: { meta: { node_fields: string[]; node_types: [string[]] } }; nodes: number[] }
-
-/**
- * In bytes. The engine compiles a function anew, and larger, when it has run often enough, so its code grows for a long time
- * whatever the page does. The data are all objects, texts and closures; what the browser holds for itself is in neither.
- */
-async function splitHeap(devtools: CDPSession): Promise<{ code: number; data: number }> {
-  const chunks: string[] = []
-  devtools.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => chunks.push(chunk))
-  await devtools.send('HeapProfiler.takeHeapSnapshot')
-  const { snapshot: { meta }, nodes } = JSON.parse(chunks.join('')) as HeapSnapshot
-  const [typeAt, sizeAt] = [meta.node_fields.indexOf('type'), meta.node_fields.indexOf('self_size')]
-  const sizes = { code: 0, data: 0 }
-  for (let node = 0; node < nodes.length; node += meta.node_fields.length) {
-    const type = meta.node_types[0][nodes[node + typeAt]!]
-    if (type !== 'native') sizes[type === 'code' ? 'code' : 'data'] += nodes[node + sizeAt]!
-  }
-  return sizes
-}
-
-const countTimers = `{
-  const running = (window.runningTimers = new Set())
-  for (const kind of ['Timeout', 'Interval']) {
-    const [set, clear] = [window['set' + kind], window['clear' + kind]]
-    window['set' + kind] = (work, ...rest) => {
-      const id = set((...given) => (kind === 'Timeout' && running.delete(id), work(...given)), ...rest)
-      running.add(id)
-      return id
-    }
-    window['clear' + kind] = (id) => (running.delete(id), clear(id))
-  }
-}`

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { findBarriers } from './barriers'
+import { findBarriersInBothSchemes } from './barriers'
 import { chatOf } from './composer'
 import { composerOf, recordReplies } from './requests'
 import { expect, openWindow, test } from './workspace'
@@ -12,69 +12,67 @@ async function press(page: Page, keys: string): Promise<void> {
   for (const chord of keys.split(' ')) await page.keyboard.press(chord)
 }
 
-for (const colorScheme of ['light', 'dark'] as const) {
-  test(`no screen has a barrier, ${colorScheme}`, async ({ page, workspace }) => {
-    test.slow()
-    const { agent } = workspace
-    const session = await agent.createSession({ title: 'Tables and lists' })
-    await agent.show(session, 'markdown')
-    await agent.idle(session)
-    const data = { directory: workspace.project, ids: [await agent.createSession({ title: 'Put away' })], archivedAt: Date.now() }
-    await page.request.post('/api/morvalen/sessions/archive', { data })
-    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
-    const examine = (screen: string) => test.step(screen, async () => {
-      await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
-      // Menus and lists lie above the page's regions.
-      expect.soft(await findBarriers(page, (axe) => axe.disableRules('region')), screen).toEqual([])
-    })
-
-    await openWindow(page)
-    await chatOf(page).ready()
-    await examine('a new session')
-    await openWindow(page, session)
-    await expect(page.getByRole('article').last()).toBeVisible()
-    await examine('a session')
-
-    const row = page.locator('[data-session-row-main]').filter({ hasText: 'Tables and lists' })
-    const button = (name: string | RegExp) => page.getByRole('button', { name })
-    const openings: [string, () => Promise<unknown>, Locator][] = [
-      ['the command palette', () => press(page, 'Control+p'), dialog(page, 'Command palette')],
-      ['the help', () => press(page, 'Control+k h'), dialog(page, 'Keyboard shortcuts')],
-      ['the timeline', () => press(page, 'Control+k t'), dialog(page, 'Timeline')],
-      ['the models', () => press(page, 'Control+Shift+m'), page.getByRole('listbox', { name: 'Models' })],
-      ['the agents', () => button(/^Agent: /).click(), page.getByRole('menu')],
-      ['the menu of a session', () => row.click({ button: 'right' }), page.getByRole('menu')],
-    ]
-    for (const [name, open, screen] of openings) {
-      await open()
-      await expect(screen.first()).toBeVisible()
-      await examine(name)
-      await page.keyboard.press('Escape')
-      await expect(screen).toHaveCount(0)
-    }
-    await press(page, 'Control+p')
-    await page.keyboard.type('Add a project')
-    await page.keyboard.press('Enter')
-    await expect(dialog(page, 'Add a project').getByRole('row').first()).toBeVisible()
-    await examine('adding a project')
-    await page.keyboard.press('Escape')
-    await button('Archived sessions').click()
-    await expect(page.getByRole('region', { name: 'Archive' })).toBeVisible()
-    await examine('the archive')
-
-    const asking = await agent.createSession({ title: 'Asking' })
-    await agent.client.permission.create({ sessionID: asking, id: 'per_a', action: 'shell', resources: ['npm test'], save: ['npm *'] })
-    await expect(page.getByRole('region', { name: /Notices/ }).getByText('Asking')).toBeVisible()
-    await examine('a notice')
-    await openWindow(page, asking)
-    await expect(button('Allow once')).toBeEnabled()
-    await examine('a permission')
-    await press(page, 'Alt+Enter')
-    await agent.show(asking, 'form')
-    await expect(dialog(page, 'A form with every kind of field')).toBeVisible()
-    await examine('a question')
+test('no screen has a barrier', async ({ page, workspace }) => {
+  test.slow()
+  const { agent } = workspace
+  const session = await agent.createSession({ title: 'Tables and lists' })
+  await agent.show(session, 'markdown')
+  await agent.idle(session)
+  const data = { directory: workspace.project, ids: [await agent.createSession({ title: 'Put away' })], archivedAt: Date.now() }
+  await page.request.post('/api/morvalen/sessions/archive', { data })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  const examine = (screen: string) => test.step(screen, async () => {
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+    // Menus and lists lie above the page's regions.
+    expect.soft(await findBarriersInBothSchemes(page, (axe) => axe.disableRules('region')), screen).toEqual([])
   })
-}
+
+  await openWindow(page)
+  await chatOf(page).ready()
+  await examine('a new session')
+  await openWindow(page, session)
+  await expect(page.getByRole('article').last()).toBeVisible()
+  await examine('a session')
+
+  const row = page.locator('[data-session-row-main]').filter({ hasText: 'Tables and lists' })
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  const openings: [string, () => Promise<unknown>, Locator][] = [
+    ['the command palette', () => press(page, 'Control+p'), dialog(page, 'Command palette')],
+    ['the help', () => press(page, 'Control+k h'), dialog(page, 'Keyboard shortcuts')],
+    ['the timeline', () => press(page, 'Control+k t'), dialog(page, 'Timeline')],
+    ['the models', () => press(page, 'Control+Shift+m'), page.getByRole('listbox', { name: 'Models' })],
+    ['the agents', () => button(/^Agent: /).click(), page.getByRole('menu')],
+    ['the menu of a session', () => row.click({ button: 'right' }), page.getByRole('menu')],
+  ]
+  for (const [name, open, screen] of openings) {
+    await open()
+    await expect(screen.first()).toBeVisible()
+    await examine(name)
+    await page.keyboard.press('Escape')
+    await expect(screen).toHaveCount(0)
+  }
+  await press(page, 'Control+p')
+  await page.keyboard.type('Add a project')
+  await page.keyboard.press('Enter')
+  await expect(dialog(page, 'Add a project').getByRole('row').first()).toBeVisible()
+  await examine('adding a project')
+  await page.keyboard.press('Escape')
+  await button('Archived sessions').click()
+  await expect(page.getByRole('region', { name: 'Archive' })).toBeVisible()
+  await examine('the archive')
+
+  const asking = await agent.createSession({ title: 'Asking' })
+  await agent.client.permission.create({ sessionID: asking, id: 'per_a', action: 'shell', resources: ['npm test'], save: ['npm *'] })
+  await expect(page.getByRole('region', { name: /Notices/ }).getByText('Asking')).toBeVisible()
+  await examine('a notice')
+  await openWindow(page, asking)
+  await expect(button('Allow once')).toBeEnabled()
+  await examine('a permission')
+  await press(page, 'Alt+Enter')
+  await agent.show(asking, 'form')
+  await expect(dialog(page, 'A form with every kind of field')).toBeVisible()
+  await examine('a question')
+})
 
 for (const [name, viewport] of [['a wide window', undefined], ['a page enlarged four times', { width: 320, height: 256 }]] as const) {
   test(`the main journeys need no pointer, in ${name}`, async ({ page, workspace }) => {

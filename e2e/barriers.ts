@@ -19,3 +19,15 @@ export async function expectNoBarriers(part: Locator): Promise<void> {
   await part.evaluate((element) => element.removeAttribute('data-examined'))
   expect(barriers).toEqual([])
 }
+
+/**
+ * As `findBarriers`, in the light and in the dark. From one to the other only colours change, so the second look is for those
+ * alone. The page stays in the other scheme.
+ */
+export async function findBarriersInBothSchemes(page: Page, choose = (axe: AxeBuilder) => axe): Promise<string[]> {
+  const isDark = await page.evaluate(() => matchMedia('(prefers-color-scheme: dark)').matches)
+  const barriers = await findBarriers(page, choose)
+  await page.emulateMedia({ colorScheme: isDark ? 'light' : 'dark' })
+  await expect(page.locator('html')).toHaveClass(isDark ? /\blight\b/ : /\bdark\b/)
+  return [...barriers, ...(await findBarriers(page, (axe) => choose(axe).withRules('color-contrast')))]
+}

@@ -99,6 +99,8 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
 for (const connection of ['web sockets', 'server-sent events']) {
   test(`eight tabs of one browser live side by side on ${connection}`, async ({ context, workspace, expectedErrors }) => {
     test.slow()
+    // Windows turn there when the server has not answered for long, as with eight of them on a busy machine.
+    expectedErrors.push(/models\.dev/)
     const { agent } = workspace
     const sessionID = await agent.createSession({ title: 'Seen everywhere', model: 'steady' })
     if (connection !== 'web sockets') {

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expectNoBarriers, findBarriers } from './barriers'
+import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { expect, openWindow, test } from './workspace'
 
 const settingsOf = (page: Page) => page.getByRole('dialog', { name: 'Settings' })
@@ -46,40 +46,38 @@ test('a setting is found by the words people use, changed, and the same in the n
   await expect(settingsOf(other).getByRole('switch', { name: 'Check spelling' })).toBeFocused()
 })
 
-for (const colorScheme of ['light', 'dark'] as const) {
-  for (const width of [1440, 390]) {
-    test(`no page of the settings has a barrier, ${colorScheme}, ${width} pixels wide`, async ({ page }) => {
-      test.slow()
-      await page.setViewportSize({ width, height: 844 })
-      await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
-      const settings = await openSettings(page)
-      const examine = (name: string) => test.step(name, async () => {
-        expect.soft(await findBarriers(page, (axe) => axe.disableRules('region')), name).toEqual([])
-        const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
-        expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
-      })
-      await examine('all pages')
-      const names = await settings.getByRole('navigation', { name: 'Pages' }).getByRole('button').allInnerTexts()
-      expect(names.length).toBeGreaterThan(5)
-      for (const name of names) {
-        await settings.getByRole('button', { name, exact: true }).click()
-        const heading = settings.locator('[data-settings-page-heading]')
-        const list = settings.getByRole('navigation').and(settings.locator(':not([aria-label="Pages"])'))
-        await expect(heading.or(list).first()).toBeVisible()
-        await examine(name)
-        if (width > 600) continue
-        const entries = list.getByRole('listitem').getByRole('button')
-        if ((await entries.count()) > 0) {
-          await entries.first().click()
-          await expect(heading).toBeVisible()
-          await examine(`${name}, one entry`)
-          await settings.getByRole('button', { name: 'Back to the list' }).click()
-        }
-        await settings.getByRole('button', { name: 'Back to all settings' }).click()
-        await expect(settings.getByRole('button', { name, exact: true })).toBeFocused()
-      }
+for (const width of [1440, 390]) {
+  test(`no page of the settings has a barrier, ${width} pixels wide`, async ({ page }) => {
+    test.slow()
+    await page.setViewportSize({ width, height: 844 })
+    await page.emulateMedia({ reducedMotion: 'reduce' })
+    const settings = await openSettings(page)
+    const examine = (name: string) => test.step(name, async () => {
+      expect.soft(await findBarriersInBothSchemes(page, (axe) => axe.disableRules('region')), name).toEqual([])
+      const overflow = await settings.locator('[data-settings-view]').evaluate((view) => view.scrollWidth - view.clientWidth)
+      expect.soft(overflow, `${name} is too wide`).toBeLessThanOrEqual(0)
     })
-  }
+    await examine('all pages')
+    const names = await settings.getByRole('navigation', { name: 'Pages' }).getByRole('button').allInnerTexts()
+    expect(names.length).toBeGreaterThan(5)
+    for (const name of names) {
+      await settings.getByRole('button', { name, exact: true }).click()
+      const heading = settings.locator('[data-settings-page-heading]')
+      const list = settings.getByRole('navigation').and(settings.locator(':not([aria-label="Pages"])'))
+      await expect(heading.or(list).first()).toBeVisible()
+      await examine(name)
+      if (width > 600) continue
+      const entries = list.getByRole('listitem').getByRole('button')
+      if ((await entries.count()) > 0) {
+        await entries.first().click()
+        await expect(heading).toBeVisible()
+        await examine(`${name}, one entry`)
+        await settings.getByRole('button', { name: 'Back to the list' }).click()
+      }
+      await settings.getByRole('button', { name: 'Back to all settings' }).click()
+      await expect(settings.getByRole('button', { name, exact: true })).toBeFocused()
+    }
+  })
 }
 
 test('from opening to a changed setting no pointer is needed', async ({ page, workspace }) => {

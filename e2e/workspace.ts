@@ -32,6 +32,10 @@ export const test = base.extend<Fixtures>({
     await provide(workspace)
     await workspace.stop()
   },
+  context: async ({ context }, provide) => {
+    await context.addInitScript(holdBackFetching)
+    await provide(context)
+  },
   expectedErrors: [
     async ({ context }, provide) => {
       const expected: RegExp[] = []
@@ -44,6 +48,15 @@ export const test = base.extend<Fixtures>({
     { auto: true },
   ],
 })
+
+/**
+ * In their idle time windows load what the user may open next. A test opens one or two of these things, and gets them all the
+ * same; the tests of the start have it. No other task is given so much time.
+ */
+function holdBackFetching(): void {
+  const request = window.requestIdleCallback.bind(window)
+  window.requestIdleCallback = (task, options) => ((options?.timeout ?? 0) < 10_000 ? request(task, options) : 0)
+}
 
 export async function startWorkspace(variables?: Record<string, string>): Promise<Workspace> {
   const server = await startServer(variables)

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
+import { createECDH, createHash } from 'node:crypto'
 import { request as requestPlainly } from 'node:http'
 import { request as requestSafely } from 'node:https'
 import { join } from 'node:path'
-import { generateRequestDetails, generateVAPIDKeys } from 'web-push'
+import type { RequestDetails } from 'web-push'
 import { z } from 'zod'
 import { opencodeRestartTexts } from '../../src/contract/notifications'
 import type { ServerEvents } from '../../src/contract/opencode'
@@ -38,6 +38,8 @@ export async function openPush({ dataDirectory, pushServiceUrl, log }: Options):
     file.change((all) => (all.some((one) => one.endpoint === endpoint) ? all.filter((one) => one.endpoint !== endpoint) : all))
 
   async function sendTo(subscription: PushSubscriptionRecord, payload: string, topic: string | undefined): Promise<void> {
+    // With its sixty files it would take a sixth of the server's start.
+    const { generateRequestDetails } = await import('web-push')
     const details = generateRequestDetails(subscription, payload, {
       vapidDetails: { subject: subjectOf(subscription), ...keys }, TTL: lifetime, urgency: 'high', topic,
     })
@@ -76,7 +78,13 @@ async function openKeys(dataDirectory: string): Promise<z.output<typeof keyPair>
   const file = await JsonFile.open<z.output<typeof keyPair> | null>(join(dataDirectory, 'push-keys.json'), null, (raw) => keyPair.parse(raw))
   if (file.value) return file.value
   // Kept for good: subscriptions hold for this pair alone.
-  const keys = generateVAPIDKeys()
+  const pair = createECDH('prime256v1')
+  pair.generateKeys()
+  const privateKey = Buffer.alloc(32)
+  // Without the zeros it may begin with.
+  const shortKey = pair.getPrivateKey()
+  shortKey.copy(privateKey, 32 - shortKey.length)
+  const keys = { publicKey: pair.getPublicKey('base64url'), privateKey: privateKey.toString('base64url') }
   file.value = keys
   await file.save()
   return keys
@@ -98,10 +106,8 @@ function subjectOf({ origin }: PushSubscriptionRecord): string {
   return origin.startsWith('https://') && !origin.includes('localhost') ? origin : 'mailto:morvalen@example.org'
 }
 
-type Details = ReturnType<typeof generateRequestDetails>
-
 /** Answers the status. Redirections are not followed. */
-function post({ endpoint, headers, body }: Details, ownService: string | null): Promise<number> {
+function post({ endpoint, headers, body }: RequestDetails, ownService: string | null): Promise<number> {
   const url = new URL(endpoint)
   if (!isPushEndpoint(endpoint, ownService)) return Promise.reject(new Error('This is no address of a push service'))
   const isOwn = ownService !== null && url.origin === new URL(ownService).origin

@@ -84,6 +84,7 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
   const observer = new MutationObserver(() => {
     for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
     if (former && document.activeElement === document.body) leave()
+    forgetGone()
   })
   observer.observe(section, { childList: true, subtree: true })
 
@@ -110,4 +111,11 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
     observer.disconnect()
     listening.abort()
   }
+}
+
+/** The library keeps the last hundred messages, and with them whatever their buttons and callbacks hold. Nobody asks for them. */
+function forgetGone(): void {
+  const history = sonner.getHistory()
+  const shown = new Set(sonner.getToasts().map(({ id }) => id))
+  for (const [index, { id }] of history.entries()) if (!shown.has(id)) history[index] = { id, dismiss: true }
 }

@@ -45,6 +45,8 @@ export async function openMicrophone({ onSegment, onGone }: MicrophoneEvents): P
         // oxlint-disable-next-line require-post-message-target-origin -- a worklet has no origin
         node.port.postMessage('stop')
         await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, longestGoodbye))])
+        // While it is open the browser keeps it, and with it the whole recording.
+        node.port.close()
         await release()
       },
     }
