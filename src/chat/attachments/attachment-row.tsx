@@ -68,7 +68,7 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
         as="ul"
         size={32}
         aria-label={t('chat.fileAttachment.list')}
-        className="-m-1 flex max-h-[min(11rem,25vh)] flex-wrap items-end gap-1.5 overflow-y-auto p-1"
+        className="-m-2 flex max-h-[min(11rem,25vh)] flex-wrap items-end gap-1.5 overflow-y-auto p-2"
       >
         {[...pictures, ...files.filter((file) => !pictures.includes(file))].map((file) => (
           <li key={file.id} className="flex max-w-full">

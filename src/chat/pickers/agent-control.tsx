@@ -81,6 +81,7 @@ export function AgentCycleButton({ choice }: { choice: ModelChoice }) {
       <AgentButton
         name={choice.agent}
         agents={agents}
+        className="max-w-20"
         onMouseDown={keepFocus}
         onContextMenu={keepFocus}
         onPointerDown={() => (timer.current = setTimeout(() => setSheet('list'), longPressTime))}
@@ -122,6 +123,7 @@ export function AgentCycleButton({ choice }: { choice: ModelChoice }) {
 function AgentButton({
   name,
   agents,
+  className = 'max-w-32',
   ...props
 }: Omit<ComponentProps<'button'>, 'name'> & { name: string | undefined; agents: AgentRecord[] }) {
   const { t } = useI18n()
@@ -131,7 +133,7 @@ function AgentButton({
       type="button"
       {...props}
       aria-label={t('chat.modelControls.agentWith', { agent: label })}
-      className={`${controlClasses} max-w-32 flex-none!`}
+      className={`${controlClasses} ${className} flex-none!`}
     >
       <AgentDot name={name} />
       <bdi className="truncate">{label}</bdi>

@@ -26,18 +26,20 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
   useFocusReturn(isOpen)
   const { model, variant } = choice
   const variants = choice.variantsOf(model)
-  if (!model || variants.length === 0) return null
+  // The sheet of models has them too.
+  const isLeftOut = onOpenSheet && !variant
+  if (!model || variants.length === 0 || isLeftOut) return null
   const shown = variant ?? t('chat.modelControls.default')
   const label = t('chat.modelControls.thinkingWith', { variant: shown })
   const button = (
     <button
       type="button"
       aria-label={label}
-      className={controlClasses}
+      className={onOpenSheet ? `${controlClasses} max-w-16 shrink-0!` : controlClasses}
       {...(onOpenSheet && { onMouseDown: keepFocus, onClick: onOpenSheet })}
     >
-      <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />
-      {(variant || !onOpenSheet) && <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>{shown}</span>}
+      {!onOpenSheet && <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />}
+      <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>{shown}</span>
     </button>
   )
   if (onOpenSheet) return button

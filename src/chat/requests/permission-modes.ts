@@ -19,21 +19,18 @@ export function resolveNewSessionPermissionMode(
   return defaultMode === 'auto' || (defaultMode === 'safety' && available && classifier?.effective) ? defaultMode : null
 }
 
-type Toggle = {
+type Place = {
   sessionId: string | null | undefined
   isDraftOpen: boolean
-  mode: PermissionMode
-  safetyAvailable: boolean
   setDraftMode(mode: PermissionMode): void
 }
 
-/** Goes on to the next mode, for the session or else for the draft. The user is told when that can't be done. */
-export async function togglePermissionAutoAccept({ sessionId, isDraftOpen, mode, safetyAvailable, setDraftMode }: Toggle): Promise<void> {
-  const next = nextPermissionMode(mode, safetyAvailable)
+/** For the session or else for the draft. The user is told when that can't be done. */
+export async function setPermissionMode(mode: PermissionMode, { sessionId, isDraftOpen, setDraftMode }: Place): Promise<void> {
   if (sessionId) {
-    await usePermissionStore.getState().setSessionMode(sessionId, next).catch(() => {
+    await usePermissionStore.getState().setSessionMode(sessionId, mode).catch(() => {
       toast.error(translateNow('chat.chatInput.toast.togglePermissionAutoAcceptFailed'))
     })
-  } else if (isDraftOpen) setDraftMode(next)
+  } else if (isDraftOpen) setDraftMode(mode)
   else toast.error(translateNow('chat.chatInput.toast.openSessionFirst'))
 }

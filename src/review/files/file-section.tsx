@@ -74,7 +74,9 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
           ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
         <CommentCount file={file} folder={props.directory} />
-        {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
+        {lines && lines.insertions + lines.deletions > 0 && (
+          <span className={drawnLate}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
+        )}
         <StatusLetter status={status} />
         {!isDeleted && !change?.nested && (
           <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
@@ -88,6 +90,9 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
     </section>
   )
 }, isSameContent)
+
+/** Counts come after the names, and WebKit wouldn't paint them without an animation. No other engine knows the property asked for. */
+const drawnLate = 'supports-[-webkit-nbsp-mode:space]:animate-[mv-appear_150ms]'
 
 /** In pixels. */
 const headerHeight = 37

@@ -4,10 +4,11 @@ import { pause } from '../../lib/pause'
 import type { Speech } from './read-aloud'
 import { chooseVoice } from './voice-choice'
 
-/** Voices that never begin are not there, whatever the browser lists. */
+/**
+ * Voices that never begin are not there, whatever the browser lists. Some browsers speak although they list none, and Firefox on
+ * Linux needs seconds to find its own when it is first asked to speak.
+ */
 const patience = 6_000
-/** Some browsers speak although they list no voice. Most of them don't. */
-const patienceWithoutVoices = 2_000
 
 /** The browser forgets one that nobody holds, and then never says that it has ended. */
 let spoken: SpeechSynthesisUtterance | null = null
@@ -28,7 +29,7 @@ export async function speakInBrowser({ pieces, language, onSound, signal }: Spee
     // Without a voice the browser takes its best one for the language.
     if (chosen) utterance.voice = chosen
     utterance.lang = chosen?.lang ?? findTag(language)
-    await speakPiece(utterance, voices.length > 0 ? patience : patienceWithoutVoices, onSound, signal)
+    await speakPiece(utterance, onSound, signal)
   }
 }
 
@@ -36,14 +37,18 @@ function findTag(language: string | null): string {
   return navigator.languages.find((tag) => !language || tag.split('-')[0] === language) ?? language ?? 'en'
 }
 
-async function speakPiece(utterance: SpeechSynthesisUtterance, longestWait: number, onSound: () => void, signal: AbortSignal): Promise<void> {
+async function speakPiece(utterance: SpeechSynthesisUtterance, onSound: () => void, signal: AbortSignal): Promise<void> {
   const silence = () => speechSynthesis.cancel()
   signal.addEventListener('abort', silence)
   let timer: ReturnType<typeof setTimeout> | undefined
   try {
     await new Promise<void>((resolve, reject) => {
       const fail = () => reject(new Error(translateNow('chat.messageBody.tts.noBrowserVoice')))
-      timer = setTimeout(fail, longestWait)
+      timer = setTimeout(() => {
+        // It would begin after all, when nobody waits for it any more.
+        silence()
+        fail()
+      }, patience)
       utterance.onstart = () => {
         clearTimeout(timer)
         onSound()

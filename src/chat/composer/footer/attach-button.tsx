@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { type Ref, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { acceptedAttachmentTypes } from '../../../sessions/attachments/attachment-types'
 import { Icon } from '../../../ui/icons/icon'
@@ -13,18 +13,25 @@ export function AttachButton() {
       <FooterButton label={t('chat.chatInput.actions.attachFiles')} onClick={() => inputRef.current?.click()}>
         <Icon name="attachment-2" />
       </FooterButton>
-      <input
-        ref={inputRef}
-        type="file"
-        multiple
-        hidden
-        accept={acceptedAttachmentTypes.join(',')}
-        onChange={({ currentTarget: input }) => {
-          void attachPickedFiles([...(input.files ?? [])])
-          // The same file can be chosen again.
-          input.value = ''
-        }}
-      />
+      <FileInput ref={inputRef} />
     </>
+  )
+}
+
+/** A click on it asks for the files. */
+export function FileInput({ ref }: { ref: Ref<HTMLInputElement> }) {
+  return (
+    <input
+      ref={ref}
+      type="file"
+      multiple
+      hidden
+      accept={acceptedAttachmentTypes.join(',')}
+      onChange={({ currentTarget: input }) => {
+        void attachPickedFiles([...(input.files ?? [])])
+        // The same file can be chosen again.
+        input.value = ''
+      }}
+    />
   )
 }

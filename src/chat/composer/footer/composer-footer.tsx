@@ -13,6 +13,7 @@ import { takeBackMessage, useStartingMessage } from '../../outbox/outbox'
 import { AttachButton } from './attach-button'
 import { FocusModeToggle, ReadbackToggle } from './footer-toggles'
 import { PermissionModeButton } from './permission-mode-button'
+import { PhoneOptions } from './phone-options'
 import { ComposerSendControl } from './send-control'
 
 const loadDictation = () => import('../../../voice/dictation-control').then((module) => module.ComposerDictationControl)
@@ -28,14 +29,21 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
   const canDictate = useConfigStore(hasDictation) && !isSide
-  return (
+  const hint = <WaitingHint draftId={target.draftId} />
+  const controls = (
     <div data-chat-input-footer="true" className="@container flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">
-      <AttachButton />
-      {!isSide && !isMobile && <FocusModeToggle />}
-      <PermissionModeButton target={target} />
-      {!isSide && <ReadbackToggle />}
-      <WaitingHint draftId={target.draftId} />
-      <div className="ms-auto me-1.5 flex min-w-0 justify-end">
+      {isMobile ? (
+        <PhoneOptions target={target} />
+      ) : (
+        <>
+          <AttachButton />
+          {!isSide && <FocusModeToggle />}
+          <PermissionModeButton target={target} />
+          {!isSide && <ReadbackToggle />}
+        </>
+      )}
+      {!isMobile && hint}
+      <div className={`flex min-w-0 ${isMobile ? 'me-auto' : 'ms-auto me-1.5 justify-end'}`}>
         {selection
           ? <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
           : <ModelControls />}
@@ -43,6 +51,13 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
       {canDictate && <LateView load={loadDictation} props={{ composer }} onFailure={leaveOut} />}
       <ComposerSendControl composer={composer} />
     </div>
+  )
+  if (!isMobile) return controls
+  return (
+    <>
+      <div className="flex shrink-0 items-center px-2">{hint}</div>
+      {controls}
+    </>
   )
 })
 

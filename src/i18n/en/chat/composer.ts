@@ -19,10 +19,12 @@ export const composer = {
   'chat.outbox.takeBack': 'Take back',
 
   'chat.chatInput.actions.attachFiles': 'Attach files',
+  'chat.chatInput.actions.filesAndOptions': 'Files and options',
   'chat.chatInput.actions.sendMessageAria': 'Send',
   'chat.chatInput.actions.queueMessageAria': 'Add to queue',
   'chat.chatInput.actions.stopGeneratingAria': 'Stop',
   'chat.chatInput.focusMode.label': 'Focus mode',
+  'chat.chatInput.permissionMode.title': 'Permissions',
   'chat.chatInput.permissionMode.ask': 'Permissions: ask first',
   'chat.chatInput.permissionMode.askShort': 'Ask',
   'chat.chatInput.permissionMode.safety': 'Permissions: allow what is safe',

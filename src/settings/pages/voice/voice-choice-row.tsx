@@ -21,7 +21,11 @@ const openAiVoices = ['alloy', 'ash', 'coral', 'echo', 'fable', 'nova', 'onyx', 
 async function listVoices(provider: Provider): Promise<Voice[]> {
   if (provider === 'openai') return openAiVoices.map((name) => ({ name, locale: '' }))
   if (provider === 'say') return (await callServer('/api/tts/say/status', sayStatus, { failure: '' })).voices
-  return (await waitForBrowserVoices()).map(({ name, lang }) => ({ name, locale: lang.replace('_', '-') }))
+  const voices = await waitForBrowserVoices()
+  const names = new Set(voices.map(({ name }) => name))
+  // Firefox on Linux also lists each voice in a hundred disguises, such as "English+Andrea".
+  const plain = voices.filter(({ name }) => !name.includes('+') || !names.has(name.split('+')[0]!))
+  return plain.map(({ name, lang }) => ({ name, locale: lang.replace('_', '-') }))
 }
 
 /** Whose voice reads, and how it sounds. */
@@ -67,9 +71,14 @@ function VoiceSelect({ provider, labelId }: { provider: Provider; labelId: strin
   useEffect(() => {
     if (hasFailed) return undefined
     let isCurrent = true
-    void listVoices(provider).then((found) => isCurrent && setVoices(sortVoices(found)), () => isCurrent && setFailed(true))
+    const list = () => void listVoices(provider).then((found) => isCurrent && setVoices(sortVoices(found)), () => isCurrent && setFailed(true))
+    list()
+    // Thousands of them can take the browser longer than anybody waits.
+    const source = provider === 'browser' && 'speechSynthesis' in window ? speechSynthesis : null
+    source?.addEventListener('voiceschanged', list)
     return () => {
       isCurrent = false
+      source?.removeEventListener('voiceschanged', list)
     }
   }, [provider, hasFailed])
 

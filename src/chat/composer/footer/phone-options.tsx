@@ -1,0 +1,69 @@
+import { useId, useRef, useState } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { Button } from '../../../ui/button'
+import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
+import { Icon } from '../../../ui/icons/icon'
+import { SheetRow } from '../../pickers/picker-parts'
+import type { ComposerTarget } from '../composer-types'
+import { FileInput } from './attach-button'
+import { FooterButton } from './footer-button'
+import { permissionModeIcons, usePermissionMode } from './use-permission-mode'
+
+/** On a phone: one button for what wider footers show beside each other. What the agent may do unasked stays in sight. */
+export function PhoneOptions({ target }: { target: ComposerTarget }) {
+  const { t } = useI18n()
+  const [isOpen, setOpen] = useState(false)
+  const filesRef = useRef<HTMLInputElement>(null)
+  const permissionsId = useId()
+  const { mode, modes, choose } = usePermissionMode(target)
+  const hasReadback = useUIStore((state) => state.readbackEnabled)
+  const open = () => setOpen(true)
+  const close = () => setOpen(false)
+
+  return (
+    <>
+      <FooterButton label={t('chat.chatInput.actions.filesAndOptions')} aria-haspopup="dialog" onClick={open}>
+        <Icon name="add" className="size-5" />
+      </FooterButton>
+      {mode !== 'ask' && (
+        <FooterButton label={t(`chat.chatInput.permissionMode.${mode}`)} aria-haspopup="dialog" onClick={open}>
+          <Icon {...iconOf(mode)} />
+        </FooterButton>
+      )}
+      <FileInput ref={filesRef} />
+      <MobileOverlay open={isOpen} title={t('chat.chatInput.actions.filesAndOptions')} onClose={close}>
+        <SheetRow
+          onClick={() => {
+            filesRef.current?.click()
+            close()
+          }}
+        >
+          <Icon name="attachment-2" className="text-muted-foreground" />
+          {t('chat.chatInput.actions.attachFiles')}
+        </SheetRow>
+        {!target.side?.isActive && (
+          <SheetRow role="switch" aria-checked={hasReadback} onClick={() => useUIStore.getState().setReadbackEnabled(!hasReadback)}>
+            <Icon name="chat-ai-3" className="text-muted-foreground" />
+            {t('chat.readback.title')}
+            {hasReadback && <Icon name="check" className="ms-auto text-primary" />}
+          </SheetRow>
+        )}
+        <h3 id={permissionsId} className="px-2 pt-3 pb-1.5 text-meta font-medium text-muted-foreground">{t('chat.chatInput.permissionMode.title')}</h3>
+        <div role="group" aria-labelledby={permissionsId} className="flex flex-wrap gap-1.5 px-2">
+          {modes.map((each) => (
+            <Button key={each} variant="chip" size="touch" className="gap-1.5 px-3" aria-pressed={each === mode} onClick={() => choose(each)}>
+              <Icon {...iconOf(each)} />
+              {t(`chat.chatInput.permissionMode.${each}Short`)}
+            </Button>
+          ))}
+        </div>
+      </MobileOverlay>
+    </>
+  )
+}
+
+function iconOf(mode: keyof typeof permissionModeIcons) {
+  const { icon, color } = permissionModeIcons[mode]
+  return { name: icon, className: color }
+}

@@ -1,0 +1,43 @@
+import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
+import { useBtwPanelStore } from '../../../sessions/btw-panel-store'
+import { usePinnedChatScope } from '../../../sessions/chat-scope'
+import { setDraftPermissionMode } from '../../../sessions/drafts/session-draft'
+import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
+import { useUIStore } from '../../../shell/ui-store'
+import { usePermissionStore } from '../../../sync/requests/permission-store'
+import type { IconName } from '../../../ui/icons/icon'
+import { nextPermissionMode, resolveNewSessionPermissionMode, setPermissionMode } from '../../requests/permission-modes'
+import type { ComposerTarget } from '../composer-types'
+
+export const permissionModeIcons: Record<PermissionMode, { icon: IconName; color?: string }> = {
+  ask: { icon: 'shield-user' },
+  safety: { icon: 'shield-star', color: 'text-success' },
+  auto: { icon: 'shield-check', color: 'text-info' },
+}
+
+/** A session that is still to be made, of a draft or a side question, takes the mode along. */
+export function usePermissionMode(target: ComposerTarget) {
+  const { side, draftId } = target
+  const sessionId = side?.isActive ? side.sessionId : target.sessionId
+  const sideParentId = side?.isActive && !side.sessionId ? target.sessionId : null
+  const isPinned = usePinnedChatScope() !== null
+  const { available: safetyAvailable } = useSafetyModeAvailability()
+  const defaultMode = useUIStore((state) => state.permissionDefaultMode)
+  const sessionMode = usePermissionStore((state) => (sessionId ? state.getSessionMode(sessionId) : null))
+  const draftMode = useSessionUiStore((state) => state.newSessionDraft.permissionMode)
+  const sideMode = useBtwPanelStore(({ byParent }) => byParent[sideParentId ?? '']?.pendingPermissionMode)
+  const mode = sessionMode ?? resolveNewSessionPermissionMode(sideParentId ? sideMode : draftMode, defaultMode) ?? 'ask'
+  const isDraftOpen = draftId !== null || sideParentId !== null
+
+  const setDraftMode = (next: PermissionMode) => {
+    if (sideParentId) useBtwPanelStore.getState().setPanelState(sideParentId, { pendingPermissionMode: next })
+    else setDraftPermissionMode(next)
+  }
+  const choose = (next: PermissionMode) => void setPermissionMode(next, { sessionId, isDraftOpen, setDraftMode })
+  const cycle = () => choose(nextPermissionMode(mode, safetyAvailable))
+  useShortcutActions({ toggle_permission_auto_accept: () => !isPinned && (sessionId !== null || isDraftOpen) && cycle() })
+
+  const modes: PermissionMode[] = safetyAvailable || mode === 'safety' ? ['ask', 'safety', 'auto'] : ['ask', 'auto']
+  return { mode, modes, choose, cycle }
+}
