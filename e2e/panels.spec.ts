@@ -44,7 +44,7 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   await drag(page, panel(page, 'Right').getByRole('separator'), { x: x - 60 })
   expect((await sizeOf(panel(page, 'Right'))).width).toBeCloseTo(width + 60, -1)
 
-  await drag(page, railButton(page, 'Notes'), { x: 700, y: 800 })
+  await drag(page, railButton(page, 'Notes'), { x: 500, y: 800 })
   await expect(panel(page, 'Right')).toBeHidden()
   await expect(panel(page, 'Bottom').getByTestId('plain-surface')).toHaveText(born ?? '')
   await expect(field(page)).toHaveValue('half a thought')

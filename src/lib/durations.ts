@@ -5,3 +5,10 @@ export function formatElapsed(milliseconds: number): string {
   if (hours > 0) return `${hours} h ${minutes} min`
   return minutes > 0 ? `${minutes} min ${seconds % 60} s` : `${seconds} s`
 }
+
+/** For what is measured: "120 ms", "1.2 s", "2 min 5 s". */
+export function formatMeasured(milliseconds: number): string {
+  if (!(milliseconds > 0 && milliseconds < Infinity)) return '0 s'
+  if (milliseconds < 1000) return `${Math.ceil(milliseconds)} ms`
+  return milliseconds < 59_950 ? `${Math.round(milliseconds / 100) / 10} s` : formatElapsed(milliseconds)
+}

@@ -1,7 +1,7 @@
 import { normalizePath } from '../lib/paths'
 import {
   contextPanelDirectoryKey, createContextPanel, getActiveZoneTab, isSurfaceShown, limitPanels, limitSurfaceSize,
-  normalizePanel, surfaceHeightLimits, surfaceWidthLimits, type ContextPanels, type ContextPanelState,
+  normalizePanel, surfaceHeightLimits, surfaceWidthLimits, type ContextPanels, type ContextPanelState, type SurfaceSizes,
 } from './context-panel/context-panel'
 import {
   closeTabs, closeZone, focusTab, moveFilePaths, moveSurface, openTab, reorderTabs, setTabTarget, toggleSurface, toggleZoneExpanded,
@@ -201,14 +201,12 @@ export function createContextPanelSlice(
     setContextSurfaceWidth: (directory, mode, pixels) =>
       changePanel(directory, (panel) => {
         const width = limitSurfaceSize(pixels, surfaceWidthLimits)
-        if (panel.widthByMode[mode] === width) return panel
-        return { ...panel, widthByMode: { ...panel.widthByMode, [mode]: width }, touchedAt: Date.now() }
+        return { ...panel, widthByMode: withLatest(panel.widthByMode, mode, width), touchedAt: Date.now() }
       }),
     setContextSurfaceHeight: (directory, mode, pixels) =>
       changePanel(directory, (panel) => {
         const height = limitSurfaceSize(pixels, surfaceHeightLimits)
-        if (panel.heightByMode[mode] === height) return panel
-        return { ...panel, heightByMode: { ...panel.heightByMode, [mode]: height }, touchedAt: Date.now() }
+        return { ...panel, heightByMode: withLatest(panel.heightByMode, mode, height), touchedAt: Date.now() }
       }),
     setContextRailSurfaceVisible: (surfaceId, isVisible) =>
       change((state) => {
@@ -278,6 +276,12 @@ export const treeWidth = { least: 200, most: 480 }
 
 export function limitTreeWidth(pixels: number): number {
   return Math.min(treeWidth.most, Math.max(treeWidth.least, Math.round(pixels) || 0))
+}
+
+/** The size given last comes last. */
+function withLatest(sizes: SurfaceSizes, mode: ContextSurfaceMode, size: number): SurfaceSizes {
+  const { [mode]: _former, ...others } = sizes
+  return { ...others, [mode]: size }
 }
 
 function keyOf(directory: string): string {

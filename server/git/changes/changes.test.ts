@@ -148,7 +148,7 @@ test('a conflict is neither staged over nor thrown away, and the merge ends with
     // It has conflicts.
   }
   const status = await get<GitStatus>('status')
-  expect([status.mergeInProgress?.head, status.files.map(({ path, index }) => [path, index])]).toEqual(['idea', [['theirs.txt', 'A'], ['a.txt', 'U']]])
+  expect([status.mergeInProgress?.head, status.files.map(({ path, index }) => [path, index])]).toEqual(['idea', [['a.txt', 'U'], ['theirs.txt', 'A']]])
   expect((await get<GitDiff>('diff', { path: 'a.txt' })).diff).toContain('+<<<<<<< HEAD')
   expect((await post('revert', { paths: ['a.txt'], scope: 'all' })).body.code).toBe('operation-in-progress')
   expect((await post('checkout', { branch: 'idea' })).body.code).toBe('operation-in-progress')

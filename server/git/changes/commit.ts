@@ -20,7 +20,8 @@ export async function commit(checkout: Checkout, { message, files, stage, amend 
   if (stage) await stageFiles(checkout, files, signal)
   const staged = (await readStatus(checkout)).files.filter(({ index }) => !' ?U'.includes(index)).map(({ path }) => path)
   const seen = new Set(files)
-  if (staged.length !== seen.size || staged.some((path) => !seen.has(path))) {
+  // Of files that were to be staged here, some may not differ after all, as when only their times have changed.
+  if ((!stage && staged.length !== seen.size) || staged.some((path) => !seen.has(path))) {
     throw new HttpFailure(409, 'Other files have been staged meanwhile. Look at the list again, then commit.', { code: 'changed' })
   }
   const text = message.trim()

@@ -90,6 +90,8 @@ function parseStatus(output: string): GitStatus {
       status.files.push(file)
     }
   }
+  // Git lists the new files behind all others.
+  status.files.sort((one, other) => (one.path < other.path ? -1 : 1))
   return { ...status, isClean: status.files.length === 0 }
 }
 

@@ -13,6 +13,7 @@ import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
+import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { focusZone } from '../panels/focus-zone'
@@ -68,7 +69,7 @@ export function useWindowActions(): void {
 /** A new session where the current one works. Outside of all projects that is a chat. */
 export function openNewChat(): void {
   ui().setSessionSwitcherOpen(false)
-  ui().closeMainSurfaces()
+  showChat()
   const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
   openNewSessionDraft(hasSession ? { follows: directory } : {})

@@ -8,7 +8,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
-import { openNewChat } from '../keys/window-actions'
+import { openNewChat, toggleSidebar } from '../keys/window-actions'
 import { useCornerWidth } from './covered-corners'
 import { effectiveSidebarWidth } from './sidebar-width'
 import { WindowControlsSlot } from './window-controls-slot'
@@ -17,8 +17,8 @@ import { WindowControlsSlot } from './window-controls-slot'
 export function SidebarToggleBar() {
   const { t } = useI18n()
   const isPhone = useUIStore((state) => state.isMobile)
-  const hasSidebar = useLayoutViews((state) => state.sidebar !== null) && !isPhone
-  const isOverSidebar = useUIStore((state) => state.isSidebarOpen) && hasSidebar
+  const hasSidebar = useLayoutViews((state) => state.sidebar !== null)
+  const isOverSidebar = useUIStore((state) => state.isSidebarOpen) && hasSidebar && !isPhone
   const sidebarWidth = useUIStore((state) => effectiveSidebarWidth(state.sidebarWidth))
   const hasChat = useLayoutViews((state) => state.chat !== null)
   const hasFrame = useLayoutViews((state) => state.windowControls === null)
@@ -37,15 +37,14 @@ export function SidebarToggleBar() {
           <span className="truncate">{newSession}</span>
         </Button>
       )}
-      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} onClick={openNewChat} />}
+      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} className="pointer-coarse:size-9" onClick={openNewChat} />}
     </div>
   )
 }
 
 function SidebarToggle() {
   const { t } = useI18n()
-  const isOpen = useUIStore((state) => state.isSidebarOpen)
-  const toggle = useUIStore((state) => state.toggleSidebar)
+  const isOpen = useUIStore((state) => (state.isMobile ? state.isSessionSwitcherOpen : state.isSidebarOpen))
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
   return (
     <IconButton
@@ -55,8 +54,8 @@ function SidebarToggle() {
       tooltip={t('header.actions.openSessionsWithShortcut', { shortcut })}
       tooltipSide="bottom"
       aria-pressed={isOpen}
-      className="aria-pressed:text-foreground"
-      onClick={toggle}
+      className="aria-pressed:text-foreground pointer-coarse:size-9"
+      onClick={toggleSidebar}
     />
   )
 }

@@ -10,7 +10,7 @@ import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/pr
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { compareByActivity, resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useUIStore } from '../../shell/ui-store'
+import { showChat } from '../../shell/show-chat'
 
 /** The sessions that can be opened by themselves, the latest first. */
 export function listOpenableSessions(sessions: readonly SessionRecord[]): SessionRecord[] {
@@ -34,7 +34,7 @@ export function createProjectFinder(
 }
 
 export function openSession(session: SessionRecord): void {
-  useUIStore.getState().closeMainSurfaces()
+  showChat()
   setCurrentSession(session.id, resolveSessionDirectory(session))
 }
 
@@ -42,7 +42,7 @@ export function openSession(session: SessionRecord): void {
 export function openProject(project: ProjectRecord): void {
   const rememberedId = readRememberedSession(project.id)
   setActiveProject(project.id)
-  useUIStore.getState().closeMainSurfaces()
+  showChat()
   const { entityById, activeSessions } = useGlobalSessions.getState()
   const current = entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const findProject = createProjectFinder()

@@ -1,12 +1,11 @@
 import { useMemo } from 'react'
 import {
-  contextPanelDirectoryKey, getActiveZoneTab, getZoneState, getZoneTabs, surfaceHeightLimits, type ContextPanelState,
+  contextPanelDirectoryKey, getActiveZoneTab, getZoneState, getZoneTabs, surfaceHeightLimits, surfaceWidthLimits, type ContextPanelState,
 } from '../../shell/context-panel/context-panel'
 import type { ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
-import { defaultSurfaceWidth } from '../../shell/context-panel/context-rail'
 import { useContextSurfaceViews, type ContextSurface } from '../../shell/context-panel/context-surface-views'
 import {
-  contextZones, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
+  contextZones, zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone,
 } from '../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useLayoutStore } from '../layout/layout-store'
@@ -17,7 +16,7 @@ export type ZoneView = {
   activeTab: ContextPanelTab | null
   isOpen: boolean
   isExpanded: boolean
-  /** The width of a panel beside the chat, the height of the one below it: as the user left it for this surface. */
+  /** The width of a panel beside the chat, the height of the one below it: as the user left it. */
   size: number
 }
 
@@ -37,13 +36,15 @@ export function viewZone(
   const chosen = getActiveZoneTab(panel, zones, zone)
   const activeTab = chosen && surfaces[chosen.mode] ? chosen : null
   const { isOpen, expanded } = getZoneState(panel, zone)
-  const size = activeTab ? sizeOf(panel, zone, activeTab.mode) : 0
+  const size = activeTab ? sizeOf(panel, zones, zone) : 0
   return { tabs, activeTab, isOpen: isOpen && activeTab !== null, isExpanded: isOpen && expanded, size }
 }
 
-function sizeOf({ heightByMode, widthByMode }: ContextPanelState, zone: ContextZone, mode: ContextSurfaceMode): number {
-  if (zone === 'bottom') return heightByMode[mode] ?? surfaceHeightLimits.fallback
-  return widthByMode[mode] ?? defaultSurfaceWidth(mode)
+/** What was sized last counts for all surfaces of the zone: the chat beside it stays as it is when another one is shown. */
+function sizeOf(panel: ContextPanelState, zones: ContextSurfaceZones, zone: ContextZone): number {
+  const [sizes, { fallback }] = zone === 'bottom' ? [panel.heightByMode, surfaceHeightLimits] : [panel.widthByMode, surfaceWidthLimits]
+  const sized = (Object.keys(sizes) as ContextSurfaceMode[]).findLast((mode) => zoneOfSurface(zones, mode) === zone)
+  return (sized && sizes[sized]) ?? fallback
 }
 
 /** For code outside of views. */

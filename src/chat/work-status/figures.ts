@@ -38,22 +38,6 @@ export function sumIntervals(intervals: readonly Interval[]): number {
   return intervals.reduce((sum, [start, end]) => sum + end - start, 0)
 }
 
-/** "1.2s", "1m 2s" */
-export function formatWorkDuration(milliseconds: number): string {
-  if (!(milliseconds > 0 && milliseconds < Infinity)) return '0.0s'
-  if (milliseconds < 50) return '<0.1s'
-  if (milliseconds < 60_000) return `${(milliseconds / 1000).toFixed(1)}s`
-  const seconds = Math.round(milliseconds / 1000)
-  return `${Math.floor(seconds / 60)}m ${seconds % 60}s`
-}
-
-/** "950", "1.0K", "1.5M" */
-export function formatTokenCount(count: number): string {
-  if (!(count > 0 && count < Infinity)) return '0'
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
-  return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(Math.round(count))
-}
-
 export function formatTokensPerSecond(rate: number): string {
   return `~${Math.round(rate)} tok/s`
 }

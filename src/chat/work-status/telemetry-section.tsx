@@ -1,11 +1,13 @@
 import { type ReactNode, useCallback } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { formatMeasured } from '../../lib/durations'
+import { formatTokenCount } from '../../lib/token-count'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { visibleMessages } from '../../sync/messages/message-order'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionBusy, useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
-import { formatCost, formatTokenCount, formatTokensPerSecond, formatWorkDuration } from './figures'
+import { formatCost, formatTokensPerSecond } from './figures'
 import { CollapsibleWorkStatusSection, WorkStatusNote, WorkStatusRow, WorkStatusText } from './panel-parts'
 import type { SectionProps } from './section-props'
 import { computeTurnTelemetry, findLastTurn, type TurnTelemetry } from './turn-telemetry'
@@ -45,10 +47,10 @@ function TurnRows(turn: TurnTelemetry) {
     <>
       <FigureRow name="responseSpeed" figure={turn.responseTokensPerSecond} format={formatTokensPerSecond} />
       <FigureRow name="speed" figure={turn.tokensPerSecond} format={formatTokensPerSecond} />
-      <FigureRow name="elapsed" figure={turn.elapsedDurationMs} format={formatWorkDuration} />
-      <FigureRow name="llmDuration" figure={turn.totalLlmDurationMs} format={formatWorkDuration} />
-      <FigureRow name="toolDuration" figure={turn.totalToolDurationMs} format={formatWorkDuration} />
-      <FigureRow name="ttft" figure={turn.avgTtftMs} format={formatWorkDuration} />
+      <FigureRow name="elapsed" figure={turn.elapsedDurationMs} format={formatMeasured} />
+      <FigureRow name="llmDuration" figure={turn.totalLlmDurationMs} format={formatMeasured} />
+      <FigureRow name="toolDuration" figure={turn.totalToolDurationMs} format={formatMeasured} />
+      <FigureRow name="ttft" figure={turn.avgTtftMs} format={formatMeasured} />
       <FigureRow name="steps" figure={turn.stepsCount > 1 ? turn.stepsCount : null} format={String} />
       {hasTokens && (
         <TelemetryRow

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { MessageRecord, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { answer, call, prompt, text } from '../messages/test-messages'
-import { formatCost, formatTokenCount, formatWorkDuration, mergeIntervals } from './figures'
+import { formatCost, mergeIntervals } from './figures'
 import { listFamily, sumCost, withLatestCosts } from './session-family'
 import { listSubagents } from './subagents'
 import { computeTurnTelemetry, findLastTurn } from './turn-telemetry'
@@ -9,12 +9,8 @@ import { computeTurnTelemetry, findLastTurn } from './turn-telemetry'
 const usage = (input: number, output: number, reasoning = 0, read = 0, write = 0) => ({ input, output, reasoning, cache: { read, write } })
 
 test.each([
-  [formatCost, [[0, '—'], [null, '—'], [0.00001, '<$0.0001'], [0.12, '$0.12'], [0.12345, '$0.1235'], [12, '$12']]],
-  [formatTokenCount, [[-3, '0'], [999.6, '1000'], [1000, '1.0K'], [999_999, '1000.0K'], [1_500_000, '1.5M']]],
-  [formatWorkDuration, [[0, '0.0s'], [20, '<0.1s'], [1234, '1.2s'], [59_960, '60.0s'], [61_500, '1m 2s'], [3_600_000, '60m 0s']]],
-] as [(figure: number | null) => string, [number | null, string][]][])('%o', (format, cases) => {
-  expect(cases.map(([figure]) => format(figure))).toEqual(cases.map(([, words]) => words))
-})
+  [0, '—'], [null, '—'], [0.00001, '<$0.0001'], [0.12, '$0.12'], [0.12345, '$0.1235'], [12, '$12'],
+])('a cost of %s is %s', (cost, words) => expect(formatCost(cost)).toBe(words))
 
 test('times that overlap or touch count once, impossible ones not at all', () => {
   expect(mergeIntervals([[10, 20], [0, 10], [30, 25], [40, 50], [42, 45]])).toEqual([[0, 20], [40, 50]])

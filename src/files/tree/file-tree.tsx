@@ -44,6 +44,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const scope = useMemo<TreeScope>(() => ({ root, respectGitignore }), [root, respectGitignore])
   const treeRef = useRef<HTMLDivElement>(null)
   const [query, setQuery] = useState('')
+  const [isFirstWanted, setFirstWanted] = useState(false)
   const [searchOptions, setSearchOptions] = useState({ regex: false, includeHidden: false })
   const [menu, setMenu] = useState<{ path: string; place: MenuPlace } | null>(null)
   const [dialog, setDialog] = useState<{ request: FileDialogRequest; count: number } | null>(null)
@@ -85,10 +86,23 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const isSearching = query.trim() !== ''
   return (
     <div data-file-tree className="flex min-h-0 flex-1 flex-col">
-      <TreeToolbar {...{ actions, query, searchOptions, selectedPath }} onQueryChange={setQuery} onSearchOptionsChange={setSearchOptions} />
+      <TreeToolbar
+        {...{ actions, query, searchOptions, selectedPath }}
+        onQueryChange={(next) => {
+          setQuery(next)
+          setFirstWanted(false)
+        }}
+        onOpenFirst={() => setFirstWanted(true)}
+        onSearchOptionsChange={setSearchOptions}
+      />
       {isSearching && (
         <div className="min-h-0 flex-1 overflow-y-auto">
-          <TreeSearch {...{ root, query, selectedPath }} options={{ ...searchOptions, respectGitignore }} />
+          <TreeSearch
+            {...{ root, query, selectedPath }}
+            options={{ ...searchOptions, respectGitignore }}
+            isFirstWanted={isFirstWanted}
+            onFirstOpened={() => setFirstWanted(false)}
+          />
         </div>
       )}
       <TreeList {...{ ref: treeRef, scope, tree, actions, marks, upload, menu, selectedPath, openPaths }} hidden={isSearching} />

@@ -98,7 +98,10 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
         if (!node) return
         focusNode(node)
         if (node.type === 'directory') actions.toggle(node.path)
-        else actions.select(node)
+        else {
+          actions.select(node)
+          catchSecondPress(() => actions.select(node, { pin: true }))
+        }
       }}
       onDoubleClick={(event) => {
         const node = nodeAt(event)
@@ -176,4 +179,14 @@ function EmptyTree({ isFiltered, isMissing }: { isFiltered: boolean; isMissing: 
       {isFiltered && <p>{t('sidebarFilesTree.empty.allIgnored')}</p>}
     </Placeholder>
   )
+}
+
+/** The first file makes room for itself beside the tree, so the second press of a double click may land in it. */
+function catchSecondPress(act: () => void): void {
+  window.addEventListener('mousedown', (event) => {
+    if (event.detail !== 2) return
+    event.preventDefault()
+    event.stopPropagation()
+    act()
+  }, { capture: true, once: true })
 }

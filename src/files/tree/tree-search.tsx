@@ -1,28 +1,51 @@
-import { type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/files/files-api'
+import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Spinner } from '../../ui/spinner'
 import { useFilesApi } from '../content/files-api'
+import { openFileToUse } from '../content/open-file-to-use'
 import { type ContentSearchState, type SearchOptions, useNameSearch, useSidebarContentSearch } from './use-tree-search'
 
-type TreeSearchProps = { root: string; query: string; options: SearchOptions; selectedPath: string | null }
+type TreeSearchProps = {
+  root: string
+  query: string
+  options: SearchOptions
+  selectedPath: string | null
+  /** The first result is to be opened, as soon as there is one. */
+  isFirstWanted: boolean
+  onFirstOpened(): void
+}
 
 /** What the query finds in a workspace: first the files with such names, then the places in their text. */
-export function TreeSearch({ root, query, options, selectedPath }: TreeSearchProps) {
+export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, onFirstOpened }: TreeSearchProps) {
   const { t } = useI18n()
   const files = useFilesApi()
   const names = useNameSearch({ files, directory: root, query })
   const contents = useSidebarContentSearch({ files, directory: root, query, ...options })
+  const openFirst = useEffectEvent(() => {
+    const isCurrent = (found: { query: string }) => found.query === query.trim()
+    if (!names || !isCurrent(names)) return
+    const [name] = names.hits
+    const match = contents.status === 'results' && isCurrent(contents) ? contents.matches[0] : undefined
+    if (name) openFileToUse(root, name.path)
+    else if (match) openMatch(root, match, true)
+    else return
+    onFirstOpened()
+  })
+  useEffect(() => {
+    if (isFirstWanted) openFirst()
+  }, [isFirstWanted, names, contents])
   return (
     <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults}>
       <Section title={t('sidebarFilesTree.search.names')}>
         {names === null && <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>}
-        {names?.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
-        <ul>{names?.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
+        {names?.hits.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
+        <ul>{names?.hits.map((hit) => <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />)}</ul>
       </Section>
       <Section title={t('sidebarFilesTree.search.contents')}>
         <SidebarContentSearchResults root={root} state={contents} />
@@ -61,8 +84,8 @@ function NameHit({ root, hit: { path, preview }, isActive }: { root: string; hit
         title={path}
         aria-current={isActive || undefined}
         className={`${resultClasses} ${isActive ? activeClasses : ''}`}
-        onClick={() => openFile(root, path, { preview: true })}
-        onDoubleClick={() => openFile(root, path)}
+        onClick={(event) => (isByKey(event) ? openFileToUse(root, path) : openFile(root, path, { preview: true }))}
+        onDoubleClick={() => openFileToUse(root, path)}
       >
         <FileName relativePath={preview[0]} />
       </button>
@@ -121,17 +144,23 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
   }
 }
 
+/** Such a click comes from the keyboard, and the next keys are for the file. */
+const isByKey = ({ detail }: MouseEvent) => detail === 0
+
+function openMatch(root: string, { path, line, cutStart, ranges }: ContentSearchMatch, isToUse: boolean): void {
+  const { openContextFile, setPendingFileNavigation } = useUIStore.getState()
+  openContextFile(root, path, { preview: true })
+  setPendingFileNavigation({ path, line, column: cutStart ? 1 : (ranges[0]?.start ?? 0) + 1 })
+  if (isToUse) askForFocus('open-file')
+}
+
 type MatchProps = { root: string; match: ContentSearchMatch; isActive: boolean; onOpen(): void }
 
 function Match({ root, match, isActive, onOpen }: MatchProps) {
   const { path, relativePath, line, text, cutStart, ranges } = match
   const begin = findBeginning(text, ranges)
-  const open = () => {
-    const { openContextFile, setPendingFileNavigation } = useUIStore.getState()
-    openContextFile(root, path, { preview: true })
-    setPendingFileNavigation({ path, line, column: cutStart ? 1 : (ranges[0]?.start ?? 0) + 1 })
-    onOpen()
-  }
+  // Gives way first where there is no room for the whole line.
+  const farBefore = (cutStart ? '…' : '') + text.slice(0, begin).trimStart()
   return (
     <li data-file-tree-path={path}>
       <button
@@ -139,25 +168,32 @@ function Match({ root, match, isActive, onOpen }: MatchProps) {
         title={`${relativePath}:${line}`}
         aria-current={isActive || undefined}
         className={`${resultClasses} ${isActive ? activeClasses : ''}`}
-        onClick={open}
+        onClick={(event) => {
+          openMatch(root, match, isByKey(event))
+          onOpen()
+        }}
         onDoubleClick={() => useUIStore.getState().openContextFile(root, path)}
       >
         <FileName relativePath={relativePath}>
           <span className="shrink-0 text-meta text-muted-foreground tabular-nums">{line}</span>
         </FileName>
-        <span dir="ltr" className="w-full truncate font-mono text-meta text-muted-foreground">
-          {(cutStart || text.slice(0, begin).trim() !== '') && '…'}
-          {markRanges(text, ranges, begin)}
+        <span dir="ltr" className="flex w-full font-mono text-meta whitespace-pre text-muted-foreground">
+          {farBefore && (
+            <span dir="rtl" className="min-w-[1.2ch] shrink-9999 overflow-hidden text-ellipsis">
+              <bdi dir="ltr">{farBefore}</bdi>
+            </span>
+          )}
+          <span className="min-w-0 overflow-hidden text-ellipsis">{markRanges(text, ranges, begin)}</span>
         </span>
       </button>
     </li>
   )
 }
 
-/** In characters. More before a match would push it out of sight. */
+/** In characters. More before a match would push it out of sight where the tree is narrow. */
 const longestBeginning = 16
 
-/** Where to begin a line, so that its match can be seen: after the indentation, or with a word not far before the match. */
+/** From where on a line is shown in any case, so that its match can be seen: after the indentation, or with a word not far before the match. */
 function findBeginning(text: string, ranges: ContentSearchMatch['ranges']): number {
   const match = ranges[0]?.start ?? text.length
   const indentation = Math.min(text.length - text.trimStart().length, match)

@@ -5,6 +5,7 @@ import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
+import { isImeComposing } from '../../ui/ime-composing'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { SearchInput } from '../../ui/search-input'
 import { useFilesViewTabsStore } from '../tabs/files-view-tabs-store'
@@ -18,12 +19,14 @@ type TreeToolbarProps = {
   selectedPath: string | null
   query: string
   onQueryChange(query: string): void
+  /** What the query finds first is wanted, if need be as soon as it is found. */
+  onOpenFirst(): void
   searchOptions: Options
   onSearchOptionsChange(options: Options): void
 }
 
 /** The search field, and what concerns the tree as a whole. */
-export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
+export function TreeToolbar({ actions, selectedPath, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange }: TreeToolbarProps) {
   const { t } = useI18n()
   const { root, files } = actions
   const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
@@ -38,6 +41,7 @@ export function TreeToolbar({ actions, selectedPath, query, onQueryChange, searc
           className="grow"
           onValueChange={onQueryChange}
           onKeyDown={(event) => {
+            if (event.key === 'Enter' && !isImeComposing(event)) onOpenFirst()
             if (event.key !== 'ArrowDown') return
             event.preventDefault()
             const tree = event.currentTarget.closest('[data-file-tree]')

@@ -8,7 +8,7 @@ export type SearchOptions = { regex: boolean; includeHidden: boolean; respectGit
 
 export type ContentSearchState =
   | { status: 'idle' | 'searching' | 'unavailable' }
-  | { status: 'results'; matches: readonly ContentSearchMatch[]; stopped?: 'limit' | 'deadline' }
+  | { status: 'results'; query: string; matches: readonly ContentSearchMatch[]; stopped?: 'limit' | 'deadline' }
   | { status: 'invalid-pattern'; message: string }
   | { status: 'failed'; message: string }
 
@@ -33,7 +33,7 @@ export function useSidebarContentSearch({ files, directory, query, ...options }:
     const timer = setTimeout(async () => {
       setState((before) => (before.status === 'results' && before.matches.length > 0 ? before : { status: 'searching' }))
       const asked = { directory, query: wanted, regex, includeHidden, respectGitignore, limit: mostMatches, signal }
-      const found = await searchContents(asked).then(toState, (error: unknown): ContentSearchState => {
+      const found = await searchContents(asked).then((result) => toState(result, wanted), (error: unknown): ContentSearchState => {
         return { status: 'failed', message: describeFailure(error) ?? '' }
       })
       if (!signal.aborted && runtime.isCurrent()) setState(found)
@@ -47,26 +47,28 @@ export function useSidebarContentSearch({ files, directory, query, ...options }:
   return searchContents ? state : { status: 'idle' }
 }
 
-function toState(result: ContentSearchResult): ContentSearchState {
-  return result.status === 'ok' ? { ...result, status: 'results' } : result
+function toState(result: ContentSearchResult, query: string): ContentSearchState {
+  return result.status === 'ok' ? { ...result, query, status: 'results' } : result
 }
 
-/** The files whose names fit the query; null while the first answer is on its way. */
-export function useNameSearch({ files, directory, query }: Search): readonly FileSearchHit[] | null {
-  const [hits, setHits] = useState<readonly FileSearchHit[] | null>(null)
+type FoundNames = { query: string; hits: readonly FileSearchHit[] }
+
+/** The files whose names fit the query, or until they are found the one before; null while the first answer is on its way. */
+export function useNameSearch({ files, directory, query }: Search): FoundNames | null {
+  const [names, setNames] = useState<FoundNames | null>(null)
   const wanted = query.trim()
   useEffect(() => {
     if (!files || !wanted || !directory) return
     let isWanted = true
     const runtime = captureRuntime()
     const timer = setTimeout(async () => {
-      const found = await files.search({ directory, query: wanted, maxResults: mostNames }).catch(() => [])
-      if (isWanted && runtime.isCurrent()) setHits(found)
+      const hits = await files.search({ directory, query: wanted, maxResults: mostNames }).catch(() => [])
+      if (isWanted && runtime.isCurrent()) setNames({ query: wanted, hits })
     }, typingPause)
     return () => {
       isWanted = false
       clearTimeout(timer)
     }
   }, [files, directory, wanted])
-  return hits
+  return names
 }

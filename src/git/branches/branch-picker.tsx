@@ -34,6 +34,7 @@ export function BranchPicker({ directory: path }: { directory: string }) {
   const underWay = useBranchSwitchStore(({ switches }) => switches.get(directory))
   const [isOpen, setOpen] = useState(false)
   const open = (next: boolean) => {
+    if (next && underWay) return
     if (next) void fetchBranches(directory)
     if (next && branch && branch !== 'HEAD') noteRecentBranch(directory, branch)
     setOpen(next)
@@ -49,7 +50,8 @@ export function BranchPicker({ directory: path }: { directory: string }) {
           <Button
             variant="ghost"
             size="sm"
-            disabled={underWay !== undefined}
+            // Disabled it would lose the focus that comes back to it from the list.
+            aria-disabled={underWay !== undefined || undefined}
             aria-label={`${t('gitView.branch.currentBranchTooltip')}: ${name}`}
             className="min-w-0 shrink px-2 text-foreground"
           >

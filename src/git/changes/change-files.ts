@@ -1,9 +1,12 @@
+import { parseUnifiedDiffHunks } from '../../chat/tools/diffs/diff-hunks'
+import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
 import { resolvePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readRepository } from '../../sessions/worktrees/read-repository'
+import { useUIStore } from '../../shell/ui-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { getGitDiff } from '../api/changes-api'
 import { askBesideSessions } from '../ask-beside-sessions'
@@ -14,6 +17,18 @@ import { moveIndexPaths } from './index-queue'
 export async function findChangedFile(directory: string, path: string): Promise<string> {
   const found = await readRepository(directory).catch(() => null)
   return resolvePath(found?.repository?.worktreeRoot ?? directory, path)
+}
+
+/** Opens a file in the panel of a chat's folder, at its first conflict or else its first change. */
+export async function editChangedFile(directory: string, panelDirectory: string, change: Parameters<typeof getGitDiff>[1]): Promise<void> {
+  const runtime = captureRuntime()
+  const [place, diff] = await Promise.all([
+    findChangedFile(directory, change.path),
+    getGitDiff(directory, change).then((answer) => answer.diff, () => ''),
+  ])
+  const lines = parseUnifiedDiffHunks(diff).flatMap((hunk) => hunk.lines)
+  const conflict = lines.find(({ type, content }) => type === 'added' && content.startsWith('<<<<<<< '))
+  if (runtime.isCurrent()) useUIStore.getState().openContextFileAtLine(panelDirectory, place, conflict?.lineNumber ?? firstChangedLine(diff) ?? 1)
 }
 
 /** Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. */

@@ -1,4 +1,4 @@
-import type { ChangedFile } from '../../contract/git'
+import type { ChangedFile, GitStatus } from '../../contract/git'
 import { flattenChangesTree } from './changes-tree'
 
 export type ChangesGroupId = 'conflicts' | 'staged' | 'working'
@@ -14,11 +14,20 @@ export function groupChanges(files: readonly ChangedFile[]): ChangesGroup[] {
     { id: 'staged', files: files.filter(isStaged) },
     { id: 'working', files: files.filter((file) => file.working_dir !== ' ' && !isConflict(file)) },
   ]
-  return groups.filter((group) => group.files.length > 0)
+  // Staged files have their place from the start: if it came with the first one, the next would slip away from under the pointer.
+  const isStaging = groups[2]!.files.length > 0
+  return groups.filter(({ id, files: { length } }) => length > 0 || (id === 'staged' && isStaging))
 }
 
 export function isStaged({ index }: ChangedFile): boolean {
   return index !== ' ' && index !== '?' && index !== 'U'
+}
+
+/** What the next commit takes: the staged files, or all when none is. Whoever amends one without staging anything corrects its message. */
+export function filesToCommit({ files, attentionReason }: GitStatus, isAmending: boolean): { files: readonly ChangedFile[]; areStaged: boolean } {
+  const staged = files.filter(isStaged)
+  if (staged.length > 0 || isAmending || attentionReason || files.some(({ index }) => index === 'U')) return { files: staged, areStaged: true }
+  return { files: files.filter(({ nested }) => nested !== 'repository'), areStaged: false }
 }
 
 /** Those that can be staged and reverted with many others: neither another repository nor a conflict, which is solved by hand. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChangedFile, GitStatus } from '../../contract/git'
-import { buildChangesRows, groupChanges } from './changes-rows'
+import { buildChangesRows, filesToCommit, groupChanges } from './changes-rows'
 import { moveFiles } from './moved-files'
 
 const file = (letters: string, path = 'a'): ChangedFile => ({ path, index: letters[0]!, working_dir: letters[1]! })
@@ -17,6 +17,16 @@ test.each([
   expect(moveFiles(once, new Set(['a']), direction).files).toEqual(once.files)
 })
 
+test.each([
+  ['what is staged', [file(' M', 'a'), file('M ', 'b')], false, 'b staged'],
+  ['everything when nothing is', [file(' M', 'a'), file('??', 'b'), { ...file('??', 'own'), nested: 'repository' as const }], false, 'a b'],
+  ['only the message of an amended one', [file(' M', 'a')], true, ' staged'],
+  ['nothing beside a conflict', [file(' M', 'a'), file('UU', 'b')], false, ' staged'],
+])('a commit takes %s', (_, changed, isAmending, expected) => {
+  const { files, areStaged } = filesToCommit(status(...changed), isAmending)
+  expect(files.map(({ path }) => path).join(' ') + (areStaged ? ' staged' : '')).toBe(expected)
+})
+
 test('the tree joins folders that hold nothing else, keeps closed ones closed, and shows what is new', () => {
   const files = ['z.txt', 'src/app/ui/b.ts', 'src/app/ui/a.ts', 'docs/x/1', 'docs/y/2'].map((path) => file(' M', path))
   const show = (closed: string[], more: ChangedFile[] = []) => {
@@ -24,8 +34,8 @@ test('the tree joins folders that hold nothing else, keeps closed ones closed, a
       return row.kind === 'header' ? row.group.id : `${row.depth} ${row.kind === 'file' ? row.file.path : row.label}`
     })
   }
-  expect(show(['working docs/'])).toEqual(['working', '0 docs', '0 src/app/ui', '1 src/app/ui/a.ts', '1 src/app/ui/b.ts', '0 z.txt'])
+  expect(show(['working docs/'])).toEqual(['staged', 'working', '0 docs', '0 src/app/ui', '1 src/app/ui/a.ts', '1 src/app/ui/b.ts', '0 z.txt'])
   expect(show(['working docs/', 'working src/app/ui/'], [file('??', 'new/n')])).toEqual([
-    'working', '0 docs', '0 new', '1 new/n', '0 src/app/ui', '0 z.txt',
+    'staged', 'working', '0 docs', '0 new', '1 new/n', '0 src/app/ui', '0 z.txt',
   ])
 })

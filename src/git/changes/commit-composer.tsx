@@ -2,6 +2,7 @@ import { memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } fr
 import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { recoverFocus } from '../../sidebar/rows/row-focus'
 import { Button } from '../../ui/button'
@@ -13,7 +14,7 @@ import { stopGitChange } from '../api/changes-api'
 import { hasSameIndex } from '../state/same-index'
 import { CommitAndPushButton } from '../sync/commit-and-push-button'
 import { stopAmending } from './amend'
-import { isStaged } from './changes-rows'
+import { filesToCommit, isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
 import { changeCommitWork, commitKey, useCommitWork } from './commit-store'
@@ -26,7 +27,11 @@ const usualCommitTime = 2_000
 
 type CommitComposerProps = { directory: string; status: GitStatus }
 
-export const CommitComposer = memo(Composer, (one, other) => one.directory === other.directory && hasSameIndex(one.status, other.status))
+/** While nothing is staged it also tells of the other files, as they would all be committed. */
+export const CommitComposer = memo(Composer, (one, other) => {
+  const isOfIndex = one.status.files === other.status.files || one.status.files.some(isStaged)
+  return one.directory === other.directory && isOfIndex && hasSameIndex(one.status, other.status)
+})
 
 function Composer({ directory, status }: CommitComposerProps) {
   const { t } = useI18n()
@@ -35,8 +40,8 @@ function Composer({ directory, status }: CommitComposerProps) {
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled)
   const [isPicking, setIsPicking] = useState(false)
   const key = commitKey(directory)
-  const stagedFiles = status.files.filter(isStaged)
-  const count = stagedFiles.length
+  const { files, areStaged } = filesToCommit(status, amended !== null)
+  const count = files.length
   const isMerge = status.attentionReason === 'merge'
   const hasConflicts = status.files.some(({ index }) => index === 'U')
   const canCommit = running === null && !hasConflicts && (isMerge || ((count > 0 || amended !== null) && message.trim() !== ''))
@@ -45,7 +50,8 @@ function Composer({ directory, status }: CommitComposerProps) {
     if (isMerge) return t('gitView.commit.finishMerge')
     if (amended) return t('gitView.commit.amend')
     if (count === 0) return t('gitView.commit.commit')
-    return count === 1 ? t('gitView.commit.commitFile') : t('gitView.commit.commitFiles', { count })
+    if (count === 1) return t('gitView.commit.commitFile')
+    return t(areStaged ? 'gitView.commit.commitFiles' : 'gitView.commit.commitAll', { count })
   }
   const field = useRef<HTMLTextAreaElement>(null)
   const amendedCommit = amended?.commit
@@ -53,6 +59,11 @@ function Composer({ directory, status }: CommitComposerProps) {
     if (amendedCommit) field.current?.focus()
   }, [amendedCommit])
   const hasFocus = useRef(false)
+  const { hasTouchInput } = useDeviceInfo()
+  useEffect(() => {
+    // On a phone it would bring up the keyboard.
+    if (running === null && hasFocus.current && !hasTouchInput) recoverFocus(() => field.current)
+  }, [running, hasTouchInput])
   // After the last change is committed the keys go on at what comes next.
   useLayoutEffect(() => () => {
     if (hasFocus.current) recoverFocus(() => document.querySelector<HTMLElement>('[data-sync]'))
@@ -106,7 +117,7 @@ function Composer({ directory, status }: CommitComposerProps) {
           iconClassName={running === 'generate' ? 'animate-spin' : undefined}
           label={t(running === 'generate' ? 'gitView.commit.generating' : 'gitView.commit.generate')}
           disabled={running !== null || count === 0}
-          onClick={() => void writeCommitMessage(directory, stagedFiles)}
+          onClick={() => void writeCommitMessage(directory, files, areStaged)}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
         <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">{count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}</span>

@@ -7,23 +7,25 @@ import { toast } from '../../ui/toast'
 import { createGitCommit } from '../api/changes-api'
 import { isRepositoryShown } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { isStaged } from './changes-rows'
+import { filesToCommit } from './changes-rows'
 import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 import { settleIndexMoves } from './index-queue'
 
-/** Commits what the user sees staged. What they type meanwhile is for the next commit. Answers the commit, or null. */
+/** Commits what the user sees staged, or else all. What they type meanwhile is for the next commit. Answers the commit, or null. */
 export async function commitStaged(directory: string): Promise<string | null> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
   const { message, running, amended } = getCommitWork(key)
   const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
-  const files = (status?.files ?? []).filter(isStaged).map(({ path }) => path)
   if (running || !status) return null
+  const { files, areStaged } = filesToCommit(status, amended !== null)
   changeCommitWork(key, { running: 'commit', failure: null })
   try {
     await settleIndexMoves(directory)
     runtime.assertCurrent()
-    const { branch, commit } = await createGitCommit(directory, { message: message.trim(), files, stage: false, amend: amended?.commit })
+    const { branch, commit } = await createGitCommit(directory, {
+      message: message.trim(), files: files.map(({ path }) => path), stage: !areStaged, amend: amended?.commit,
+    })
     const typed = getCommitWork(key).message
     const next = typed.startsWith(message) ? typed.slice(message.length).trimStart() : typed
     changeCommitWork(key, { running: null, amended: null, highlights: [], message: next })

@@ -27,7 +27,7 @@ export const GroupHeaderRow = memo(function GroupHeaderRow(props: SharedProps & 
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md px-1 text-start text-muted-foreground hover:text-foreground"
         onClick={() => onToggle(rowKey)}
       >
-        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} />
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className={files.length === 0 ? 'invisible' : undefined} />
         <span className="font-medium">{t(titles[id])}</span>
         <span className="tabular-nums">{files.length}</span>
       </button>

@@ -5,13 +5,13 @@ import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 import { generateCommitMessage } from './generate-message'
 
 /** Fills the field of the message. Who goes on typing meanwhile keeps their text. */
-export async function writeCommitMessage(directory: string, files: readonly ChangedFile[]): Promise<void> {
+export async function writeCommitMessage(directory: string, files: readonly ChangedFile[], areStaged: boolean): Promise<void> {
   const key = commitKey(directory)
   const { message, running } = getCommitWork(key)
   if (running) return
   changeCommitWork(key, { running: 'generate' })
   try {
-    const { subject, highlights } = await generateCommitMessage(directory, files, true)
+    const { subject, highlights } = await generateCommitMessage(directory, files, areStaged)
     const isUntouched = getCommitWork(key).message === message
     changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject }) })
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })

@@ -1,13 +1,11 @@
 import { useEffect, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
-import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { GitDiff } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
 import { changedFileBasename } from '../../lib/paths'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
-import { useUIStore } from '../../shell/ui-store'
 import { keepIfSame } from '../../sync/same-content'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
@@ -15,7 +13,7 @@ import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { Placeholder } from '../../ui/placeholder'
 import { getGitDiff } from '../api/changes-api'
-import { findChangedFile, markResolved } from '../changes/change-files'
+import { editChangedFile, markResolved } from '../changes/change-files'
 import { groupChanges, type ViewedFile } from '../changes/changes-rows'
 import { moveIndexPaths } from '../changes/index-queue'
 
@@ -52,13 +50,8 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   }
   const isStaged = entry?.group === 'staged'
   const edit = async () => {
-    const change = { path: viewed.path, from: entry?.file.from, staged: isStaged }
-    const [place, line] = await Promise.all([
-      findChangedFile(directory, viewed.path),
-      getGitDiff(directory, change).then(({ diff }) => firstChangedLine(diff), () => undefined),
-    ])
+    await editChangedFile(directory, panelDirectory, { path: viewed.path, from: entry?.file.from, staged: isStaged })
     onClose()
-    useUIStore.getState().openContextFileAtLine(panelDirectory, place, line ?? 1)
   }
   const lines = entry && changedLines?.[isStaged ? 'staged' : 'working'][viewed.path]
   const toggle = () => {

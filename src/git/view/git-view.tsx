@@ -1,13 +1,15 @@
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
 import { useChatsRoot } from '../../sessions/chat-scope'
+import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { lateView } from '../../ui/late-view'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { editChangedFile } from '../changes/change-files'
 import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
@@ -42,6 +44,12 @@ function Repository({ directory, visible }: GitViewProps) {
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
   const isAmending = useCommitWork(directory).amended !== null
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
+  const panelDirectory = useChatDirectory() ?? directory
+  // A conflict is there to be solved.
+  const view = useCallback((file: ViewedFile) => {
+    if (file.group === 'conflicts') void editChangedFile(directory, panelDirectory, { path: file.path })
+    else setViewed(file)
+  }, [directory, panelDirectory])
 
   if (!directory) return <Placeholder icon="git-branch">{t('gitView.empty.selectSessionOrDirectory')}</Placeholder>
   if (isOfChat) return <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>{t('gitView.empty.chat')}</Placeholder>
@@ -70,7 +78,7 @@ function Repository({ directory, visible }: GitViewProps) {
       )}
       {status.isClean
         ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={() => setDialog('stashes')} /></div>
-        : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={setViewed} isVisible={visible} />}
+        : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
       {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} />}
       <RecentHistory directory={directory} commit={status.commit} />
       {viewed && (

@@ -88,6 +88,7 @@ export const gitView = {
   'gitView.commit.stageFilesHint': 'Stage files to commit them',
   'gitView.commit.commitFile': 'Commit 1 file',
   'gitView.commit.commitFiles': 'Commit {count} files',
+  'gitView.commit.commitAll': 'Commit all {count} files',
   'gitView.commit.amend': 'Amend commit',
   'gitView.commit.amending': 'This takes the place of the last commit.',
   'gitView.commit.amendingPushed': 'That one is pushed already: the next push has to replace it.',

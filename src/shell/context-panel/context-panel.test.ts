@@ -43,7 +43,7 @@ test('stored panels are read as far as they make sense', () => {
       left: { isOpen: false, expanded: false, activeTabId: null },
       bottom: { isOpen: true, expanded: false, activeTabId: 'terminal' },
     },
-    widthByMode: { file: 320, git: 700, diff: 540 },
+    widthByMode: { file: 320, git: 700, diff: 640 },
     heightByMode: {},
     touchedAt: 12,
   })

@@ -15,7 +15,7 @@ export type ContextPanelState = ZoneState & {
   zones: { left: ZoneState; bottom: ZoneState }
   /** All tabs in the order shown, whatever their zone. */
   tabs: ContextPanelTab[]
-  /** Pixels that the user gave a surface. */
+  /** Pixels that the user gave a surface; the one sized last comes last, and sizes its whole zone. */
   widthByMode: SurfaceSizes
   heightByMode: SurfaceSizes
   touchedAt: number
@@ -99,7 +99,7 @@ export function limitPanels(panels: ContextPanels, limit = mostPanels): ContextP
 
 // ---- reading what was stored
 
-export const surfaceWidthLimits = { least: 320, most: 10_000, fallback: 540 }
+export const surfaceWidthLimits = { least: 320, most: 10_000, fallback: 640 }
 export const surfaceHeightLimits = { least: 160, most: 10_000, fallback: 320 }
 
 export function limitSurfaceSize(value: unknown, { least, most, fallback }: typeof surfaceWidthLimits): number {

@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest'
 import { createContextTab } from './context-panel-tabs'
-import { contextRailSurfaces, defaultSurfaceWidth, railSurfacesInOrder, visibleRailSurfaces, type ContextRailSurface } from './context-rail'
+import { contextRailSurfaces, railSurfacesInOrder, visibleRailSurfaces, type ContextRailSurface } from './context-rail'
 
-const board: ContextRailSurface = { id: 'board', mode: 'plugin:board', width: 'regular', icon: 'apps', availability: 'always' }
+const board: ContextRailSurface = { id: 'board', mode: 'plugin:board', icon: 'apps', availability: 'always' }
 
 test('the user orders the surfaces, and new ones follow', () => {
   const ids = railSurfacesInOrder(['git', 'gone', 'diff', 'git'], [board]).map((surface) => surface.id)
   expect(ids.slice(0, 4)).toEqual(['git', 'diff', 'context', 'pr'])
   expect([ids.length, ids.at(-1)]).toEqual([contextRailSurfaces.length + 1, 'board'])
-  expect([defaultSurfaceWidth('terminal'), defaultSurfaceWidth('plugin:board')]).toEqual([640, 540])
 })
 
 const facts = {

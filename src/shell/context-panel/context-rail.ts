@@ -8,7 +8,6 @@ import { isPluginSurfaceMode, type BuiltInSurfaceMode, type ContextSurfaceMode }
 export type ContextRailSurface = {
   id: string
   mode: ContextSurfaceMode
-  width: 'regular' | 'wide'
   icon: IconName
   /** An image in the icon's place. */
   iconSrc?: string
@@ -24,34 +23,27 @@ type BuiltInId = 'context' | 'git' | 'pr' | 'diff' | 'walkthrough' | 'editor' | 
 function surface(
   id: BuiltInId,
   mode: BuiltInSurfaceMode,
-  width: 'regular' | 'wide',
   icon: IconName,
   labelKey: TranslationKey,
 ): ContextRailSurface & { labelKey: TranslationKey } {
   const availability = mode === 'chat' ? 'has-content' : 'always'
-  return { id, mode, width, icon, labelKey, descriptionKey: `contextRail.surface.${id}.description`, availability }
+  return { id, mode, icon, labelKey, descriptionKey: `contextRail.surface.${id}.description`, availability }
 }
 
 export const contextRailSurfaces = [
-  surface('context', 'context', 'regular', 'donut-chart-fill', 'contextPanel.mode.context'),
-  surface('git', 'git', 'regular', 'git-branch', 'layout.rightSidebar.git'),
-  surface('pr', 'pr', 'regular', 'github', 'contextPanel.mode.pr'),
-  surface('diff', 'diff', 'wide', 'arrow-left-right', 'contextPanel.mode.diff'),
-  surface('walkthrough', 'walkthrough', 'wide', 'route', 'contextPanel.mode.walkthrough'),
-  surface('editor', 'file', 'wide', 'file-edit', 'contextPanel.mode.files'),
-  surface('terminal', 'terminal', 'wide', 'terminal-box', 'layout.mainTab.terminal'),
-  surface('notes', 'notes', 'regular', 'book-marked', 'contextRail.surface.notes'),
-  surface('browser', 'browser', 'regular', 'global', 'contextPanel.mode.browser'),
-  surface('chat', 'chat', 'regular', 'chat-4', 'contextPanel.mode.chat'),
+  surface('context', 'context', 'donut-chart-fill', 'contextPanel.mode.context'),
+  surface('git', 'git', 'git-branch', 'layout.rightSidebar.git'),
+  surface('pr', 'pr', 'github', 'contextPanel.mode.pr'),
+  surface('diff', 'diff', 'arrow-left-right', 'contextPanel.mode.diff'),
+  surface('walkthrough', 'walkthrough', 'route', 'contextPanel.mode.walkthrough'),
+  surface('editor', 'file', 'file-edit', 'contextPanel.mode.files'),
+  surface('terminal', 'terminal', 'terminal-box', 'layout.mainTab.terminal'),
+  surface('notes', 'notes', 'book-marked', 'contextRail.surface.notes'),
+  surface('browser', 'browser', 'global', 'contextPanel.mode.browser'),
+  surface('chat', 'chat', 'chat-4', 'contextPanel.mode.chat'),
 ]
 
-const widths = { wide: 640, regular: 540 }
 const narrowestForWalkthrough = 768
-
-export function defaultSurfaceWidth(mode: ContextSurfaceMode): number {
-  const known = contextRailSurfaces.find((candidate) => candidate.mode === mode)
-  return widths[known?.width ?? 'regular']
-}
 
 /** The user's order first, then all others as in the table. `extras`: surfaces of extensions. */
 export function railSurfacesInOrder(order: readonly string[], extras: readonly ContextRailSurface[] = []): ContextRailSurface[] {

@@ -31,10 +31,12 @@ export function attachShortcutKeys(
   }
   const takers: KeyTaker[] = [...before, (event) => dispatcher.dispatch(event), ...after]
   const dispatch = (event: KeyboardEvent) => {
-    if (dispatcher.consumeCapturedPrefixEvent(event) || isForeign(event)) return
+    // It was no second chord: whoever gets what no shortcut used still wants it, as the message wants a letter.
+    const isTried = dispatcher.consumeCapturedPrefixEvent(event)
+    if (isForeign(event)) return
     // Escape leads out of what is open. Whoever has something to be left listens for it himself.
     if (event.key === 'Escape') return
-    if (takers.some((take) => take(event))) event.preventDefault()
+    if ((isTried ? after : takers).some((take) => take(event))) event.preventDefault()
   }
   const forget = () => dispatcher.handleBlur()
 

@@ -83,14 +83,6 @@ export function MainHeader() {
       ref={headerRef}
       className="app-region-drag @container flex h-full items-center gap-1 px-2 [&_button]:[-webkit-app-region:no-drag]"
     >
-      {isPhone && (
-        <IconButton
-          icon="layout-left"
-          label={t('header.actions.openSessionsAria')}
-          className="pointer-coarse:size-9"
-          onClick={() => useUIStore.getState().setSessionSwitcherOpen(true)}
-        />
-      )}
       {hasTabs ? (
         <>
           <SessionTabStrip commands={commands} editor={editor} looseTitle={title} />

@@ -10,6 +10,7 @@ import { useSessionFoldersStore } from '../../sessions/folders/session-folders-s
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSessionInWork } from '../../sessions/metadata/session-work'
+import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
@@ -40,9 +41,8 @@ export function toggleRow(row: SidebarRow): void {
 // ---- new sessions
 
 export function openDraft(options: DraftOptions): void {
-  const { closeMainSurfaces, setSessionSwitcherOpen } = useUIStore.getState()
-  closeMainSurfaces()
-  setSessionSwitcherOpen(false)
+  showChat()
+  useUIStore.getState().setSessionSwitcherOpen(false)
   if (options.selectedProjectId) useProjectsStore.getState().setActiveProjectIdOnly(options.selectedProjectId)
   openNewSessionDraft(options)
   if (isVSCodeWebView()) window.dispatchEvent(new CustomEvent('morvalen:navigate', { detail: { view: 'chat' } }))
@@ -61,7 +61,7 @@ export async function openDraftInNewWorktree(project: { id: string; normalizedPa
   const { startQuickWorktree } = await import('../../git/worktrees/draft-worktree')
   const { open, pendingWorktreeRequestId, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
   // Another press finds the draft that waits for its worktree, and must not aim a new one at the project itself.
-  if (open && pendingWorktreeRequestId && selectedProjectId === project.id) return useUIStore.getState().closeMainSurfaces()
+  if (open && pendingWorktreeRequestId && selectedProjectId === project.id) return showChat()
   openDraft({ selectedProjectId: project.id, directoryOverride: project.normalizedPath })
   await startQuickWorktree()
 }

@@ -15,6 +15,7 @@ import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSessionInWork, setSessionWorkState } from '../../sessions/metadata/session-work'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
+import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { describeFailureOf, describeSessionActionError } from '../session-tree-removal'
@@ -25,7 +26,7 @@ import { toggleSessionPin } from '../toggle-session-pin'
 /** Brings the session on screen, also from under a page that covers the chat. */
 export function showSession(session: SessionRecord, directory = resolveSessionDirectory(session)): void {
   markStreamPerf('navigation.session_select')
-  useUIStore.getState().closeMainSurfaces()
+  showChat()
   if (useSessionUiStore.getState().currentSessionId === session.id) return
   markStreamPerf('navigation.session_state_set')
   setCurrentSession(session.id, directory)

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { ToolUsage } from '../../contract/usage'
 import { useI18n } from '../../i18n/i18n-provider'
-import { formatElapsed } from '../../lib/durations'
+import { formatMeasured } from '../../lib/durations'
 import { Button } from '../../ui/button'
 import { UsageSection } from './usage-section'
 import { useFormats } from './use-formats'
@@ -29,7 +29,7 @@ export function ToolTable({ tools }: { tools: readonly ToolUsage[] }) {
               <th scope="row" className="max-w-0 truncate py-1 text-start font-mono text-code font-normal">{name}</th>
               <td className="w-20 py-1 text-end">{integer(calls)}</td>
               <td className="w-20 py-1 text-end" title={failed > 0 ? percent(failed / (failed + succeeded)) : undefined}>{integer(failed)}</td>
-              <td className="w-28 py-1 text-end text-muted-foreground">{medianDuration === null ? '—' : formatDuration(medianDuration)}</td>
+              <td className="w-28 py-1 text-end text-muted-foreground">{medianDuration === null ? '—' : formatMeasured(medianDuration)}</td>
             </tr>
           ))}
         </tbody>
@@ -41,9 +41,4 @@ export function ToolTable({ tools }: { tools: readonly ToolUsage[] }) {
       )}
     </UsageSection>
   )
-}
-
-function formatDuration(milliseconds: number): string {
-  if (milliseconds < 1000) return `${Math.round(milliseconds)} ms`
-  return milliseconds < 60_000 ? `${Math.round(milliseconds / 100) / 10} s` : formatElapsed(milliseconds)
 }

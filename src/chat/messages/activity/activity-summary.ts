@@ -1,7 +1,7 @@
 import { isFileChangeTool, isShellTool, isSubagentTool, normalizeToolName } from '../../../lib/tool-names'
 import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/records'
 import { getSubagentChildSessionId } from '../../../runtime/opencode/tool-call-readers'
-import { createTally, tallyCall } from './changed-file-tally'
+import { createTally, settleTally, tallyCall } from './changed-file-tally'
 
 export type TurnActivitySummary = {
   files: number
@@ -42,8 +42,9 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
     if (child) children.add(child)
     if (isFileChangeTool(tool)) tallyCall(tally, tool, state.input, state.metadata)
   }
+  settleTally(tally)
   const { files, ...lines } = tally
-  const changedFiles = [...files.values()].map(({ complete, ...file }) => (complete ? file : { path: file.path }))
+  const changedFiles = [...files.values()].map(({ path, additions, deletions, complete }) => (complete ? { path, additions, deletions } : { path }))
   return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size, steps: calls.length + thoughts.length }
 }
 

@@ -4,6 +4,7 @@ import { answer, call, text, thought } from '../test-messages'
 import { applyRowBudget, findFinalAnswer, hasTurnActivity } from './activity-rows'
 import { summarizeTurnActivity } from './activity-summary'
 import { countPatchLines } from './count-patch-lines'
+import { countNetChanges } from './net-changes'
 
 test.each([
   ['--- a\n+++ b\n@@ -1,2 +1,2 @@\n x\n--- note\n+++i\n\\ No newline at end of file\n', { additions: 1, deletions: 1 }],
@@ -65,3 +66,10 @@ test.each<[Partial<AssistantMessage>, boolean]>([
   [{ time: done, finish: 'length' }, true],
   [{ time: done, finish: 'tool-calls', error: { type: 'aborted', message: 'aborted' } }, true],
 ])('%j ends its turn: %s', (fields, ends) => expect(findFinalAnswer([answer([text('a')], fields)]) !== undefined).toBe(ends))
+
+test.each([
+  ['a new file that is changed again', ['@@ -0,0 +1,3 @@\n+a\n+b\n+c', '@@ -1,3 +1,4 @@\n+x\n a\n-b\n+B\n c'], 4, 0],
+  ['a line taken back, and an old one below it', ['@@ -1,2 +1,3 @@\n a\n+new\n b', '@@ -1,3 +1,3 @@\n+top\n a\n-new\n b', '@@ -2,2 +2,1 @@\n a\n-b'], 1, 1],
+])('what is left of %s', (_, patches, additions, deletions) => {
+  expect(countNetChanges(patches)).toEqual({ additions, deletions })
+})

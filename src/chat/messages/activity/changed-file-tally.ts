@@ -4,8 +4,9 @@ import { isPatchTool } from '../../../lib/tool-names'
 import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
 import { firstText, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry } from '../../../runtime/opencode/tool-call-readers'
 import { countPatchLines, type LineCounts } from './count-patch-lines'
+import { countNetChanges } from './net-changes'
 
-type FileRecord = LineCounts & { path: string; complete: boolean }
+type FileRecord = LineCounts & { path: string; complete: boolean; patches: string[] }
 
 /** What a number of calls have done to files, each file once. */
 export type ChangedFileTally = LineCounts & {
@@ -37,9 +38,10 @@ export function tallyCall(tally: ChangedFileTally, tool: string, input: ToolInpu
     if (!path || touched.has(key) || isNoChange) continue
     touched.add(key)
 
-    const record = tally.files.get(key) ?? { path, additions: 0, deletions: 0, complete: true }
+    const record = tally.files.get(key) ?? { path, additions: 0, deletions: 0, complete: true, patches: [] }
     tally.files.set(key, record)
     if (destination && source) takeOverMovedFile(tally, record, pathComparisonKey(canonicalPath(source)), path)
+    record.patches.push(firstText(entry, 'patch', 'diff') ?? (entries.length === 1 ? firstText(metadata, 'patch', 'diff') : undefined) ?? '')
     if (counts) [record, total].forEach((sum) => addCounts(sum, counts))
     else uncounted.push(record)
   }
@@ -51,6 +53,16 @@ export function tallyCall(tally: ChangedFileTally, tool: string, input: ToolInpu
     else record.complete = false
   }
   addCounts(tally, ofCall ?? total)
+}
+
+/** Of files that were changed several times, only what is left of it counts, as wherever else their changes are shown. */
+export function settleTally(tally: ChangedFileTally): void {
+  for (const file of tally.files.values()) {
+    if (!file.complete || file.patches.length < 2 || file.patches.includes('')) continue
+    const net = countNetChanges(file.patches)
+    addCounts(tally, { additions: net.additions - file.additions, deletions: net.deletions - file.deletions })
+    Object.assign(file, net)
+  }
 }
 
 function canonicalPath(written: string | undefined): string {
@@ -78,6 +90,7 @@ function takeOverMovedFile({ files }: ChangedFileTally, record: FileRecord, sour
   files.delete(sourceKey)
   addCounts(record, former)
   record.complete &&= former.complete
+  record.patches.unshift(...former.patches)
 }
 
 function addCounts(sum: LineCounts, { additions, deletions }: LineCounts): void {

@@ -10,7 +10,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { SearchInput } from '../../../ui/search-input'
 import { SettingsCard } from '../../kit/settings-card'
-import { formatTokenCount } from './token-count'
+import { formatTokenCount } from '../../../lib/token-count'
 
 /** From so many on, looking through them takes longer than typing. */
 const manyModels = 12

@@ -9,7 +9,7 @@ import { IconButton } from '../../../../ui/icon-button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Input } from '../../../../ui/input'
 import { SettingsInfoTooltip } from '../../../../ui/settings/settings-info-tooltip'
-import { formatTokenCount } from '../token-count'
+import { formatTokenCount } from '../../../../lib/token-count'
 
 type CustomModelEditorProps = {
   model: CustomModelRow

@@ -5,7 +5,7 @@ import { Button } from '../../../../ui/button'
 import { Checkbox } from '../../../../ui/checkbox'
 import { SearchInput } from '../../../../ui/search-input'
 import { showWhole } from '../show-whole'
-import { formatTokenCount } from '../token-count'
+import { formatTokenCount } from '../../../../lib/token-count'
 
 /** From so many on there is a search. */
 const manyModels = 8

@@ -1,0 +1,16 @@
+import { getZoneState } from './context-panel/context-panel'
+import { useUIStore } from './ui-store'
+
+/** Where the row of chat and panels is narrower, a panel beside the chat lies over it, as in panels.css. */
+const narrowestRow = 680
+
+/** For whoever opens a session: nothing lies over the chat any longer, neither a page nor, in a narrow window, a panel. */
+export function showChat(): void {
+  const { contextPanelByDirectory, closeMainSurfaces, closeContextZone } = useUIStore.getState()
+  closeMainSurfaces()
+  const row = document.querySelector('[data-workspace-row]')
+  if (!row || row.clientWidth >= narrowestRow) return
+  for (const [directory, panel] of Object.entries(contextPanelByDirectory)) {
+    for (const zone of ['left', 'right'] as const) if (getZoneState(panel, zone).isOpen) closeContextZone(directory, zone)
+  }
+}
