@@ -59,9 +59,9 @@ test('the status names every change from the top of the repository, and runs not
     current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
     files: [
       { path: 'a.txt', index: ' ', working_dir: 'M' },
-      { path: 'new name.txt', index: 'R', working_dir: ' ', from: 'old name.txt' },
       { path: 'deep/image', index: '?', working_dir: '?' },
       { path: 'deep/ü.txt', index: '?', working_dir: '?' },
+      { path: 'new name.txt', index: 'R', working_dir: ' ', from: 'old name.txt' },
     ],
   })
   expect(await read<ChangedLines>('line-counts')).toEqual({

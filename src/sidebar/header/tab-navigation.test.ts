@@ -6,6 +6,7 @@ import { selectRecentRootSessions } from './recent-sessions'
 import { closeSessionTab, dropHiddenTabs, noteShownSession, stepSessionHistory, stepSessionTab } from './tab-navigation'
 
 vi.mock('../../sessions/current-session', () => ({ setCurrentSession: (id: string) => open(id) }))
+vi.mock('../../shell/show-chat', () => ({ showChat: () => {} }))
 vi.mock('../../sessions/drafts/session-draft', () => ({ openNewSessionDraft: () => open(null) }))
 
 const tabs = useSessionTabsStore.getState
