@@ -22,6 +22,8 @@ export type RunOptions = {
    * stops. What it says is known only at its end.
    */
   outlivesServer?: boolean
+  /** After so many letters the caller needs no more, and the program is ended. That counts as fine. */
+  enough?: number
 }
 
 export type RunResult = { isFine: boolean; code: number | null; output: string; messages: string }
@@ -84,7 +86,7 @@ function end(child: ChildProcess): void {
 const longestSilence = 200
 
 export function follow(child: ChildProcess, folder: string, options: RunOptions, printsMessages = false): Promise<RunResult> {
-  const { signal, onMessage, input = '' } = options
+  const { signal, onMessage, input = '', enough } = options
   let [output, messages, pieces] = ['', '', 0]
   const hear = (text: string) => {
     pieces += 1
@@ -94,8 +96,10 @@ export function follow(child: ChildProcess, folder: string, options: RunOptions,
   let isWhole = true
   const collect = (text: string) => {
     pieces += 1
-    isWhole &&= output.length + text.length <= longestOutput
-    if (isWhole) output += text
+    if (!isWhole) return
+    isWhole = output.length + text.length <= (enough ?? longestOutput)
+    if (isWhole || enough) output += text
+    if (!isWhole && enough) end(child)
   }
   child.stdout?.setEncoding('utf8').on('data', printsMessages ? hear : collect)
   child.stderr?.setEncoding('utf8').on('data', hear)
@@ -113,7 +117,8 @@ export function follow(child: ChildProcess, folder: string, options: RunOptions,
       else reject(new HttpFailure(404, 'This folder does not exist.'))
     })
     const finish = (code: number | null) => {
-      resolve(isWhole ? { isFine: code === 0, code, output, messages } : { isFine: false, code, output, messages: 'This is more text than can be read at once.' })
+      const isEnough = !isWhole && enough !== undefined
+      resolve(isWhole || isEnough ? { isFine: isEnough || code === 0, code, output, messages } : { isFine: false, code, output, messages: 'This is more text than can be read at once.' })
     }
     const finishInSilence = (code: number | null) => {
       const heard = pieces

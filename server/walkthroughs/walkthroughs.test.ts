@@ -55,7 +55,8 @@ const openCode = {
 
 async function open(): Promise<Walkthroughs> {
   const file = await JsonFile.open<StoredWalkthroughs>(join(root, '.git', 'walkthroughs.json'), {}, (raw) => raw as StoredWalkthroughs)
-  return new Walkthroughs({ openCode, settings: { read: () => ({}), change: async () => {}, onChange: () => () => {} } }, file)
+  const settings = { read: () => ({}), change: async () => {}, onChange: () => () => {} }
+  return new Walkthroughs({ openCode, settings, log: { info() {}, warn() {} } }, file)
 }
 
 beforeEach(async () => {
@@ -205,4 +206,14 @@ test('what a model has no room for is said before it is asked', async () => {
   const { hunks, readiness } = await tours.read(checkout, all)
   expect(hunks).toMatchObject([{ added: 60_000, isCut: true }])
   expect(readiness).toMatchObject({ code: 'context-too-small', model: { modelID: 'small' }, availableChars: 138_000 })
+})
+
+test('a tour that the disk has no room for is shown all the same', async () => {
+  await write({ 'a.txt': 'one\n2\n' })
+  const walkthroughs = await open()
+  // Nothing can take the place of a folder.
+  await mkdir(join(root, '.git', 'walkthroughs.json'))
+  const { walkthrough } = await walkthroughs.generate(checkout, { source: all, ...usual })
+  expect(walkthrough).not.toBeNull()
+  expect((await walkthroughs.read(checkout, all)).walkthrough).toEqual(walkthrough)
 })

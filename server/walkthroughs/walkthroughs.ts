@@ -28,9 +28,11 @@ const usualAnswer = 8_000
 /** Writes tours and keeps the last one for each change. */
 export class Walkthroughs {
   readonly #running = new Map<string, Generation>()
+  /** They were paid for: on a full disk they last as long as this server. */
+  readonly #unsaved = new Map<string, Walkthrough>()
 
   constructor(
-    private readonly services: Pick<Services, 'openCode' | 'settings'>,
+    private readonly services: Pick<Services, 'openCode' | 'settings' | 'log'>,
     private readonly stored: JsonFile<StoredWalkthroughs>,
   ) {}
 
@@ -39,7 +41,7 @@ export class Walkthroughs {
     const hunks = await readHunks(checkout, source)
     const failure = await this.#prepare(checkout, hunks).then(findObstacle, describeFailure)
     return {
-      walkthrough: this.stored.value[key] ?? null,
+      walkthrough: this.#find(key) ?? null,
       hunks,
       root: checkout.root,
       readiness: failure ? { ready: false, ...failure } : { ready: true },
@@ -91,7 +93,7 @@ export class Walkthroughs {
   async #write(checkout: Checkout, key: string, { source, force, language }: GenerateWalkthroughRequest, generation: Generation): Promise<void> {
     const { signal } = generation.stop
     const hunks = await readHunks(checkout, source)
-    const known = this.stored.value[key]
+    const known = this.#find(key)
     if (known && !force && isUpToDate(known, hunks)) return
     const material = await this.#prepare(checkout, hunks)
     const obstacle = findObstacle(material)
@@ -116,9 +118,17 @@ export class Walkthroughs {
     generation.stage = 'assembling'
     if (reply.kind !== 'walkthrough') throw toHttpFailure(describeReply(reply, model!))
     const { walkthrough } = reply
-    await this.stored.change(({ [key]: _former, ...others }) => {
+    const saved = this.stored.change(({ [key]: _former, ...others }) => {
       return { ...Object.fromEntries(Object.entries(others).slice(1 - mostStored)), [key]: walkthrough }
     })
+    await saved.then(() => this.#unsaved.delete(key), (error: unknown) => {
+      this.#unsaved.set(key, walkthrough)
+      this.services.log.warn('walkthroughs', 'A walkthrough could not be saved', error)
+    })
+  }
+
+  #find(key: string): Walkthrough | undefined {
+    return this.#unsaved.get(key) ?? this.stored.value[key]
   }
 }
 

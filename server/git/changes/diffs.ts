@@ -16,6 +16,8 @@ type DiffRequest = {
 
 /** More than anybody reads. */
 const longestDiff = 2_000_000
+/** For git: what is longer than that comes as a beginning. */
+export const diffLimit = { enough: longestDiff }
 
 export async function readDiff(checkout: Checkout, request: DiffRequest): Promise<GitDiff> {
   const { path, isStaged } = request
@@ -47,9 +49,9 @@ function limitDiff(diff: string): GitDiff {
 async function readPatch({ root }: Checkout, { path, from, isStaged, since, contextLines }: DiffRequest): Promise<string> {
   const options = ['--full-index', '--find-renames', `--unified=${contextLines}`]
   const paths = ['--', path, ...(from ? [from] : [])]
-  if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths])
+  if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths], diffLimit)
   if (since) {
-    const changed = await askGit(root, ['diff', ...options, await requireCommit(root, since), ...paths])
+    const changed = await askGit(root, ['diff', ...options, await requireCommit(root, since), ...paths], diffLimit)
     if (changed) return changed
   }
   const known = await askGit(root, ['ls-files', '--stage', '-z', '--', path])
@@ -57,10 +59,10 @@ async function readPatch({ root }: Checkout, { path, from, isStaged, since, cont
     // Git lists nothing behind a link, which may lead out of the repository.
     if ((await askGit(root, ['ls-files', '--others', '-z', '--', path])) !== `${path}\0`) return ''
     // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
-    return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path])).output
+    return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)).output
   }
   if (since) return ''
   // For a conflict git would show both sides at once, in a form of its own.
   const isUnmerged = /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
-  return askGit(root, ['diff', ...(isUnmerged ? ['HEAD'] : []), ...options, ...paths])
+  return askGit(root, ['diff', ...(isUnmerged ? ['HEAD'] : []), ...options, ...paths], diffLimit)
 }

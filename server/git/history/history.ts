@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import type { GitDiff } from '../../../src/contract/git-changes'
 import type { CommitDetails, CommitFile, HistoryPage, HistoryRef } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
-import { describeDiff } from '../changes/diffs'
+import { describeDiff, diffLimit } from '../changes/diffs'
 import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
 import { findBase, findCommit, readCurrentBranch } from '../repository'
@@ -106,7 +106,8 @@ export async function readCommitDiff(checkout: Checkout, name: string, { path, f
   const { root } = checkout
   const hash = await requireCommit(root, name)
   const paths = ['--', path, ...(from ? [from] : [])]
-  const patch = await askGit(root, ['diff', '--full-index', '--find-renames', `--unified=${contextLines}`, await findBase(root, `${hash}^1`), hash, ...paths])
+  const commits = [await findBase(root, `${hash}^1`), hash]
+  const patch = await askGit(root, ['diff', '--full-index', '--find-renames', `--unified=${contextLines}`, ...commits, ...paths], diffLimit)
   return describeDiff(patch, () => readStored(checkout, `${hash}:${path}`))
 }
 

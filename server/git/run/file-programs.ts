@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { HttpFailure } from '../../http/failure'
 import { follow } from '../../processes/run-program'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
@@ -19,12 +20,12 @@ const known = new Map<string, { stamp: string; settings: Settings }>()
 const mostKnown = 1_000
 
 /** Settings that take back the filters of this repository and of those inside it, and show all its submodules. The user's own ones stay. */
-export async function withoutFilters(checkout: Checkout | null): Promise<Settings> {
+export async function withoutFilters(checkout: Checkout | null, signal?: AbortSignal): Promise<Settings> {
   if (!checkout) return {}
   const stamp = stampOf(checkout)
   const remembered = known.get(checkout.root)
   if (remembered?.stamp === stamp) return remembered.settings
-  const { settings, mayChangeUnseen } = await readFilters([checkout.root])
+  const { settings, mayChangeUnseen } = await readFilters([checkout.root], signal)
   if (known.size >= mostKnown) known.clear()
   if (mayChangeUnseen) known.delete(checkout.root)
   else known.set(checkout.root, { stamp, settings })
@@ -32,10 +33,10 @@ export async function withoutFilters(checkout: Checkout | null): Promise<Setting
 }
 
 /** The same for these checkouts together, read anew. */
-export async function readFilters(roots: readonly string[]): Promise<{ settings: Settings; mayChangeUnseen: boolean }> {
+export async function readFilters(roots: readonly string[], signal?: AbortSignal): Promise<{ settings: Settings; mayChangeUnseen: boolean }> {
   const values: Value[] = []
   const checkouts = new Set<string>()
-  for (const root of roots) await readValues(root, values, checkouts)
+  for (const root of roots) await readValues(root, values, checkouts, signal)
   // Neither the files that a configuration includes nor inner repositories are part of the stamp.
   const mayChangeUnseen = checkouts.size > 1 || values.some(({ isOwn, key }) => isOwn && key.startsWith('include'))
   return { settings: takeBack(values), mayChangeUnseen }
@@ -58,9 +59,14 @@ function stampOf({ root, ownData, sharedData }: Checkout): string {
 /** `isOwn`: the repository says so, not the user. */
 type Value = { isOwn: boolean; key: string; value: string }
 
-async function readValues(root: string, values: Value[], checkouts: Set<string>): Promise<void> {
+async function readValues(root: string, values: Value[], checkouts: Set<string>, signal?: AbortSignal): Promise<void> {
   checkouts.add(root)
-  const ask = async (args: string[], input?: string) => (await follow(startGit(root, 'read', args), root, { input })).output
+  const ask = async (args: string[], input?: string) => {
+    const { code, output } = await follow(startGit(root, 'read', args), root, { signal, input })
+    // A filter that it had no time to name would run.
+    if (code === null) throw new HttpFailure(500, 'Git was ended before it could answer.')
+    return output
+  }
   const [configuration, files] = await Promise.all([
     ask(['config', '-z', '--show-scope', '--get-regexp', '^(filter|lfs\\.extension|include|includeif)\\.']),
     ask(['ls-files', '-z', '--stage']),
@@ -74,7 +80,7 @@ async function readValues(root: string, values: Value[], checkouts: Set<string>)
     const hidden = await ask(['config', '-z', '--name-only', '--file', '-', '--get-regexp', '^submodule\\..*\\.ignore$', '^all$'], modules)
     values.push(...hidden.split('\0').filter(Boolean).map((key) => ({ isOwn: true, key, value: 'dirty' })))
   }
-  for (const inner of await innerCheckouts(root, files)) if (!checkouts.has(inner)) await readValues(inner, values, checkouts)
+  for (const inner of await innerCheckouts(root, files)) if (!checkouts.has(inner)) await readValues(inner, values, checkouts, signal)
 }
 
 /** To compare a repository inside another one, git starts itself there, with the same settings. `files`: what `ls-files -z --stage` says. */

@@ -32,10 +32,21 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
   const [command = ''] = args
   const isPlain = looksAtNoFile.test(command)
   if (!isPlain && !looksAtFiles.test(command)) throw new Error(`Nobody has made sure that "git ${command}" only reads.`)
-  return inTurn(async () => {
-    const settings = isPlain ? {} : await withoutFilters(options.checkout ?? (await findCheckout(folder)))
+  return inTurn(folder, async () => {
     const { signal = AbortSignal.timeout(longestReading), variables } = options
-    return follow(startGit(folder, 'read', args, { settings, variables }), folder, { ...options, signal })
+    const ask = async () => {
+      const settings = isPlain ? {} : await withoutFilters(options.checkout ?? (await findCheckout(folder)), signal)
+      return follow(startGit(folder, 'read', args, { settings, variables }), folder, { ...options, signal })
+    }
+    return options.signal ? ask() : Promise.race([ask(), refuseAtEnd(signal)])
+  })
+}
+
+/** Who waits for a disk that is gone can't even be killed. */
+function refuseAtEnd(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    const refuse = () => reject(new HttpFailure(504, 'Git has not answered for a minute. Perhaps the disk that this folder lies on cannot be reached.'))
+    signal.addEventListener('abort', refuse)
   })
 }
 
@@ -53,18 +64,48 @@ function outputOf({ isFine, output, messages }: RunResult): string {
 
 /** A window may ask about hundreds of repositories at once. Everything else on this machine goes on meanwhile. */
 const sideBySide = Math.max(2, Math.min(6, availableParallelism() - 1))
-const waiting: (() => void)[] = []
+/** In milliseconds. Who takes longer may wait for a disk that never answers, and keeps nobody else from his turn. */
+const longestTurn = 3_000
+const waiting: { folder: string; begin: () => void }[] = []
 let asked = 0
+/** How many questions have outlasted their turn, by folder. */
+const overdue = new Map<string, number>()
 
-async function inTurn<Result>(ask: () => Promise<Result>): Promise<Result> {
-  if (asked < sideBySide) asked += 1
-  else await new Promise<void>((resolve) => waiting.push(resolve))
+async function inTurn<Result>(folder: string, ask: () => Promise<Result>): Promise<Result> {
+  await new Promise<void>((begin) => {
+    waiting.push({ folder, begin })
+    letIn()
+  })
+  let isOverdue = false
+  const timer = setTimeout(() => {
+    isOverdue = true
+    countOverdue(folder, 1)
+    asked -= 1
+    letIn()
+  }, longestTurn)
   try {
     return await ask()
   } finally {
-    const next = waiting.shift()
-    if (next) next()
+    clearTimeout(timer)
+    if (isOverdue) countOverdue(folder, -1)
     else asked -= 1
+    letIn()
+  }
+}
+
+function countOverdue(folder: string, change: number): void {
+  const count = (overdue.get(folder) ?? 0) + change
+  if (count > 0) overdue.set(folder, count)
+  else overdue.delete(folder)
+}
+
+function letIn(): void {
+  while (asked < sideBySide) {
+    const index = waiting.findIndex(({ folder }) => (overdue.get(folder) ?? 0) < sideBySide)
+    if (index < 0) return
+    const [next] = waiting.splice(index, 1)
+    asked += 1
+    next!.begin()
   }
 }
 
@@ -78,11 +119,13 @@ const chatter = new RegExp([
   '^Please make sure you have the correct access rights', '^and the repository exists', '^unable to fork', '^Failed to clone .* (Retry scheduled|aborting)',
 ].join('|'))
 
+const damagedIndex = 'The index of this repository is damaged. Delete the file "index" in its git folder, then run "git reset" in a terminal. Your files stay as they are.'
+
 /** The last lines, without those of progress and without credentials. */
 export function describeMessages(messages: string): string {
   return messages
     .split('\n')
-    .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh))
+    .map((line) => line.trimEnd().split('\r').at(-1)!.replace(/^(fatal|error): /, '').replace(/^cannot run ssh: .*/, missingSsh).replace(/^index file corrupt$/, damagedIndex))
     .filter((line) => line && !chatter.test(line) && !/^(remote: )?(Cloning into|Preparing worktree|Delta compression|[\w ]+: +\d+% \(|Enumerating objects|Total \d)/.test(line))
     .slice(-12)
     .join('\n')

@@ -47,6 +47,22 @@ it('survives a model that the engine cannot read, and says what to do', async ()
   expect(await listen(samples, '', signal)).toBe(text)
 })
 
+it('gets over an engine that the system has ended for want of memory', async () => {
+  const environment = readEnvironment({ MORVALEN_DATA_DIR: folder, MORVALEN_MODEL_HUB: hub.address })
+  const killed = { command: process.execPath, arguments: ['--eval', "process.once('message', () => process.kill(process.pid, 'SIGKILL'))"] }
+  const program = { ...killed }
+  const weak = new LocalSpeech({ ...environment, speechCommand: program }, { info() {}, warn() {} })
+  const samples = hum(2).subarray(44)
+  const listen = weak.listenWith(listeningModels[0].id, '', () => {})
+  expect(await weak.isSupported()).toBe(false)
+  Object.assign(program, environment.speechCommand)
+  expect(await listen(samples, '', signal)).toBe(text)
+  await weak.remove(listeningModels[0])
+  await weak.models.waitFor(listeningModels[0], () => {}, signal)
+  Object.assign(program, killed)
+  await expect(listen(samples, '', signal)).rejects.toThrow('for want of memory')
+})
+
 it.each(speakingModels)('speaks with the model $name', async (model) => {
   const speak = (words: string) => speech.speak(words, model.id, 1, signal)
   await expect(speak('Hello')).rejects.toThrow('has to be downloaded first')

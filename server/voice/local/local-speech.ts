@@ -29,7 +29,11 @@ export class LocalSpeech {
   /** The engine is made for the common machines only. */
   isSupported(): Promise<boolean> {
     const check = { kind: 'check' } as const
-    return (this.#support ??= this.#listener.run(check, new AbortController().signal).then(() => true, () => false))
+    return (this.#support ??= this.#listener.run(check, new AbortController().signal).then(() => true, () => {
+      // Perhaps there was no memory for it at that moment.
+      this.#support = null
+      return false
+    }))
   }
 
   /** A missing model is fetched first. `onDownload`: how far that is in percent, and null when it is over. */

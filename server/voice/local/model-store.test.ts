@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { listeningModels } from '../../../src/contract/speech-models'
 import { ModelStore } from './model-store'
 import { openModelHub } from './test-model-hub'
@@ -40,7 +40,10 @@ it('goes on where the connection has broken', async () => {
     if (!request.url!.endsWith('decoder.int8.onnx') || cuts-- <= 0) return false
     const start = Number(/\d+/.exec(request.headers.range ?? '')?.[0] ?? 0)
     response.writeHead(start > 0 ? 206 : 200)
-    response.write(content.subarray(start, start + 100), () => response.destroy())
+    response.write(content.subarray(start, start + 100))
+    const part = join(folder, `${model.id}.part`, model.files.decoder!)
+    // What has not been read yet would be lost with the connection.
+    void vi.waitFor(async () => expect((await stat(part)).size).toBe(start + 100), 10_000).finally(() => response.destroy())
     return true
   }
   await download()

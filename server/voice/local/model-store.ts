@@ -61,8 +61,10 @@ export class ModelStore {
     const download: Download = { end: new AbortController(), percent: 0, finished: Promise.resolve() }
     this.#downloads.set(id, download)
     download.finished = this.#fetchModel(model, download)
-      .catch((error: unknown) => {
+      .catch(async (error: unknown) => {
         if (download.end.signal.aborted) return
+        // Nothing else could be saved any more.
+        if (isDiskFull(error)) await rm(this.#partsOf(id), { recursive: true, force: true }).catch(() => {})
         // A dictation tries again every few seconds: one line each time is enough.
         this.log.warn('voice', `The speech model ${id} could not be downloaded: ${String((error as Error).cause ?? error)}`)
         this.#failures.set(id, describeFailure(error))
@@ -197,6 +199,10 @@ function isFileError(error: unknown): boolean {
   return ['ENOSPC', 'EDQUOT', 'EACCES', 'EPERM', 'EROFS', 'EIO'].includes(codeOf(error))
 }
 
+function isDiskFull(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT'].includes(codeOf(error))
+}
+
 function codeOf(error: unknown): string {
   return String((error as { code?: unknown }).code)
 }
@@ -219,7 +225,7 @@ function noRoom(size: number): SpeechFailure {
 
 function describeFailure(error: unknown): string {
   if (error instanceof SpeechFailure) return error.message
-  if (['ENOSPC', 'EDQUOT'].includes(codeOf(error))) return 'The disk of the machine that Morvalen runs on is full.'
+  if (isDiskFull(error)) return 'The disk of the machine that Morvalen runs on is full.'
   if (isFileError(error)) return 'The folder for speech models cannot be written.'
   return 'The hub for speech models cannot be reached. What has arrived is kept for the next try.'
 }

@@ -10,6 +10,8 @@ const idleTime = 180_000
 
 const cannotLoad = 'The speech model could not be started. Delete it in the settings and download it again, or choose another one.'
 
+const noMemory = 'The system has ended the speech model, most likely for want of memory. Close other programs on the machine that Morvalen runs on, or choose a smaller model.'
+
 /** Does one task after the other in a process of its own, which is there only while it is used. */
 export class SpeechEngine {
   #process: ChildProcess | null = null
@@ -58,13 +60,14 @@ export class SpeechEngine {
       let isLoaded = false
       let complaint = ''
       const timer = setTimeout(() => child.kill(), patience)
-      const fail = (reason: string) => {
+      const fail = (reason: string, isKilled = false) => {
         settle()
         this.log.warn('voice', `The speech engine failed. ${reason} ${complaint}`)
+        if (isKilled || complaint.includes('bad_alloc')) return reject(new SpeechFailure(noMemory))
         reject(isLoaded ? new SpeechFailure('The speech model failed.') : new SpeechFailure(cannotLoad, true))
       }
       const onError = (error: Error) => fail(error.message)
-      const onExit = (code: number | null, signal: string | null) => fail(`It ended with ${code ?? signal}.`)
+      const onExit = (code: number | null, signal: string | null) => fail(`It ended with ${code ?? signal}.`, signal === 'SIGKILL')
       const onComplaint = (data: Buffer) => {
         // Later it may repeat the user's words.
         if (!isLoaded) complaint = String(data).trim().slice(-500)

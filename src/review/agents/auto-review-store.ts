@@ -1,7 +1,8 @@
 import { create } from 'zustand'
+import { translateNow } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../sessions/browser-storage'
+import { readJson, removeText, writeText } from '../../sessions/browser-storage'
 
 /** A session reviews the work of another one. */
 export type AutoReviewRun = {
@@ -50,7 +51,7 @@ const storageKey = 'auto-review-store'
 
 function readRuns(): Runs {
   const stored = readJson(storageKey)
-  return isRecord(stored) ? (stored as Runs) : {}
+  return isRecord(stored) ? (Object.fromEntries(Object.entries(stored).filter(([, run]) => isRecord(run))) as Runs) : {}
 }
 
 /** By the session whose work is reviewed. All windows share them, so each change begins with what is stored at that moment. */
@@ -61,8 +62,12 @@ globalThis.window?.addEventListener?.('storage', ({ key }) => {
 })
 
 function write(runs: Runs): void {
-  writeText(storageKey, JSON.stringify(runs))
-  useAutoReviewStore.setState({ runsByOriginalSessionID: runs })
+  if (writeText(storageKey, JSON.stringify(runs))) return useAutoReviewStore.setState({ runsByOriginalSessionID: runs })
+  // What can't be noted could take the same step for ever, and nobody could stop it. So all of them end here, and say why.
+  removeText(storageKey)
+  const end = { status: 'error', error: translateNow('chat.autoReview.end.noRoom') } as const
+  const ended = Object.entries(runs).map(([id, run]) => [id, run.status === 'running' ? { ...run, ...end } : run])
+  useAutoReviewStore.setState({ runsByOriginalSessionID: Object.fromEntries(ended) as Runs })
 }
 
 /** This very run as it is now, whatever window has changed it. Null: it has ended. */

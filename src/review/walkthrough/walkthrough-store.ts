@@ -1,8 +1,10 @@
 import { create } from 'zustand'
 import type { WalkthroughResult, WalkthroughSource, WalkthroughStage } from '../../contract/walkthroughs'
 import { getCurrentLocale } from '../../i18n/i18n-store'
+import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { describeFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
 import { cancelWalkthrough, generateWalkthrough, getWalkthroughProgress, loadWalkthrough, WalkthroughError } from './walkthrough-api'
 import { useWalkthroughChoicesStore } from './walkthrough-choices-store'
@@ -58,7 +60,7 @@ function write(key: string, change: Partial<WalkthroughEntry>): void {
 }
 
 function describe(error: unknown): WalkthroughEntry['error'] {
-  return error instanceof WalkthroughError ? error.failure : { error: error instanceof Error ? error.message : String(error) }
+  return error instanceof WalkthroughError ? error.failure : { error: describeFailure(error) ?? translateNow('common.failure.server') }
 }
 
 /**
@@ -79,6 +81,12 @@ export async function loadTour(directory: string, source: WalkthroughSource, { i
   } catch (error) {
     if (!signal.aborted && !isQuiet) write(key, { status: 'error', error: describe(error) })
   }
+}
+
+/** What failed for want of a connection is over. What else has failed can still be read. */
+export async function loadTourAfterOutage(directory: string, source: WalkthroughSource): Promise<void> {
+  const { error } = entryOf(keyOf(directory, source))
+  await loadTour(directory, source, { isUnasked: !error || error.code !== undefined })
 }
 
 export async function generateTour(directory: string, source: WalkthroughSource, options: { force?: boolean; joins?: boolean } = {}): Promise<void> {

@@ -7,6 +7,7 @@ import { isPathWithin } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { followStream } from '../../sync/events/event-followers'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { Button } from '../../ui/button'
 import { Placeholder } from '../../ui/placeholder'
@@ -19,7 +20,7 @@ import { TourPages } from './tour-pages'
 import { TourToolbar } from './tour-toolbar'
 import { useStageProgress } from './use-stage-progress'
 import { showWalkthroughOf, useWalkthroughSource } from './walkthrough-choices-store'
-import { generateTour, loadTour, useWalkthrough } from './walkthrough-store'
+import { generateTour, loadTour, loadTourAfterOutage, useWalkthrough } from './walkthrough-store'
 
 /** A change, explained part by part in an order that a model has chosen. */
 export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
@@ -92,7 +93,11 @@ function useUpToDateTour(folder: string, source: WalkthroughSource, isVisible: b
       timer = setTimeout(() => void loadTour(folder, source, { isUnasked: true }), settlingTime)
     }
     void loadTour(folder, source)
-    const stops = [onGitRefreshHint((hint) => look(hint.directory)), onGitMutation(look)]
+    const stops = [
+      onGitRefreshHint((hint) => look(hint.directory)),
+      onGitMutation(look),
+      followStream(({ type }) => type === 'connected' && void loadTourAfterOutage(folder, source)),
+    ]
     return () => {
       clearTimeout(timer)
       for (const stop of stops) stop()

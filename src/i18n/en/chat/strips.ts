@@ -67,6 +67,7 @@ export const strips = {
   'chat.autoReview.end.gone': 'The review has ended: one of the two sessions is gone',
   'chat.autoReview.end.server': 'The review has ended: the window went to another server',
   'chat.autoReview.end.failed': 'The review has ended: one of the two agents failed',
+  'chat.autoReview.end.noRoom': 'the browser’s storage is full, so nothing could be noted any more',
   'chat.autoReview.end.failedWith': 'The review has ended: {reason}',
   'chat.autoReview.transfer.toOriginal': 'Pass on to the reviewed session',
   'chat.autoReview.transfer.toReviewer': 'Pass on to the reviewer',
