@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import manifest from '../package.json' with { type: 'json' }
+import { decodeAddress } from '../src/lib/decode-address'
 import { parseUrl } from '../src/lib/parse-url'
 import type { Environment } from './services'
 import { StartFailure } from './start-failure'
@@ -53,16 +54,8 @@ function readOpenCodeAddress(text: string | undefined): { url: string; credentia
   if (!url || !/^https?:$/.test(url.protocol)) {
     throw new StartFailure('OPENCODE_URL must be an address such as http://localhost:4096.')
   }
-  const credentials = url.username || url.password ? { user: decode(url.username), password: decode(url.password) } : null
+  const credentials = url.username || url.password ? { user: decodeAddress(url.username), password: decodeAddress(url.password) } : null
   return { url: `${url.origin}${url.pathname.replace(/\/+$/, '')}`, credentials }
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
 
 function readOrigins(text = ''): string[] {

@@ -17,7 +17,7 @@ const stages = [
   // Without a name: the bundler cuts these as it likes, so that none of them has to wait for the stages below.
   {
     roots: [
-      'chat/editor/composer-editor.tsx', 'chat/editor/suggestions/suggestions.tsx', 'chat/pickers/model-dropdown.tsx',
+      'chat/editor/composer-editor.tsx', 'chat/editor/suggestions/suggestions.tsx', 'chat/pickers/models/model-dropdown.tsx',
       'chat/start/project-list.tsx', 'ui/toast-list.tsx',
     ],
     isLater: true,

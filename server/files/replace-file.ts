@@ -4,6 +4,7 @@ import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir,
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/contract/files'
+import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { errorCode, isMissing, refusal } from './file-failures'
 import { refuseUnlessRegular } from './serve-file'
 
@@ -49,19 +50,8 @@ export async function putFile(
   }
 }
 
-const lastTurns = new Map<string, Promise<unknown>>()
-
 /** Two windows may save over the same version at once: the second one has to see what the first one made. */
-async function inTurn<Result>(place: string, replace: () => Promise<Result>): Promise<Result> {
-  const turn = (lastTurns.get(place) ?? Promise.resolve()).then(replace)
-  const ended = turn.catch(() => {})
-  lastTurns.set(place, ended)
-  try {
-    return await turn
-  } finally {
-    if (lastTurns.get(place) === ended) lastTurns.delete(place)
-  }
-}
+const inTurn = oneAtATimeByKey()
 
 export function versionOf({ size, mtimeMs }: Stats): FileVersion {
   return { size, mtimeMs }

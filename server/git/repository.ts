@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import type { Checkout } from './checkout'
 import { remember } from './remember'
 import { askGit, tryAskGit } from './run/run-git'
@@ -38,11 +39,9 @@ export function rememberWorktrees(checkout: Checkout): Promise<ListedWorktree[]>
   return remember(checkout, 'worktrees', () => listWorktrees(checkout.root))
 }
 
-const lastChanges = new Map<string, Promise<unknown>>()
+const inTurn = oneAtATimeByKey()
 
 /** One change of a repository at a time, whichever of its checkouts it begins in. */
 export function changeRepository<Result>({ sharedData }: Checkout, change: () => Promise<Result>): Promise<Result> {
-  const run = (lastChanges.get(sharedData) ?? Promise.resolve()).then(change)
-  lastChanges.set(sharedData, run.catch(() => {}))
-  return run
+  return inTurn(sharedData, change)
 }

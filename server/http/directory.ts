@@ -1,3 +1,5 @@
+import { decodeAddress } from '../../src/lib/decode-address'
+
 /**
  * The folder a call is about: the query `directory` (or the OpenCode client's `location[directory]`) wins over the
  * header. Null when the call names none.
@@ -9,10 +11,5 @@ export function requestDirectory(request: Request): string | null {
   const header = request.headers.get('x-opencode-directory')
   if (!header) return null
   const isRaw = /^(\/|~|[a-z]:)/i.test(header) && request.headers.get('x-opencode-directory-encoding') !== 'uri'
-  if (isRaw) return header
-  try {
-    return decodeURIComponent(header)
-  } catch {
-    return header
-  }
+  return isRaw ? header : decodeAddress(header)
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { type PermissionMode, permissionMode, type PermissionModes } from '../../src/contract/permissions'
+import { oneAtATime } from '../../src/lib/in-turn'
 import { JsonFile } from '../storage/json-file'
 
 /** An isolated space has a table of its own; everything else shares the one without a name. */
@@ -17,7 +18,7 @@ const storedTables = z.record(z.string(), z.object({ revision: z.number(), modes
 /** The modes that the user chose, on disk. */
 export class ModeBook {
   readonly #tables: Map<Scope, Table>
-  #lastChange: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = oneAtATime()
 
   private constructor(private readonly file: JsonFile<z.output<typeof storedTables>>) {
     this.#tables = new Map(Object.entries(file.value).map(([scope, { revision, modes }]) => {
@@ -45,7 +46,7 @@ export class ModeBook {
 
   /** Null forgets the session. Answers whether anything changed, once that is on disk. */
   change(scope: Scope, sessionID: string, mode: PermissionMode | null): Promise<boolean> {
-    const run = this.#lastChange.then(async () => {
+    return this.#inTurn(async () => {
       const { revision, modes: held } = this.#tables.get(scope) ?? { revision: 0, modes: new Map() }
       if (held.get(sessionID) === (mode ?? undefined)) return false
       const modes = new Map(held)
@@ -56,7 +57,5 @@ export class ModeBook {
       this.#tables.set(scope, table)
       return true
     })
-    this.#lastChange = run.catch(() => {})
-    return run
   }
 }

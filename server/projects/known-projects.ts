@@ -9,7 +9,7 @@ import type { SettingsFile } from '../services'
 export const readProjects = (settings: SettingsFile) => readSetting(settings.read(), 'projects') ?? []
 
 /** Ids follow from paths; what is stored as id is not looked at. */
-export const idOf = ({ path }: { path: string }) => projectIdForPath(normalizePath(path))
+const idOf = ({ path }: { path: string }) => projectIdForPath(normalizePath(path))
 
 export function findProject(settings: SettingsFile, projectId: string) {
   const project = readProjects(settings).find((known) => idOf(known) === projectId)

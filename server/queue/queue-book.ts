@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { type QueueChange, queueItem, type QueueSnapshot, type ServerQueueSession } from '../../src/contract/message-queue'
+import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
 import { type Scope, scopeOf } from '../permissions/mode-book'
 import { JsonFile } from '../storage/json-file'
@@ -38,7 +39,7 @@ export class QueueBook {
   readonly held = new Set<string>()
   #queues: ReadonlyMap<string, StoredQueue>
   #revision: number
-  #lastChange: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = oneAtATime()
 
   private constructor(
     private readonly file: JsonFile<z.output<typeof storedBook>>,
@@ -82,7 +83,7 @@ export class QueueBook {
 
   /** One change after the other. `update` may refuse by throwing; when the disk does, all stays as it was. */
   change(sessionId: string, update: (queue: StoredQueue) => StoredQueue, { isFact, requestId }: ChangeOptions = {}): Promise<QueueChange> {
-    const run = this.#lastChange.then(async () => {
+    return this.#inTurn(async () => {
       const before = this.file.value
       const held = this.queueOf(sessionId)
       if (before.requests.some(({ id }) => id === requestId)) return this.announce(sessionId)
@@ -104,8 +105,6 @@ export class QueueBook {
       this.#queues = queues
       return this.announce(sessionId, queue)
     })
-    this.#lastChange = run.catch(() => {})
-    return run
   }
 
   /** The items that came or went by a request. If it is still on its way, it will do nothing. */

@@ -2,6 +2,7 @@ import type { SessionMessageInfo } from '@opencode-ai/client'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type ImageGrantAnswer, imageGrantRequest } from '../../src/contract/image-grants'
+import { decodeAddress } from '../../src/lib/decode-address'
 import { isMissing } from '../files/file-failures'
 import { outsideFileGrants } from '../files/grants'
 import { mediaTypeOf, signatureLength } from '../files/media-type'
@@ -77,7 +78,7 @@ async function grantImage(workspace: Workspace, directory: string, source: strin
 /** A name may hold "?", "#" and "%", but mostly they are what they are in an address. */
 function possiblePaths(directory: string, source: string): string[] {
   const address = source.replace(/[?#].*$/s, '')
-  const names = /^file:/i.test(source) ? [pathOfFileUrl(address)] : [source, address, decode(address)]
+  const names = /^file:/i.test(source) ? [pathOfFileUrl(address)] : [source, address, decodeAddress(address)]
   const paths = names.flatMap((name) => {
     const path = name.replaceAll('\\', '/')
     // "//host/share/x.png" is another computer to Windows, and looking there would sign in to it.
@@ -93,14 +94,6 @@ function pathOfFileUrl(url: string): string {
     return fileURLToPath(url)
   } catch {
     return ''
-  }
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
   }
 }
 

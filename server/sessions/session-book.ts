@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { oneAtATime } from '../../src/lib/in-turn'
 import type { Log, MessageStream, SessionBook } from '../services'
 import { JsonFile } from '../storage/json-file'
 import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'
@@ -22,13 +23,13 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   const file = await JsonFile.open<ById<Kept>>(join(dataDirectory, 'sessions.json'), byId(), readById)
   const directories = await JsonFile.open<Record<string, string>>(join(dataDirectory, 'session-directories.json'), byId(), readById)
   let sessions = file.value
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const inTurn = oneAtATime()
   let knownDirectories: string[] | null = null
   const restoreListeners: ((sessionId: string) => void)[] = []
 
   /** One change after the other. It counts, and is announced, when it is on disk. */
   function change(sessionIds: string[], update: (kept: Kept) => Kept, announceIt?: () => void): Promise<void> {
-    const run = lastChange.then(async () => {
+    return inTurn(async () => {
       const next = byId(sessions)
       for (const id of sessionIds) {
         next[id] = update(sessions[id] ?? {})
@@ -40,8 +41,6 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
       sessions = next
       announceIt?.()
     })
-    lastChange = run.catch(() => {})
-    return run
   }
 
   function announce(type: string, sessionID: string, properties: Record<string, unknown>): void {

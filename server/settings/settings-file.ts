@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { isSettingKey, isSettingValue, settings } from '../../src/contract/settings'
+import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
 import type { Log, SettingsFile } from '../services'
 import { JsonFile } from '../storage/json-file'
@@ -12,7 +13,7 @@ export async function openSettingsFile(dataDirectory: string, log: Log): Promise
   const file = await JsonFile.open<Values>(join(dataDirectory, 'settings.json'), {}, readValues)
   const listeners = new Set<(changedKeys: ReadonlySet<string>) => void>()
   let stored = file.value
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const inTurn = oneAtATime()
 
   async function apply(patch: Values): Promise<void> {
     const next = { ...stored, ...(await toStoredForm(patch)) }
@@ -32,14 +33,12 @@ export async function openSettingsFile(dataDirectory: string, log: Log): Promise
 
   return {
     read: () => stored,
-    async change(patch) {
-      const change = lastChange.then(() => {
+    change(patch) {
+      return inTurn(() => {
         const saveable = withoutComputed(typeof patch === 'function' ? patch(stored) : patch)
         refuseWrongForms(saveable)
         return apply(saveable)
       })
-      lastChange = change.catch(() => {})
-      await change
     },
     onChange(listener) {
       listeners.add(listener)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { link, mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { DamagedFile } from '../../src/contract/damaged-files'
+import { oneAtATime } from '../../src/lib/in-turn'
 import { terminalLog } from '../log'
 
 const draftName = /\.[0-9a-f]{8}\.new$/
@@ -53,7 +54,7 @@ export const damagedFiles: DamagedFile[] = []
 export class JsonFile<Value> {
   #waiting: Promise<void> | null = null
   #running: Promise<void> = Promise.resolve()
-  #lastChange: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = oneAtATime()
 
   private constructor(
     readonly path: string,
@@ -90,7 +91,7 @@ export class JsonFile<Value> {
 
   /** Replaces the value and saves it, one change after the other. A change that can't be saved is taken back. */
   change(update: (value: Value) => Value): Promise<void> {
-    const run = this.#lastChange.then(async () => {
+    return this.#inTurn(async () => {
       const before = this.value
       this.value = update(before)
       if (this.value === before) return
@@ -99,8 +100,6 @@ export class JsonFile<Value> {
         throw error
       })
     })
-    this.#lastChange = run.catch(() => {})
-    return run
   }
 
   /** Resolves when the value as it is now (or newer) is on disk. */

@@ -1,6 +1,7 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type ThemeDefinition, themeDefinition } from '../../src/contract/themes'
+import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
 import { writeFileSafely } from '../storage/json-file'
 
@@ -9,7 +10,7 @@ const ending = '.json'
 /** The themes people have added, one file each. A theme's id is the name of its file, so no two can have the same. */
 export class ThemeFolder {
   /** Changes run one after another: each must see the names that the one before has taken. */
-  #changes: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = oneAtATime()
 
   constructor(private readonly folder: string) {}
 
@@ -21,7 +22,7 @@ export class ThemeFolder {
 
   /** Keeps the theme under an id of its own and answers it with that id. */
   add(theme: ThemeDefinition): Promise<ThemeDefinition> {
-    return this.#change(async () => {
+    return this.#inTurn(async () => {
       const themes = await this.list()
       if (themes.some((other) => isSameTheme(other, theme))) {
         throw new HttpFailure(409, `There is a ${theme.metadata.variant} theme "${theme.metadata.name}" by this author already.`)
@@ -35,7 +36,7 @@ export class ThemeFolder {
 
   /** Answers false when there is no such theme. */
   remove(id: string): Promise<boolean> {
-    return this.#change(async () => {
+    return this.#inTurn(async () => {
       if (!(await this.#ids()).includes(id)) return false
       await rm(this.#path(id))
       return true
@@ -62,12 +63,6 @@ export class ThemeFolder {
     } catch {
       return null
     }
-  }
-
-  #change<Result>(change: () => Promise<Result>): Promise<Result> {
-    const done = this.#changes.then(change)
-    this.#changes = done.catch(() => {})
-    return done
   }
 }
 

@@ -10,8 +10,8 @@ import { LateView, leaveOut } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
 import { AppEffects } from './effects/app-effects'
 import { MainLayout } from './layout/main-layout'
+import { ProjectConfigErrorToast } from './start-up/failures/project-config-error-toast'
 import { useIsStartOver } from './start-up/late-code'
-import { ProjectConfigErrorToast } from './start-up/project-config-error-toast'
 
 /** Everything that works with a server. It is made anew for each. */
 export const Workspace = memo(function Workspace() {

@@ -1,8 +1,8 @@
 import type { ConfigWriteAnswer } from '../contract/config'
 import { captureRuntime } from '../runtime/runtime-guard'
-import { showConfigRefreshNotice } from './config-refresh'
 import { requestConfig } from './config-requests'
-import { refreshConfigurationAfterRestart } from './reload-configuration'
+import { showConfigRefreshNotice } from './opencode/config-refresh'
+import { refreshConfigurationAfterRestart } from './opencode/reload-configuration'
 
 // MCP servers and plugins bring commands, agents and providers of their own: after a change everything is read again.
 

@@ -24,7 +24,7 @@ export type MagicPromptDefinition = {
 type Overrides = Readonly<Record<string, string>>
 export type MagicPromptOverrides = { version: number; overrides: Overrides }
 
-export function isMagicPromptId(id: string): id is MagicPromptId {
+function isMagicPromptId(id: string): id is MagicPromptId {
   return Object.hasOwn(prompts, id)
 }
 
@@ -45,7 +45,7 @@ let overrides: Overrides | null = null
 let loading: Promise<Overrides> | null = null
 
 /** Asks the server once. */
-export function loadMagicPromptOverrides(): Promise<Overrides> {
+function loadMagicPromptOverrides(): Promise<Overrides> {
   if (overrides) return Promise.resolve(overrides)
   const load = loading ?? readMagicPromptOverrides().then((answer) => overrides ?? answer.overrides).finally(() => {
     if (loading === load) loading = null
@@ -110,7 +110,7 @@ export function normalizeMagicPromptOverrides(answer: unknown): Overrides {
 // ---- using them
 
 /** The user's text, as far as it has been read; else the built-in one. */
-export function getMagicPromptText(id: MagicPromptId): string {
+function getMagicPromptText(id: MagicPromptId): string {
   return overrides?.[id] ?? getMagicPromptDefaultTemplate(id)
 }
 

@@ -1,4 +1,4 @@
-import type { ConfigRecord } from '../runtime/opencode/convert-records'
+import type { ConfigRecord } from '../runtime/opencode/conversion/convert-records'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { enterNeighbour } from '../sync/messages/neighbours'
 import { directoryKeyOf } from './directory-key'

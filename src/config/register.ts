@@ -1,9 +1,6 @@
 import { enterNeighbour } from '../sync/messages/neighbours'
-import { registerWindowDialog } from '../shell/window-parts'
-import './config-listeners'
 import './enterprise-policy-store'
-
-registerWindowDialog(() => import('../ui/dialogs/confirm-dialog').then((module) => module.WindowConfirmDialog))
+import './loading/config-listeners'
 
 // What the live copy of OpenCode's data asks of this room. Every page imports this file once.
 

@@ -68,5 +68,3 @@ export type AppEvents = {
   }
   'morvalen:browser-provider-reset': { provider: string }
 }
-
-export type AppEventMessage = { [Type in keyof AppEvents]: { type: Type; properties: AppEvents[Type] } }[keyof AppEvents]

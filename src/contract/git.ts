@@ -102,8 +102,6 @@ export const gitLogSchema = z.object({
   })),
 })
 export type GitLog = z.output<typeof gitLogSchema>
-export type GitLogEntry = GitLog['all'][number]
-
 // ---- worktrees
 
 export const worktreeEntrySchema = z.object({

@@ -51,8 +51,6 @@ export const projectRecord = z.looseObject({
   lastOpenedAt: z.number().optional(),
   sidebarCollapsed: z.boolean().optional(),
 })
-export type ProjectRecord = z.output<typeof projectRecord>
-
 export const draftStarter = z.object({ type: z.enum(['command', 'skill']), name: z.string() })
 export type DraftStarter = z.output<typeof draftStarter>
 

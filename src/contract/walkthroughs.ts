@@ -29,8 +29,6 @@ export const cancelWalkthroughRequest = z.object({ source: walkthroughSource })
 export const walkthroughErrorCode = z.enum([
   'no-model', 'empty-diff', 'only-generated', 'output-exhausted', 'structured-output-unsupported', 'context-too-small',
 ])
-export type WalkthroughErrorCode = z.output<typeof walkthroughErrorCode>
-
 /** The answer of a failed call, and the reason why none can be written now. */
 export const walkthroughFailure = z.object({
   error: z.string(),

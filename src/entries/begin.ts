@@ -1,5 +1,5 @@
 import { showLastSession } from '../app/start-up/restore-session'
-import { initializeApp } from '../config/initialize-app'
+import { initializeApp } from '../config/loading/initialize-app'
 import '../config/register'
 import { type RuntimeApis, setActiveRuntimeApis } from '../runtime/apis'
 import { trackDevice } from '../runtime/platform'
@@ -7,7 +7,7 @@ import { beginStart } from '../runtime/start-order'
 import { installRuntimeSwitchReset } from '../runtime/switch-reset'
 import '../sessions/follow-server'
 import '../sessions/register'
-import { initializeSharedPreferences } from '../shell/shared-preferences'
+import { initializeSharedPreferences } from '../shell/preferences/shared-preferences'
 import '../theme/theme-sources'
 
 /** Starts the stores and asks the server, before there are any views. */

@@ -5,7 +5,7 @@ import { normalizeLocale, type Locale } from './locales'
 const storageKey = 'morvalen.i18n.v1'
 
 /** The language chosen in this browser. */
-export function readStoredLocale(): Locale | null {
+function readStoredLocale(): Locale | null {
   try {
     const stored: unknown = JSON.parse(getLocalStorage().getItem(storageKey) ?? 'null')
     if (typeof stored !== 'object' || stored === null || !('locale' in stored)) return null

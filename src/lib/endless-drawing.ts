@@ -1,3 +1,5 @@
+import { decodeAddress } from './decode-address'
+
 /** Whatever names a part draws it anew. Some 10,000 of them take a browser a second. */
 const mostRepeated = 50_000
 const deepest = 2_000
@@ -54,13 +56,7 @@ const nameStart = /^[^"'()\s;&#]+/
 
 /** Not colours and labels, which are written alike. */
 function namedParts(attributes: string): string[] {
-  return [...attributes.matchAll(/(?<!(?:fill|stroke|color|label)\s*=\s*)["'(;]\s*#([^"'()\s;&#]+)/g)].map(([, name = '']) => {
-    try {
-      return decodeURIComponent(name)
-    } catch {
-      return name
-    }
-  })
+  return [...attributes.matchAll(/(?<!(?:fill|stroke|color|label)\s*=\s*)["'(;]\s*#([^"'()\s;&#]+)/g)].map(([, name = '']) => decodeAddress(name))
 }
 
 /** What stands between "<" and ">" where an element begins or ends. */

@@ -33,7 +33,7 @@ export function MarkdownContent({ fallbackContent, ...props }: MarkdownContentPr
 const fallbackClasses = { assistant: 'text-markdown', reasoning: 'text-ui text-muted-foreground', tool: 'text-ui' }
 
 /** On a phone the text itself, because there the renderer takes longer. */
-export function MarkdownPlainFallback({ content, variant = 'assistant', className }: SimpleMarkdownRendererProps) {
+function MarkdownPlainFallback({ content, variant = 'assistant', className }: SimpleMarkdownRendererProps) {
   if (!content || !isMobileSurface()) return null
   return <div className={mergeClassNames('w-full wrap-break-word whitespace-pre-wrap', fallbackClasses[variant], className)}>{content}</div>
 }

@@ -235,7 +235,7 @@ function MarkdownBlocks({
 }
 
 /** Keeps the blocks of a text in the element. */
-export function useRenderedMarkdownBlocks(contentRef: RefObject<HTMLElement | null>, input: MarkdownViewInput): void {
+function useRenderedMarkdownBlocks(contentRef: RefObject<HTMLElement | null>, input: MarkdownViewInput): void {
   const { text, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled } = input
   const current = useMemo<MarkdownViewInput>(
     () => ({ text, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled }),

@@ -20,7 +20,7 @@ export type MarkdownBlockPlan = {
 }
 
 /** A fence that grows beyond this goes on without colours. */
-export const longestHighlightedOpenFence = 5_000
+const longestHighlightedOpenFence = 5_000
 
 export function planMarkdownBlocks(text: string, live: boolean, rawHtml: RawHtmlMode = 'escape'): MarkdownBlockPlan[] {
   const segmentation = live ? segmentGrowingText(text) : segmentMarkdown(text)

@@ -14,7 +14,7 @@ export function getMarkdownSelectionText(selected: Range, format: CopyFormat = '
   return text.trim() ? text : null
 }
 
-export function serializeRenderedMarkdown(root: ParentNode, format: CopyFormat = 'markdown'): string {
+function serializeRenderedMarkdown(root: ParentNode, format: CopyFormat = 'markdown'): string {
   return joinChildren(root.childNodes, '\n\n', format)
 }
 

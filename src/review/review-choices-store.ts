@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import type { DiffFileLayout } from '../shell/ui-choices'
+import type { DiffFileLayout } from '../shell/ui-state/ui-choices'
 import { createWindowStorage } from '../shell/window-storage'
 
 export const usualTreeWidth = 260

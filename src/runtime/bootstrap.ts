@@ -26,7 +26,7 @@ export type InjectedRuntime = {
   explicitRuntime: boolean
 }
 
-export function readInjectedRuntime(): InjectedRuntime {
+function readInjectedRuntime(): InjectedRuntime {
   const headers = readHostGlobal('__MORVALEN_RUNTIME_HEADERS__')
   return {
     apiBaseUrl: readHostText('__MORVALEN_API_BASE_URL__'),

@@ -29,7 +29,7 @@ export type RuntimeSwitchNotice = {
 }
 
 /** The key of a window that was taken off its server on purpose. */
-export const disconnectedRuntimeKey = 'disconnected'
+const disconnectedRuntimeKey = 'disconnected'
 
 // ---- reading
 

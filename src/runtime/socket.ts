@@ -10,7 +10,7 @@ export function openRuntimeSocket(url: string): RuntimeSocket {
 }
 
 /** Gives the browser's socket the form above: messages are texts or byte buffers, everything else is dropped. */
-export function adaptWebSocket(socket: WebSocket): RuntimeSocket {
+function adaptWebSocket(socket: WebSocket): RuntimeSocket {
   socket.binaryType = 'arraybuffer'
   const adapted: RuntimeSocket = {
     get readyState() {

@@ -30,11 +30,11 @@ export function isMobileSurface(): boolean {
 }
 
 /** True when the page's address names a surface; resizing then changes nothing. */
-export function hasSurfaceQuery(): boolean {
+function hasSurfaceQuery(): boolean {
   return surfaceOfAddress() !== null
 }
 
-export function isNarrowTouchDevice(): boolean {
+function isNarrowTouchDevice(): boolean {
   // A missing or zero width says nothing.
   const width = Math.min(window.innerWidth || Infinity, globalThis.screen?.width || Infinity)
   return width <= narrowLimit && hasTouchInput()

@@ -64,7 +64,7 @@ function toSocketUrl(address: string): string {
 }
 
 /** The way through the desktop shell's local server, or null when the browser can go directly. */
-export function buildRealtimeProxyUrl(kind: 'sse' | 'ws', target: string): string | null {
+function buildRealtimeProxyUrl(kind: 'sse' | 'ws', target: string): string | null {
   const proxyOrigin = getRealtimeProxyOrigin()
   if (proxyOrigin === null) return null
   const address = appendQuery(`${proxyOrigin}/api/morvalen/realtime-proxy/${kind}`, { url: target })

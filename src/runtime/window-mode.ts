@@ -44,7 +44,7 @@ export type TabletLayout = {
 let tabletLayout: TabletLayout = { enabled: false, roomyForPanels: false }
 
 /** The layout as the window is now; the same object while nothing about it changes. */
-export function getTabletLayoutSnapshot(): TabletLayout {
+function getTabletLayoutSnapshot(): TabletLayout {
   const isTouch = matchMedia('(pointer: coarse)').matches || navigator.maxTouchPoints > 0
   // A phone on its side is wide enough, but not high enough.
   const enabled = isTouch && window.innerWidth >= 768 && window.innerHeight >= 600

@@ -4,7 +4,7 @@ import { forgetLoadedSettings, forgetRunningLoad } from '../runtime/settings/loa
 import { loadDesktopSettings, sendFailedSettings } from '../runtime/settings/settings-record'
 import type { SettingsSyncedNotice } from '../runtime/settings/setting-bindings'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { syncDesktopSettings } from '../shell/settings-sync'
+import { syncDesktopSettings } from '../shell/preferences/settings-sync'
 import { subscribeAppEvents } from '../sync/events/app-event-stream'
 import { followStream } from '../sync/events/event-followers'
 import { subscribeChatDirectories } from './directories/chat-directories'

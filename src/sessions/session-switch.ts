@@ -10,7 +10,7 @@ import { emptyDraft, useSessionUiStore } from './session-ui-store'
 // A window that goes to another server and comes back shows the same chat again.
 
 /** Puts aside what the window shows, before the stores are emptied. */
-export function prepareForRuntimeSwitch(previousRuntimeKey: string): void {
+function prepareForRuntimeSwitch(previousRuntimeKey: string): void {
   const { currentSessionId, newSessionDraft, worktreeMetadata, availableWorktreesByProject } = useSessionUiStore.getState()
   const { currentDirectory, isHomeReady } = useDirectoryStore.getState()
   const isHomePending = !isHomeReady && (!currentDirectory || currentDirectory === '/')
@@ -24,7 +24,7 @@ export function prepareForRuntimeSwitch(previousRuntimeKey: string): void {
 }
 
 /** Shows what the window last showed at this server: nothing at one that it never saw. */
-export function restoreForRuntimeSwitch(runtimeKey: string, previousRuntimeKey: string): void {
+function restoreForRuntimeSwitch(runtimeKey: string, previousRuntimeKey: string): void {
   const memory = readRuntimeMemory(runtimeKey)
   const { sessionId = null, directory = null, draft = emptyDraft } = memory ?? {}
   const isOther = runtimeMemoryKey(previousRuntimeKey) !== runtimeMemoryKey(runtimeKey)

@@ -37,7 +37,7 @@ export async function openDeviceWindow(device: TestDevice, address: string) {
   const { installRuntimeSwitchReset } = await import('../runtime/switch-reset')
   setRuntimeEndpoint({ apiBaseUrl: address })
   installRuntimeSwitchReset()
-  const { syncDesktopSettings } = await import('../shell/settings-sync')
+  const { syncDesktopSettings } = await import('../shell/preferences/settings-sync')
   const { flushPendingSettingsSave } = await import('../runtime/settings/saving')
   const { withUnsavedChanges } = await import('./projects/save-projects')
   await import('./follow-server')

@@ -1,7 +1,7 @@
 import { createContext } from 'react'
 import { create } from 'zustand'
 import type { LoadAnyView, LoadView } from '../ui/late-view'
-import type { MainSurfaces } from './ui-main-surfaces'
+import type { MainSurfaces } from './ui-state/ui-main-surfaces'
 import { useUIStore, type UIState } from './ui-store'
 
 // The views that the main window is made of. Its frame knows their places; the features that own them enter themselves here,

@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { isRecord } from '../lib/is-record'
 import { registerSettingBinding } from '../runtime/settings/settings-record'
-import { createSetters, type Setters } from './ui-setters'
+import { createSetters, type Setters } from './ui-state/ui-setters'
 import { createWindowStorage } from './window-storage'
 
 // How the sidebar arranges its lists of sessions.

@@ -20,7 +20,7 @@ export function extensionSectionId(id: string): string {
   return `${extensionPrefix}${id}`
 }
 
-export function isExtensionSectionId(id: string): boolean {
+function isExtensionSectionId(id: string): boolean {
   return id.startsWith(extensionPrefix) && isExtensionId(id.slice(extensionPrefix.length))
 }
 
@@ -30,7 +30,7 @@ function validIds(value: unknown): string[] {
 }
 
 /** The stored order, with the built-in sections it lacks at its end. */
-export function normalizeWorkStatusSectionOrder(stored: unknown): string[] {
+function normalizeWorkStatusSectionOrder(stored: unknown): string[] {
   const order = validIds(stored)
   return [...order, ...builtInIds.filter((id) => !order.includes(id))]
 }

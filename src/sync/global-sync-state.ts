@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ConfigRecord } from '../runtime/opencode/convert-records'
+import type { ConfigRecord } from '../runtime/opencode/conversion/convert-records'
 import type { ProjectRecord } from '../runtime/opencode/records'
 
 /** What the window knows of OpenCode as a whole. */

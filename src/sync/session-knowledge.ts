@@ -25,7 +25,7 @@ function cacheKey(directory: string, sessionId = ''): string {
   return [getRuntimeKey(), directory, sessionId].join('\0')
 }
 
-export async function requestSessionKnowledgeSummary(directory: string, sessionId?: string): Promise<SessionKnowledgeSummary> {
+async function requestSessionKnowledgeSummary(directory: string, sessionId?: string): Promise<SessionKnowledgeSummary> {
   try {
     const response = await runtimeFetch('/api/session-knowledge/summary', { query: { directory, sessionId }, cache: 'no-store' })
     return response.ok ? knowledgeSummary.parse(await response.json()) : emptySummary

@@ -12,7 +12,7 @@ type Wake = () => void
 export type Watch = (store: ChildStore, wake: Wake) => () => void
 
 /** Keeps an answer while nothing changed of which it was made, and while the next one equals it. */
-export class Remembered<Value> {
+class Remembered<Value> {
   #inputs: readonly unknown[] | null = null
   value: Value | undefined
 

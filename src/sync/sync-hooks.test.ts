@@ -8,7 +8,7 @@ import { type ChildStoreState, noteChangedParts } from './directories/child-stor
 import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
 import { type SyncContext, SyncContextObject } from './sync-context'
 import {
-  useChildStoreSelector, usePartsByMessageIds, useSessionMessageList, useSessionMessages, useSessionPermissions, useSessionRecord,
+  useChildStoreSelector, usePartsByMessageIds, useSessionMessageList, useSessionMessagesSelector, useSessionPermissions, useSessionRecord,
   useSessionRenderable, useSessionStatus,
 } from './sync-hooks'
 
@@ -98,10 +98,11 @@ function grow(sessionID: string, messageID: string, value: string): () => void {
 test('a view wakes only for what it shows', async () => {
   const noIds: string[] = []
   const ids = ['m1']
+  const asTheyAre = (messages: readonly MessageRecord[]) => messages
   const { values, woken } = await mount({
     list: () => useSessionMessageList('a'),
     otherList: () => useSessionMessageList('b'),
-    messages: () => useSessionMessages('a'),
+    messages: () => useSessionMessagesSelector('a', undefined, asTheyAre),
     renderable: () => useSessionRenderable('a'),
     status: () => useSessionStatus('a'),
     record: () => useSessionRecord('a', directory),

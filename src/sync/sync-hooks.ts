@@ -40,7 +40,7 @@ const watchStatuses = watchField('session_status')
 // ---- stores
 
 /** The folder's store; undefined while the view is drawn for the first time. Nothing is read unless `demand` says so. */
-export function useCurrentChildStore(directory?: Directory, demand?: StoreDemand): ChildStore | undefined {
+function useCurrentChildStore(directory?: Directory, demand?: StoreDemand): ChildStore | undefined {
   return useFolderStore(useFolder(directory), demand)
 }
 
@@ -158,11 +158,6 @@ export function useSessionMessagesSelector<Value>(
   }, watch)
 }
 
-/** Chronological. */
-export function useSessionMessages(sessionID: Id, directory?: Directory): readonly MessageRecord[] {
-  return useSessionMessagesSelector(sessionID, directory, asItIs)
-}
-
 export function usePartsByMessageIds(messageIDs: readonly string[], directory?: Directory): PartsById {
   const remembered = useRemembered<PartsById>()
   const watch = useCallback<Watch>((store, wake) => {
@@ -276,7 +271,7 @@ function collectFamilyRequests<Request extends { id: string }>(
   return [...family].flatMap((id) => requests[id] ?? []).sort((one, other) => compareIds(one.id, other.id))
 }
 
-export function useSessionRequestsSelector<Request, Value>(
+function useSessionRequestsSelector<Request, Value>(
   sessionID: Id,
   directory: Directory,
   select: (state: ChildStoreState) => RequestsBySession<Request>,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { colorDistance, contrastRatio, ensureReadableColor, mixColors, oklabToSrgb, parseColor, srgbToOklab, withAlpha } from './colors'
+import { colorDistance, contrastRatio, ensureReadableColor, mixColors, parseColor, srgbToOklab, withAlpha } from './colors'
 
 test.each([
   ['#ABC', { r: 170, g: 187, b: 204, a: 1 }],
@@ -36,11 +36,9 @@ test('mixes colours as they are seen over the base', () => {
   expect(mixColors('#ffffff80', '#000000', 1, '#000000')).toBe('#808080')
 })
 
-test('goes to OKLab and back', () => {
+test('measures in OKLab', () => {
   const red = srgbToOklab({ r: 255, g: 0, b: 0, a: 1 })
   expect([red.l, red.a, red.b].map((value) => value.toFixed(4))).toEqual(['0.6280', '0.2249', '0.1258'])
-  const { r, g, b } = oklabToSrgb(srgbToOklab({ r: 12, g: 180, b: 77, a: 1 }))
-  expect([r, g, b].map(Math.round)).toEqual([12, 180, 77])
   expect(colorDistance('#ffffff', '#ffffff00', '#000000', '#ffffff')).toBeCloseTo(1, 3)
   expect(colorDistance('#ffffff', 'inherit', '#000000', '#ffffff')).toBeNull()
 })

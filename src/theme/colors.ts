@@ -36,7 +36,7 @@ function hexByte(value: number): string {
 }
 
 /** Six digits: the opacity is left out. */
-export function toHexColor({ r, g, b }: RgbaColor): string {
+function toHexColor({ r, g, b }: RgbaColor): string {
   return `#${hexByte(r)}${hexByte(g)}${hexByte(b)}`
 }
 
@@ -127,11 +127,6 @@ function toLinear(channel: number): number {
   return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4
 }
 
-function fromLinear(value: number): number {
-  const encoded = value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055
-  return Math.min(1, Math.max(0, encoded)) * 255
-}
-
 export function srgbToOklab(color: RgbaColor): OklabColor {
   const [r, g, b] = [toLinear(color.r), toLinear(color.g), toLinear(color.b)]
   const l = Math.cbrt(0.4122214708 * r + 0.5363325363 * g + 0.0514459929 * b)
@@ -141,18 +136,6 @@ export function srgbToOklab(color: RgbaColor): OklabColor {
     l: 0.2104542553 * l + 0.793617785 * m - 0.0040720468 * s,
     a: 1.9779984951 * l - 2.428592205 * m + 0.4505937099 * s,
     b: 0.0259040371 * l + 0.7827717662 * m - 0.808675766 * s,
-  }
-}
-
-export function oklabToSrgb(color: OklabColor): RgbaColor {
-  const l = (color.l + 0.3963377774 * color.a + 0.2158037573 * color.b) ** 3
-  const m = (color.l - 0.1055613458 * color.a - 0.0638541728 * color.b) ** 3
-  const s = (color.l - 0.0894841775 * color.a - 1.291485548 * color.b) ** 3
-  return {
-    r: fromLinear(4.0767416621 * l - 3.3077115913 * m + 0.2309699292 * s),
-    g: fromLinear(-1.2684380046 * l + 2.6097574011 * m - 0.3413193965 * s),
-    b: fromLinear(-0.0041960863 * l - 0.7034186147 * m + 1.707614701 * s),
-    a: 1,
   }
 }
 

@@ -5,7 +5,7 @@ import { resolveSyntaxTokens } from './syntax-tokens'
 import type { ExpandedTheme } from './theme-definition'
 import { typographyVariables } from './typography'
 
-export const themeStyleId = 'opencode-theme-variables'
+const themeStyleId = 'opencode-theme-variables'
 
 /** Turns a theme into the variables that every style of the interface reads, and puts them on the page. */
 export class ThemeCssGenerator {
@@ -239,10 +239,10 @@ function generateReadableColors(theme: ExpandedTheme): string[] {
   ]
 }
 
-/** Sizes and roles of text, and the dimmest of its three greys. */
+/** Sizes of text, and the dimmest of its three greys. */
 function generateTypographyVariables(theme: ExpandedTheme): string[] {
   return [
-    ...typographyVariables().map(([name, value]) => line(name, value)),
+    ...Object.entries(typographyVariables).map(([name, value]) => line(name, value)),
     line('--surface-faint-foreground', deriveFaintForeground(theme)),
   ]
 }

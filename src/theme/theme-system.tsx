@@ -32,7 +32,7 @@ function describeThemeSystem(state: ThemeState) {
 
 export type ThemeSystem = ReturnType<typeof describeThemeSystem>
 
-export const ThemeSystemContext = createContext<ThemeSystem | null>(null)
+const ThemeSystemContext = createContext<ThemeSystem | null>(null)
 
 /** Outside a provider it answers the theme as it stands and does not follow changes. */
 export function useThemeSystem(): ThemeSystem {

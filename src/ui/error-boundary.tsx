@@ -44,7 +44,7 @@ const summaryClasses =
 
 const noError: State = { hasError: false, error: null, errorInfo: null, copied: false }
 
-export class ErrorBoundaryView extends Component<ErrorBoundaryProps & { strings: ErrorBoundaryStrings }, State> {
+class ErrorBoundaryView extends Component<ErrorBoundaryProps & { strings: ErrorBoundaryStrings }, State> {
   override state = noError
 
   static getDerivedStateFromError(error: unknown): Partial<State> {

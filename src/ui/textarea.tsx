@@ -133,7 +133,7 @@ function followDrag(press: PointerEvent<HTMLElement>, onMove: (moved: number) =>
 type TextareaResizeHandleProps = { onResizeStart: (press: PointerEvent<HTMLElement>) => void; ariaLabel: string }
 
 /** The grip in the corner of a text area. The place that takes the pointer is larger than what shows. */
-export function TextareaResizeHandle({ onResizeStart, ariaLabel }: TextareaResizeHandleProps) {
+function TextareaResizeHandle({ onResizeStart, ariaLabel }: TextareaResizeHandleProps) {
   return (
     <div
       role="separator"

@@ -43,12 +43,6 @@ export function useMinuteClock(): number {
   return useTicker(true, 'second', Date.now, readMinute)
 }
 
-/** A class that dims every second second, in step with everything else that waits. */
-export function useWaitingDim(enabled: boolean): string | undefined {
-  const seconds = useTickerCount(enabled, 'second')
-  return enabled && seconds % 2 === 1 ? 'waiting-dim' : undefined
-}
-
 /** Goes round from 0 to `count` - 1, a step a beat. */
 export function useTickerFrame(enabled: boolean, count: number): number {
   return useTickerCount(enabled, 'beat') % count

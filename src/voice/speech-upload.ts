@@ -1,5 +1,6 @@
 import { speechFormat } from '../contract/speech-format'
 import { chunksPerAck, dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
+import { randomId } from '../lib/random-id'
 import { openRuntimeSocket } from '../runtime/socket'
 import type { RuntimeSocket } from '../runtime/transport'
 import { ensureRealtimeAuthToken } from '../runtime/url-token'
@@ -99,7 +100,7 @@ export class SpeechUpload {
   async #connect(): Promise<void> {
     this.close()
     const stream: Stream = {
-      dictationId: crypto.randomUUID(), socket: null, isAccepted: false, sent: 0, arrived: 0, hasAskedForText: false,
+      dictationId: randomId(), socket: null, isAccepted: false, sent: 0, arrived: 0, hasAskedForText: false,
       shortestText: this.#textLength,
     }
     this.#stream = stream

@@ -2,7 +2,7 @@ import { mkdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../runs/test-demonstration'
-import { changeWithGit } from '../tools/git'
+import { changeWithGit } from '../tools/files/git'
 import { fillTemplate } from './commands'
 
 let agent: TestDemonstration

@@ -1,7 +1,7 @@
 import { basename, join, sep } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import type { EventType, Kernel } from '../kernel'
-import { git } from '../tools/git'
+import { git } from '../tools/files/git'
 import { configDirectories, documentPaths, userConfigDirectory } from './config-documents'
 import { readBranch } from './working-changes'
 

@@ -48,7 +48,7 @@ const shortVisit = 60 * 1000
 export const integrationsOf = perKernel((kernel) => new Integrations(kernel))
 
 /** Accounts of providers and other services, and the ways to connect them. Secrets lie in a file only the user can read. */
-export class Integrations {
+class Integrations {
   readonly #kernel: Kernel
   readonly #attempts = new Map<string, Attempt>()
   #file: Promise<JsonFile<Credential[]>> | null = null

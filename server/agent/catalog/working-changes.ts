@@ -2,8 +2,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileDiffInfo, VcsBranch } from '@opencode-ai/client'
 import { splitPatches } from '../../git/split-patches'
-import { diffFile } from '../tools/file-diff'
-import { git } from '../tools/git'
+import { diffFile } from '../tools/files/file-diff'
+import { git } from '../tools/files/git'
 
 const largestNewFile = 2 * 1024 * 1024
 

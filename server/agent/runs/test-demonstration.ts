@@ -6,7 +6,7 @@ import {
   type SessionMessageInfo, type V2Event,
 } from '@opencode-ai/client'
 import { startAgent } from '../start-agent'
-import { changeWithGit } from '../tools/git'
+import { changeWithGit } from '../tools/files/git'
 
 // For tests only.
 

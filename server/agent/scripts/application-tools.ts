@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Turn } from '../runs/turn'
-import { locateInProject } from '../tools/project-path'
+import { locateInProject } from '../tools/files/project-path'
 import { commands } from './demonstration-commands'
 import { provide } from './demonstration-files'
 import { chartPage, choicePage, picturePage } from './page-texts'

@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { splitPatches } from '../../git/split-patches'
-import { writableInProject } from '../tools/project-path'
+import { writableInProject } from '../tools/files/project-path'
 import { runSnapshotGit, type SnapshotGit, TookTooLong, withoutInnerFilters } from './snapshot-git'
 
 /** The first look at a folder reads every file of it; one that takes longer than this gets no snapshots. */

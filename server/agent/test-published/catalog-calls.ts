@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Mcp } from '@opencode-ai/schema/mcp'
 import { signInCode } from '../catalog/scripted-integrations'
-import { changeWithGit } from '../tools/git'
+import { changeWithGit } from '../tools/files/git'
 import type { StrictPlans } from './strict-client'
 
 const configuration = {

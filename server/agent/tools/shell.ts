@@ -109,7 +109,7 @@ function finished({ record, output }: ShellEnd): ToolResult {
   throw new ToolFailure(`The command was ended: ${describeEnd(record)}.`, `shell.${record.status}`, result)
 }
 
-export function describeEnd(record: ShellRecord): string {
+function describeEnd(record: ShellRecord): string {
   const seconds = Math.max(1, Math.round(((record.time.completed ?? Date.now()) - record.time.started) / 1000))
   if (record.status === 'timeout') return `time limit reached after ${seconds} s`
   if (record.status === 'killed') return 'stopped'

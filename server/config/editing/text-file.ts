@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { oneAtATime } from '../../../src/lib/in-turn'
 import { errorCode, isMissing, refusal } from '../../files/file-failures'
 import { resolveLinks } from '../../files/paths'
 import { putFile } from '../../files/replace-file'
@@ -60,11 +61,5 @@ export async function editText(
   }
 }
 
-let lastChange: Promise<unknown> = Promise.resolve()
-
-/** Changes of the configuration run one after the other: each begins with what the one before has left. */
-export function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-  const run = lastChange.then(change)
-  lastChange = run.catch(() => {})
-  return run
-}
+/** For changes of the configuration: each begins with what the one before has left. */
+export const inTurn = oneAtATime()

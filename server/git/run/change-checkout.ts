@@ -1,11 +1,12 @@
 import type { GitFailureCode } from '../../../src/contract/git-changes'
+import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
 import { describeMessages, tryGit } from './run-git'
 
-const lastChanges = new Map<string, Promise<unknown>>()
+const inTurn = oneAtATimeByKey()
 const underWay = new Map<string, AbortController>()
 
 /**
@@ -13,15 +14,11 @@ const underWay = new Map<string, AbortController>()
  * `signal` is for all that the change starts.
  */
 export function changeCheckout<Result>({ ownData }: Checkout, change: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
-  const run = (lastChanges.get(ownData) ?? Promise.resolve()).then(() => {
+  return inTurn(ownData, () => {
     const stop = new AbortController()
     underWay.set(ownData, stop)
     return change(stop.signal).finally(() => underWay.delete(ownData))
   })
-  const ended = run.catch(() => {})
-  lastChanges.set(ownData, ended)
-  void ended.then(() => lastChanges.get(ownData) === ended && lastChanges.delete(ownData))
-  return run
 }
 
 /** Ends the change that is under way. Those that wait behind it go on. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { diffFile } from '../../agent/tools/file-diff'
+import { diffFile } from '../../agent/tools/files/file-diff'
 import { countChanges, joinPatches, limitContext } from './join-patches'
 
 /** Applies a patch as a strict reader would: every shown line has to stand where the patch says. */

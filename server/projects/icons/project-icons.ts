@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { discoverProjectIconRequest, maxProjectIconBytes, projectIconRequest, projectIconTypes } from '../../../src/contract/projects'
+import { oneAtATime } from '../../../src/lib/in-turn'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
@@ -22,15 +23,13 @@ export const projectIconsRoom: Room = ({ http }, services) => {
     return join(environment.dataDirectory, 'project-icons', createHash('sha256').update(projectId).digest('hex'))
   }
 
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const inTurn = oneAtATime()
   /** One image after the other: the record must tell of the one that was written last. */
   const change = async (projectId: string, update: () => Promise<IconImage | null>) => {
-    const run = lastChange.then(async () => {
+    await inTurn(async () => {
       const iconImage = await update()
       await changeProjects(settings, [{ type: 'edit', id: projectId, set: { iconImage }, unset: [] }])
     })
-    lastChange = run.catch(() => {})
-    await run
     return answerJson({ settings: settingsAnswer(services) })
   }
 

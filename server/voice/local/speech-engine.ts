@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { oneAtATime } from '../../../src/lib/in-turn'
 import type { Environment, Log } from '../../services'
 import { SpeechFailure } from '../speech-service'
 import type { EngineMessage, EngineTask, ResultOf } from './engine-process'
@@ -15,7 +16,7 @@ const noMemory = 'The system has ended the speech model, most likely for want of
 /** Does one task after the other in a process of its own, which is there only while it is used. */
 export class SpeechEngine {
   #process: ChildProcess | null = null
-  #queue: Promise<unknown> = Promise.resolve()
+  readonly #inTurn = oneAtATime()
   #idle: NodeJS.Timeout | undefined
 
   constructor(
@@ -25,7 +26,7 @@ export class SpeechEngine {
 
   /** Rejects with a SpeechFailure, and at once when `signal` ends the wait. */
   run<Task extends EngineTask>(task: Task, signal: AbortSignal): Promise<ResultOf<Task>> {
-    const turn = this.#queue.then(async () => {
+    const turn = this.#inTurn(async () => {
       signal.throwIfAborted()
       clearTimeout(this.#idle)
       this.#process ??= this.#start()
@@ -35,7 +36,6 @@ export class SpeechEngine {
         this.#idle = setTimeout(() => void this.stop(), idleTime).unref()
       }
     })
-    this.#queue = turn.catch(() => {})
     return new Promise((resolve, reject) => {
       const leave = () => reject(signal.reason as Error)
       signal.addEventListener('abort', leave)

@@ -10,9 +10,7 @@ const presenceMessage = z.object({
   directory: z.string().min(1),
   viewed: z.boolean().default(true),
 })
-export type MiniChatPresenceMessage = z.input<typeof presenceMessage>
-
-export const miniChatPresenceChannel = 'morvalen:mini-chat-presence'
+const miniChatPresenceChannel = 'morvalen:mini-chat-presence'
 
 /** What the user reads in a mini-chat window counts as read here. */
 export function useMiniChatPresence(): void {

@@ -4,9 +4,9 @@ import { useAgentMemoryRefresh } from '../../sessions/projects/agent-memory'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { syncContextSurfaceZonesFromStorage } from '../../shell/context-panel/context-zone-sync'
-import { applyMobileKeyboardMode } from '../../shell/mobile-keyboard-mode'
+import { applyMobileKeyboardMode } from '../../shell/preferences/mobile-keyboard-mode'
 import { useUIStore } from '../../shell/ui-store'
-import { useAppFontEffects } from '../../theme/app-fonts'
+import { useAppFontEffects } from '../../theme/fonts/app-fonts'
 import { useGlobalActions } from '../keys/use-global-actions'
 import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
 import { useIdlePrefetch } from '../start-up/idle-prefetch'
@@ -43,7 +43,7 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
 function useDamagedFiles(runtimeGeneration: number): void {
   const isStartOver = useIsStartOver()
   useEffect(() => {
-    if (isStartOver) import('../start-up/damaged-files').then(({ tellDamagedFiles }) => tellDamagedFiles(), () => {})
+    if (isStartOver) import('../start-up/failures/damaged-files').then(({ tellDamagedFiles }) => tellDamagedFiles(), () => {})
   }, [isStartOver, runtimeGeneration])
 }
 

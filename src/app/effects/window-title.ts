@@ -6,14 +6,14 @@ import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readHostText } from '../../runtime/host-globals'
 import { isDesktopShell } from '../../runtime/platform'
 import { originOf, pageOrigin } from '../../runtime/server-address'
-import { projectDisplayName } from '../../sessions/projects/project-records'
+import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 
 const productName = 'Morvalen'
 const longestPart = 80
 
 /** "harbor-api · build server · Morvalen" */
-export function composeWindowTitle(project: string | null, instance: string | null): string {
+function composeWindowTitle(project: string | null, instance: string | null): string {
   return [project, instance].map(cleanForTitle).filter(Boolean).concat(productName).join(' · ')
 }
 
@@ -27,7 +27,7 @@ function cleanForTitle(text: string | null): string {
 export function useWindowTitle(): void {
   const project = useProjectsStore(({ projects, activeProjectId }) => {
     const active = projects.find(({ id }) => id === activeProjectId)
-    return active ? active.label?.trim() || projectDisplayName(active.path) : null
+    return active ? projectName(active) : null
   })
   const title = composeWindowTitle(project, useInstanceLabel())
   useEffect(() => {

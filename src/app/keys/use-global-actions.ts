@@ -13,7 +13,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { setThemeMode } from '../../theme/theme-choices'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { openProject, openSession } from '../palette/open-place'
-import { readZone } from '../panels/zone-view'
+import { readZone } from '../panels/zones/zone-view'
 import { readSelectedText } from './selected-text'
 import { readWindowViews } from './window-views'
 

@@ -16,9 +16,9 @@ import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
-import { focusZone } from '../panels/focus-zone'
 import { usePanelDirectory } from '../panels/panel-directory'
-import { readVisibleRailSurfaces, useHasRail } from '../panels/rail-surfaces'
+import { readVisibleRailSurfaces, useHasRail } from '../panels/rail/rail-surfaces'
+import { focusZone } from '../panels/zones/focus-zone'
 import { cycleTheme } from './cycle-theme'
 import { useWindowViews, type WindowViews } from './window-views'
 
@@ -99,7 +99,7 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
   askForFocus(mode)
 }
 
-export function toggleTerminalExpanded(): void {
+function toggleTerminalExpanded(): void {
   const directory = getChatDirectory()
   if (!directory) return
   const { contextSurfaceZones, showContextSurface, toggleContextPanelExpanded } = ui()

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { hasLayoutDialog, useLayoutViews, type LayoutViews } from '../../shell/layout-views'
-import type { MainSurfaces } from '../../shell/ui-main-surfaces'
+import type { MainSurfaces } from '../../shell/ui-state/ui-main-surfaces'
 import type { UIState } from '../../shell/ui-store'
 
 /** What this window can show. Commands for anything else are left out. */

@@ -2,7 +2,7 @@ import { useLayoutEffect, type RefObject } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
 import { usePanelDirectory } from '../panels/panel-directory'
-import { useHasRail } from '../panels/rail-surfaces'
+import { useHasRail } from '../panels/rail/rail-surfaces'
 import { useLayoutStore } from './layout-store'
 
 /** Follows how wide the buttons over a corner of the window are. */

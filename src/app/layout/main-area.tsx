@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useLayoutViews } from '../../shell/layout-views'
-import { getOpenMainSurface } from '../../shell/ui-main-surfaces'
+import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'

@@ -1,11 +1,11 @@
 import { useEffect } from 'react'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
+import { SessionListSync } from '../effects/session-list-sync'
 import { useFileOpenRequests } from '../panels/open-requests'
-import { FireworksProvider } from './fireworks'
+import { FireworksProvider } from './fireworks/fireworks'
+import { ReachedGoal } from './fireworks/reached-goal'
 import { LayoutFrame } from './layout-frame'
-import { ReachedGoal } from './reached-goal'
-import { SessionListSync } from './session-list-sync'
 
 /** The main window, once it has started: everything people see, and what keeps it current. */
 export function MainLayout() {

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import { restartOpenCode } from '../../config/restart-opencode'
+import { restartOpenCode } from '../../config/opencode/restart-opencode'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate, TranslationKey } from '../../i18n/translate'
 import { copyTextToClipboard } from '../../runtime/clipboard'

@@ -5,14 +5,14 @@ import { useContextSurfaceViews, useWokenTabs } from '../../shell/context-panel/
 import { useUIStore } from '../../shell/ui-store'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { LateView, lateView } from '../../ui/late-view'
-import { ContextZoneContainer } from './context-zone-container'
 import { usePanelDirectory } from './panel-directory'
-import { surfaceLabel } from './rail-surfaces'
-import { chooseMadeBodies, listSurfaceBodies, type SurfaceBody } from './surface-bodies'
-import { ViewedChat } from './viewed-chat'
-import { useZoneViews } from './zone-view'
+import { surfaceLabel } from './rail/rail-surfaces'
+import { chooseMadeBodies, listSurfaceBodies, type SurfaceBody } from './surfaces/surface-bodies'
+import { ViewedChat } from './surfaces/viewed-chat'
+import { ContextZoneContainer } from './zones/context-zone-container'
+import { useZoneViews } from './zones/zone-view'
 
-const FileSurface = lateView(() => import('./file-surface').then((module) => module.FileSurface))
+const FileSurface = lateView(() => import('./surfaces/file-surface').then((module) => module.FileSurface))
 
 /**
  * The surfaces that are open around the chat. All are drawn here, and the zones only lend them room: so they can move from one

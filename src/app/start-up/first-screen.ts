@@ -1,6 +1,6 @@
+import { initializeApp } from '../../config/loading/initialize-app'
 import { pause } from '../../lib/pause'
 import { useConfigStore } from '../../config/config-store'
-import { initializeApp } from '../../config/initialize-app'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { fetchViewAhead } from '../../ui/late-view'

@@ -1,5 +1,5 @@
 import { useConfigStore } from '../../config/config-store'
-import { initializeApp } from '../../config/initialize-app'
+import { initializeApp } from '../../config/loading/initialize-app'
 
 const firstPause = 1000
 const longestPause = 4000

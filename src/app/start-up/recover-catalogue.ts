@@ -1,5 +1,5 @@
 import { useConfigStore } from '../../config/config-store'
-import { loadAgents } from '../../config/load-agents'
+import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 
 const pause = 2000

@@ -3,7 +3,7 @@ import {
   type DesktopBootOutcome, type DesktopBootScreen, getDesktopBootOutcome, readDesktopBootOutcomeStatus, resolveDesktopBootScreen,
 } from '../../runtime/desktop-bridge'
 import { isDesktopShell } from '../../runtime/platform'
-import { readSplash, sayOnSplash } from './splash'
+import { readSplash, sayOnSplash } from './splash/splash'
 
 export type DesktopBoot = {
   /** Fixed for the page's life. */

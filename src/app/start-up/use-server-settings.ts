@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import { syncDesktopSettings } from '../../shell/settings-sync'
+import { syncDesktopSettings } from '../../shell/preferences/settings-sync'
 
 /** The page's start has asked for the settings. Here they are asked for again: at another server, and where that failed. */
 export function useServerSettings(runtimeGeneration: number): void {

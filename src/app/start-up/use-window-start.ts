@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
-import { initializeApp } from '../../config/initialize-app'
+import { initializeApp } from '../../config/loading/initialize-app'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { keepStarting } from './keep-starting'

@@ -11,9 +11,9 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { LargeTextPasteOffer } from '../attachments/large-text-paste-offer'
 import type { ComposerEditorChange } from '../editor/editor-types'
 import { LateEditor } from '../editor/late-editor'
-import { useAgentOnTab } from '../pickers/pick-agent'
 import { useAutocomplete } from '../editor/suggestions/use-autocomplete'
 import { useLanguageContext } from '../editor/use-language-context'
+import { useAgentOnTab } from '../pickers/agents/pick-agent'
 import type { Composer, ComposerTarget } from './composer-types'
 import {
   changeComposerText, confirmMention, getComposerText, restoreComposerText, subscribeComposerTexts, useComposerText,

@@ -11,8 +11,8 @@ import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
-import { rememberSessionModel } from '../pickers/apply-model-choice'
-import { isPreviousAgentKey, pickWindowAgent } from '../pickers/pick-agent'
+import { isPreviousAgentKey, pickWindowAgent } from '../pickers/agents/pick-agent'
+import { rememberSessionModel } from '../pickers/models/apply-model-choice'
 
 /** What shortcuts do for the message that is being written. Called by the composer of the main chat while it is there. */
 export function useComposerShortcuts(): void {

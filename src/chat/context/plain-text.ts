@@ -28,7 +28,7 @@ export function messageTextOfParts(parts: readonly PartRecord[]): string {
   return partsToPlainText(parts)
 }
 
-export function quoteContextPayload(payload: ContextPayload, partText: string, fieldLimit?: number): string {
+function quoteContextPayload(payload: ContextPayload, partText: string, fieldLimit?: number): string {
   switch (payload.kind) {
     case 'code-comment': {
       const { fileLabel, startLine, endLine, side, code, language, text } = payload
@@ -64,13 +64,13 @@ function quoteTerminal({ terminalLabel, startLine, endLine, text }: TerminalCont
 }
 
 /** With a `language`, be it empty, the body is code. */
-export function formatQuoteBlock(header: string, body: string, comment: string, fieldLimit?: number, language?: string): string {
+function formatQuoteBlock(header: string, body: string, comment: string, fieldLimit?: number, language?: string): string {
   const shortBody = shortenField(body, fieldLimit)
   const block = `${header}\n\n${quoteLines(language === undefined ? shortBody : fenceCode(shortBody, language))}`
   return comment.trim() ? `${block}\n\n**User comment:**\n\n${shortenField(comment, fieldLimit)}` : block
 }
 
-export function shortenField(text: string, limit?: number): string {
+function shortenField(text: string, limit?: number): string {
   if (limit === undefined || text.length <= limit) return text
   // Half a surrogate pair is no text any more.
   return `${text.slice(0, limit).replace(/[\ud800-\udbff]$/, '')}… [truncated]`

@@ -4,11 +4,11 @@ import { enterComposerField } from '../../shell/composer-fields'
 import { mergeClassNames } from '../../ui/class-names'
 import './composer-editor.css'
 import { applyValue, configureEditor, createEditor, forgetUndoHistory } from './create-editor'
-import { setLanguageContext } from './decorations'
 import { createEditorHandle } from './editor-handle'
 import { textOf } from './editor-text'
 import type { ComposerEditorHandle, ComposerEditorHandlers, ComposerLanguageContext } from './editor-types'
 import { keepWithinAncestor } from './height-bound'
+import { setLanguageContext } from './highlighting/decorations'
 
 export type ComposerEditorProps = ComposerEditorHandlers & {
   ref?: Ref<ComposerEditorHandle>

@@ -1,10 +1,10 @@
 import { history, historyKeymap, isolateHistory, standardKeymap } from '@codemirror/commands'
 import { Annotation, Compartment, EditorState, type Extension, Prec, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder, type ViewUpdate } from '@codemirror/view'
-import { languageContextField, promptDecorations } from './decorations'
 import { DeferredEnter } from './deferred-enter'
 import { textOf } from './editor-text'
 import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
+import { languageContextField, promptDecorations } from './highlighting/decorations'
 import { markOverflow } from './mark-overflow'
 
 const fromValueProp = Annotation.define<true>()

@@ -19,7 +19,7 @@ const longestName = 1024
 const closingMarks = new Set('.,;:!?)]}"\'`*>”’»，。、：；！？）」،؟')
 
 /** `knownNames` may hold spaces, and may end in what is otherwise taken for the sentence's punctuation. */
-export function findAtMentions(text: string, knownNames: Iterable<string> = []): AtMention[] {
+function findAtMentions(text: string, knownNames: Iterable<string> = []): AtMention[] {
   if (!text.includes('@')) return []
   const known = new Set(knownNames)
   const spaced = [...known].filter((name) => /\s/.test(name)).sort((one, other) => other.length - one.length)

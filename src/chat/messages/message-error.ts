@@ -1,7 +1,7 @@
 import type { Translate } from '../../i18n/translate'
 import { isRecord } from '../../lib/is-record'
 import type { AssistantMessage, PartRecord } from '../../runtime/opencode/records'
-import { firstText } from '../../runtime/opencode/tool-call-readers'
+import { firstText } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { retryNoticeType } from '../transcript/turns/retry-notice'
 import { isAuthErrorMessage } from './auth-error'
 

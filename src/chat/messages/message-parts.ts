@@ -1,3 +1,4 @@
+import { decodeAddress } from '../../lib/decode-address'
 import type { FilePart, MessageRecord, PartRecord, TextPart } from '../../runtime/opencode/records'
 import { isReferencePayload, readContextPayload, type ReferencePayload } from '../context/context-payload'
 
@@ -24,7 +25,7 @@ export function findAgentMention(parts: readonly PartRecord[]): AgentMention | u
 }
 
 /** The addresses of attached lines that a comment of the same prompt is about. */
-export function codeCommentFileUrls(parts: readonly PartRecord[]): Set<string> {
+function codeCommentFileUrls(parts: readonly PartRecord[]): Set<string> {
   const comments = parts.map((part) => readContextPayload(part)).filter((payload) => payload?.kind === 'code-comment')
   const isCommented = (url: string) => {
     const [, start, end] = /[?&]start=(\d+)&end=(\d+)/.exec(url) ?? []
@@ -40,15 +41,10 @@ export function codeCommentFileUrls(parts: readonly PartRecord[]): Set<string> {
 
 /** The path that a file: address names, with forward slashes. */
 export function fileUrlPath(url: string): string {
-  const path = url.replace(/^file:\/\/|\?.*$/gs, '')
-  try {
-    return decodeURIComponent(path).replaceAll('\\', '/')
-  } catch {
-    return path.replaceAll('\\', '/')
-  }
+  return decodeAddress(url.replace(/^file:\/\/|\?.*$/gs, '')).replaceAll('\\', '/')
 }
 
-export function linkedReferenceFilePart(part: TextPart): FilePart | null {
+function linkedReferenceFilePart(part: TextPart): FilePart | null {
   const payload = readContextPayload(part)
   if (!payload || !isReferencePayload(payload)) return null
   const [kind, name] = describeReference(payload)

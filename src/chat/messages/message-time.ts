@@ -1,27 +1,17 @@
-import { getCurrentLocale } from '../../i18n/i18n-store'
+import { formatDate } from '../../i18n/format-date'
 import { translateNow } from '../../i18n/translate-now'
 
 export type TimeFormatPreference = 'auto' | '12h' | '24h'
 
 const hourCycles = { auto: undefined, '12h': 'h12', '24h': 'h23' } as const
 
-/** Making a format takes far longer than using it, and every message has a time. */
-const formats = new Map<string, Intl.DateTimeFormat>()
-
-function format(date: Date, options: Intl.DateTimeFormatOptions): string {
-  const key = JSON.stringify([getCurrentLocale(), options])
-  const known = formats.get(key) ?? new Intl.DateTimeFormat(getCurrentLocale(), options)
-  formats.set(key, known)
-  return known.format(date)
-}
-
 function formatDay(date: Date): string {
-  return `${format(date, { month: 'short' })} ${date.getDate()}`
+  return `${formatDate(date, { month: 'short' })} ${date.getDate()}`
 }
 
 export function formatTimeOfDay(timestamp: number, preference: TimeFormatPreference): string {
   const hour = preference === '24h' ? '2-digit' : 'numeric'
-  return format(new Date(timestamp), { hour, minute: '2-digit', hourCycle: hourCycles[preference] })
+  return formatDate(new Date(timestamp), { hour, minute: '2-digit', hourCycle: hourCycles[preference] })
 }
 
 /** The time of day, with as much of the date as tells it from today. */

@@ -10,22 +10,22 @@ import { keepFocus } from '../../ui/keep-focus'
 import { Icon } from '../../ui/icons/icon'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
-import { MarqueeText } from '../../ui/marquee-text'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { preloadProviderLogos } from '../../ui/icons/provider-logos'
-import { AgentCycleButton, AgentDropdown } from './agent-control'
-import { openProviderConnection, useNeedsProvider } from './missing-model'
+import { MarqueeText } from '../../ui/text/marquee-text'
+import { AgentCycleButton, AgentDropdown } from './agents/agent-control'
+import { openProviderConnection, useNeedsProvider } from './models/missing-model'
+import { useModelChoice } from './models/use-model-choice'
 import { CatalogStatus, controlClasses, ModelIcon, modelLabel, modelPopoverClasses } from './picker-parts'
 import { ThinkingControl, ThinkingSheet } from './thinking-control'
 import { useCatalogReadiness } from './use-catalog-readiness'
 import { useFocusReturn } from './use-focus-return'
-import { useModelChoice } from './use-model-choice'
 import { useSessionChoiceSteps } from './use-session-choice-steps'
 import type { ComposerSelection } from './use-session-selection'
 
-const lateDropdown = lateModule(() => import('./model-dropdown'))
-const ModelSheetContent = lateView(() => import('./model-sheet').then((module) => module.ModelSheetContent))
+const lateDropdown = lateModule(() => import('./models/model-dropdown'))
+const ModelSheetContent = lateView(() => import('./models/model-sheet').then((module) => module.ModelSheetContent))
 
 type ModelControlsProps = {
   className?: string

@@ -12,7 +12,7 @@ import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { Spinner } from '../../ui/spinner'
-import type { ModelSection } from './model-sections'
+import type { ModelSection } from './models/model-sections'
 
 /** Of the controls under the prompt. */
 export const controlClasses = buttonClassNames('ghost', 'sm', 'min-w-0 shrink px-2 font-normal pointer-coarse:h-9 max-sm:gap-1 max-sm:px-1')

@@ -4,11 +4,11 @@ import { changeDirectoryConfig, useConfigStore } from '../../config/config-store
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { parseAgentMention } from './agent-mention'
-import { summarizePermission } from './agent-permissions'
-import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
-import { buildModelSections, filterModelSections, type ModelSection, stepVariant } from './model-sections'
-import { pickWindowAgent } from './pick-agent'
+import { parseAgentMention } from './agents/agent-mention'
+import { summarizePermission } from './agents/agent-permissions'
+import { pickWindowAgent } from './agents/pick-agent'
+import { applyModelChoice, rememberSessionModel } from './models/apply-model-choice'
+import { buildModelSections, filterModelSections, type ModelSection, stepVariant } from './models/model-sections'
 import { followSessionChoice, restoreSessionSelection, settleSessionAgent } from './session-choice-steps'
 
 const providers = [testProvider('acme', 'small', 'large:low,high', 'secret'), testProvider('house', 'own-2:low')]

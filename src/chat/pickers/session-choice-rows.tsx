@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect } from 'react'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
-import { loadAgents } from '../../config/load-agents'
+import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { findProviderModel, modelThinkingVariants, type ProviderRecord } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { AgentRecord } from '../../runtime/opencode/records'
-import { AgentSelector } from './agent-selector'
-import { ModelSelector } from './model-selector'
+import { AgentSelector } from './agents/agent-selector'
+import { ModelSelector } from './models/model-selector'
 import { VariantChipSelector } from './variant-chip-selector'
 
 /** Who works in a session that is still to be made. Empty texts: none. */

@@ -7,7 +7,7 @@ import { formatModelReference } from '../../config/models/model-references'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { isAutoModel } from '../../contract/auto-model'
-import { applyModelChoice, rememberSessionModel } from './apply-model-choice'
+import { applyModelChoice, rememberSessionModel } from './models/apply-model-choice'
 
 // How the window's agent and model come to be those of the session that it shows.
 

@@ -8,9 +8,9 @@ import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
+import type { ModelChoice } from './models/use-model-choice'
 import { controlClasses, SheetRow } from './picker-parts'
 import { useFocusReturn } from './use-focus-return'
-import type { ModelChoice } from './use-model-choice'
 import { VariantMenu } from './variant-menu'
 
 type ThinkingControlProps = {

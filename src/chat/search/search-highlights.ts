@@ -1,10 +1,9 @@
 import type { MessageHit } from '../../shell/message-search'
-import './search.css'
+import { matchNames as names } from '../../ui/text/text-matches'
 import { findTextRanges, hitElements } from './text-ranges'
 
 // Matches are painted as named ranges over the text that is there: nothing is added to the messages.
 
-const names = { all: 'mv-search-match', current: 'mv-search-current' }
 const flashName = 'mv-search-flash'
 const flashTime = 2_500
 

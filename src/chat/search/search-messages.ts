@@ -3,7 +3,7 @@ import { runtimeFetch } from '../../runtime/request'
 import type { MessageHit, MessageQuery, MessageSearch, MessageSearchAnswer } from '../../shell/message-search'
 import { revealSessionMessage } from '../transcript/reveal-message'
 
-export async function searchMessages(wanted: MessageQuery): Promise<MessageSearchAnswer> {
+async function searchMessages(wanted: MessageQuery): Promise<MessageSearchAnswer> {
   const { query, limit, sessionId, directories = [], role, includeReasoning, order, before, signal } = wanted
   const pairs = [
     ['q', query], ['limit', String(limit)], ['session', sessionId], ...directories.map((directory) => ['directory', directory]),
@@ -37,7 +37,7 @@ export async function searchSessionMessages(
   return { status: 'ready', hits }
 }
 
-export function parseMessageSearchSnippet(snippet: string): { text: string; match: boolean }[] {
+function parseMessageSearchSnippet(snippet: string): { text: string; match: boolean }[] {
   const pieces = snippet.split(new RegExp(`${matchMarks.start}(.*?)${matchMarks.end}`, 's'))
   return pieces.map((text, position) => ({ text, match: position % 2 === 1 })).filter(({ text }) => text)
 }

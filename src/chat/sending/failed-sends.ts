@@ -41,7 +41,7 @@ function writeLeftovers(place: SendPlace, leftovers: Leftover[]): void {
   else if (!writeText(key, JSON.stringify(leftovers))) unstored.set(key, leftovers)
 }
 
-export function fingerprintOf(text: string): string {
+function fingerprintOf(text: string): string {
   let hash = 0x811c9dc5
   for (let index = 0; index < text.length; index += 1) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
   return `${hash >>> 0}.${text.length}`

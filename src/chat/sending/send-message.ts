@@ -1,8 +1,8 @@
 import { selectAgentsForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
-import { invalidateAgentCache, loadAgents } from '../../config/load-agents'
-import { runAfterOpenCodeStart } from '../../config/opencode-start-gate'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { invalidateAgentCache, loadAgents } from '../../config/loading/load-agents'
+import { runAfterOpenCodeStart } from '../../config/opencode/opencode-start-gate'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
@@ -94,7 +94,7 @@ async function assertAgentExists(agent: string | undefined, directory: string | 
 }
 
 /** What the last run left on screen is over, and the session's tab stays. */
-export function beforeSessionSend(sessionId: string): void {
+function beforeSessionSend(sessionId: string): void {
   useSessionUiStore.getState().acknowledgeSessionAbort(sessionId)
   clearRecordedSessionError(sessionId)
   // A side conversation lives in its parent's panel.

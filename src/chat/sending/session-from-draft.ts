@@ -1,6 +1,6 @@
-import { activateDirectory } from '../../config/activate-directory'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
+import { activateDirectory } from '../../config/loading/activate-directory'
 import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'

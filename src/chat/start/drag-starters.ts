@@ -1,4 +1,4 @@
-import { type Drag, type Point, watchDrags } from '../../ui/drag-gesture'
+import { type Drag, type Point, watchDrags } from '../../ui/sorting/drag-gesture'
 
 export const trashId = 'trash'
 

@@ -1,3 +1,4 @@
+import { oneAtATime } from '../../lib/in-turn'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { loadProjectDraftStarters, saveProjectDraftStarters, saveSharedDraftStarters } from '../../sessions/projects/project-setup'
 import { type DraftPresetRef, isSameDraftPreset } from '../../shell/draft-presets'
@@ -24,12 +25,12 @@ export const moving = (ref: DraftPresetRef, over: DraftPresetRef): ListChange =>
 
 export type ProjectChange = { shared?: ListChange; personal?: ListChange }
 
-let lastWrite: Promise<unknown> = Promise.resolve()
+const inTurn = oneAtATime()
 
 /** Changes the lists as the server has them now, one change after the other. Writes nothing when they can't be read. */
 export function changeProjectStarters(project: { id: string; path: string }, change: ProjectChange): Promise<ProjectStarters> {
   const runtime = captureRuntime()
-  const write = lastWrite.then(async () => {
+  return inTurn(async () => {
     runtime.assertCurrent()
     const stored = await loadProjectDraftStarters(project)
     const shared = change.shared?.(stored.shared) ?? stored.shared
@@ -40,6 +41,4 @@ export function changeProjectStarters(project: { id: string; path: string }, cha
     if (personal !== stored.personal) await saveProjectDraftStarters(project, personal)
     return { shared, personal }
   })
-  lastWrite = write.catch(() => {})
-  return write
 }

@@ -1,5 +1,5 @@
-import { readSubagentRun } from '../../runtime/opencode/background-reports'
 import type { MessageRecord, PartRecord, SessionRecord } from '../../runtime/opencode/records'
+import { readSubagentRun } from '../../runtime/opencode/tool-calls/background-reports'
 import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { findMessageIndex } from '../../sync/messages/message-order'

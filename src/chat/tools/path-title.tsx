@@ -1,6 +1,6 @@
 import { mergeClassNames } from '../../ui/class-names'
 import { FileIcon } from '../../ui/icons/file-icon'
-import { TextEffect } from '../../ui/text-effect'
+import { TextEffect } from '../../ui/text/text-effect'
 
 type PathProps = {
   path: string

@@ -3,7 +3,7 @@ import { isRecord } from '../../lib/is-record'
 import { getLanguageForPath } from '../../lib/languages'
 import { normalizeToolName } from '../../lib/tool-names'
 import type { ToolInput } from '../../runtime/opencode/records'
-import { getToolInputPath } from '../../runtime/opencode/tool-call-readers'
+import { getToolInputPath } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { detectJsonOutput } from './outputs/output-parsers'
 import { getToolDisplayInfo } from './tool-registry'
 

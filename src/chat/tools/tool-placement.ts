@@ -1,6 +1,6 @@
 import { isRenderedPageTool, normalizeToolName } from '../../lib/tool-names'
-import { getHtmlQuestionCardState } from '../../runtime/opencode/html-question-card'
 import type { PartRecord, ToolPart } from '../../runtime/opencode/records'
+import { getHtmlQuestionCardState } from '../../runtime/opencode/tool-calls/html-question-card'
 
 /** Calls that only look at something: one line says all about them. */
 const oneLineTools = new Set(['read', 'grep', 'glob', 'webfetch', 'skill'])

@@ -29,7 +29,7 @@ const pattern: Field = ['pattern', 'Pattern', 'pattern']
 const query: Field = ['query', 'Search Query']
 const session: Field = ['sessionID', 'Session']
 
-export const toolDisplayRegistry: Readonly<Record<ToolName, ToolDisplayInfo>> = {
+const toolDisplayRegistry: Readonly<Record<ToolName, ToolDisplayInfo>> = {
   read: entry('Read File', 'file', 'auto', filePath, ['offset', 'Start Line'], ['limit', 'Lines to Read']),
   write: entry('Write File', 'file', 'auto', filePath, ['content', 'Content', 'code']),
   edit: entry('Edit File', 'file', 'diff',

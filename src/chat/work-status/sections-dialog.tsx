@@ -1,6 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
-import { SortableChoicesDialog } from '../../ui/sortable-choices-dialog'
+import { SortableChoicesDialog } from '../../ui/sorting/sortable-choices-dialog'
 import { useWorkStatusSections } from './sections'
 
 /** Which sections the panel has, and in which order. */

@@ -1,7 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatTokenCount } from '../../lib/token-count'
 import type { MessageRecord } from '../../runtime/opencode/records'
-import { readTasks } from '../../runtime/opencode/tool-call-summary'
+import { readTasks } from '../../runtime/opencode/tool-calls/tool-call-summary'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector } from '../../sync/sync-hooks'

@@ -1,6 +1,6 @@
 import { isConversationRole } from '../../runtime/opencode/message-roles'
 import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/opencode/records'
-import { isFinishedToolStatus } from '../../runtime/opencode/tool-call-readers'
+import { isFinishedToolStatus } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { addNullable, type Interval, mergeIntervals, nonNegativeOrNull, sumIntervals, tokensPerSecond } from './figures'
 
 // What OpenCode reports of the last finished turn, added up. A figure that it doesn't report is null, never 0.

@@ -30,7 +30,7 @@ export function withOrigin(agent: AgentRecord, { scope, sources: { md, json }, i
   }
 }
 
-export function agentGroupFromPath(path: string | null | undefined): string | undefined {
+function agentGroupFromPath(path: string | null | undefined): string | undefined {
   return groupFromPath(path, 'agents')
 }
 

@@ -4,9 +4,9 @@ import { registerRuntimeReset, type ResetPlace } from '../../runtime/switch-rese
 import { isSameContent, keepIfSame } from '../../sync/same-content'
 import { type ConfigChangeScope, noticeConcernsScope, publishConfigChange, subscribeConfigChange } from '../config-changes'
 import { directoryOrDefault, resolveConfigDirectory } from '../config-directory'
-import { refreshAfterRestart, showConfigRefreshNotice } from '../config-refresh'
 import { requestConfig } from '../config-requests'
 import { catalogueKey, DirectoryLoads } from '../directory-loads'
+import { refreshAfterRestart, showConfigRefreshNotice } from '../opencode/config-refresh'
 import { ChangedElsewhere } from './edited-texts'
 
 // Commands, skills, agents, MCP servers and snippets all work alike: every folder has a list of its own, which the server

@@ -44,7 +44,7 @@ export function filterExternalSkills(skills: readonly SkillRecord[], switches: E
 }
 
 /** The tool whose folder the file lies in, whatever the server calls its source. */
-export function skillOrigin(path: string): SkillSource {
+function skillOrigin(path: string): SkillSource {
   const folders = path.replaceAll('\\', '/').split('/').slice(0, -1)
   if (folders.includes('.claude')) return 'claude'
   return folders.includes('.agents') ? 'agents' : 'opencode'

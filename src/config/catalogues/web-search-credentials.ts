@@ -49,7 +49,7 @@ export function readWebSearchCredentialAccess(integration: IntegrationRecord | u
 }
 
 /** A key is simpler than anything else. */
-export function pickWebSearchConnectMethod(methods: IntegrationRecord['methods']): WebSearchConnect | null {
+function pickWebSearchConnectMethod(methods: IntegrationRecord['methods']): WebSearchConnect | null {
   for (const method of methods) {
     const fields = method.type === 'key' ? readWebSearchKeyForm(method.form ?? []) : null
     if (fields) return { kind: 'key', fields }
@@ -75,7 +75,7 @@ export function readWebSearchKeyForm(fields: readonly IntegrationField[]): WebSe
   }))
 }
 
-export function isWebSearchIntegration({ metadata }: IntegrationRecord): boolean {
+function isWebSearchIntegration({ metadata }: IntegrationRecord): boolean {
   return metadata?.websearch === true
 }
 

@@ -1,7 +1,8 @@
 import { create } from 'zustand'
+import { oneAtATime } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { ConfigRecord } from '../../runtime/opencode/convert-records'
+import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { reportSettingsSaveState } from '../../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -146,32 +147,30 @@ export const useWebSearchStore = create<WebSearchState>()((set, get) => {
 })
 
 /** Saves go one after another, so that the last choice is the one that stays. */
-let lastSave: Promise<unknown> = Promise.resolve()
+const inTurn = oneAtATime()
 
 function saveSelection(selection: WebSearchSelection, { assertCurrent }: RuntimeGuard): Promise<unknown> {
   const body = { selection: toWebSearchSelectionValue(selection) }
-  const save = lastSave.then(() => {
+  return inTurn(() => {
     assertCurrent()
     return requestConfig('/api/config/websearch', { method: 'PUT', body, failure: 'The choice could not be saved' })
   })
-  lastSave = save.catch(() => {})
-  return save
 }
 
 /** As the server takes it. */
-export function toWebSearchSelectionValue(selection: WebSearchSelection): null | false | string {
+function toWebSearchSelectionValue(selection: WebSearchSelection): null | false | string {
   if (selection.kind === 'provider') return selection.id
   return { default: null, off: false as const, random: 'random' }[selection.kind]
 }
 
 /** As OpenCode's configuration has it. */
-export function readWebSearchSelection({ websearch }: Pick<ConfigRecord, 'websearch'>): WebSearchSelection {
+function readWebSearchSelection({ websearch }: Pick<ConfigRecord, 'websearch'>): WebSearchSelection {
   if (websearch === false) return { kind: 'off' }
   if (!websearch) return { kind: 'default' }
   return websearch.provider === 'random' ? { kind: 'random' } : { kind: 'provider', id: websearch.provider }
 }
 
-export async function readWebSearchProjectOverride(directory: string | null): Promise<string | null> {
+async function readWebSearchProjectOverride(directory: string | null): Promise<string | null> {
   try {
     const request = { query: { directory: directory ?? undefined }, failure: 'The project could not be read' }
     return ((await requestConfig('/api/config/websearch', request)) as { projectPath: string | null }).projectPath || null

@@ -1,4 +1,4 @@
-import type { ConfigRecord } from '../../runtime/opencode/convert-records'
+import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useUIStore } from '../../shell/ui-store'
 import { isAutoModelUnusable } from '../models/auto-routing'

@@ -23,7 +23,7 @@ export type FallbackPreferences = {
 type Providers = readonly ProviderRecord[]
 
 /** OpenCode's own service: it works without an account. */
-export const zenProviderId = 'opencode'
+const zenProviderId = 'opencode'
 const freeZenModelId = 'big-pickle'
 
 // ---- models and their variants

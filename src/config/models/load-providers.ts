@@ -2,15 +2,15 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import type { ProviderCatalog } from '../../runtime/opencode/configuration'
 import { traceStartupStep } from '../../runtime/startup-trace'
 import { inheritVariant, readDefaultModel, readFallbackPreferences } from '../choices/apply-defaults'
-import { describeRequest, loadWithRetries, shareLoad, type CatalogueRequest, type LoadOptions } from '../catalogue-load'
-import {
-  cacheRetryDelay, cacheRetrySource, countModels, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue,
-  shouldHoldAnswer,
-} from '../catalogue-freshness'
 import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../config-store'
 import { isModelAvailable, resolveProviderSelection, selectDefaultModel } from '../choices/default-selection'
 import type { DirectoryConfigEntry } from '../directory-config'
 import { directoryKeyOf } from '../directory-key'
+import {
+  cacheRetryDelay, cacheRetrySource, countModels, getCatalogueGeneration, markCatalogueOutdated, rememberLoadedCatalogue,
+  shouldHoldAnswer,
+} from '../loading/catalogue-freshness'
+import { describeRequest, loadWithRetries, shareLoad, type CatalogueRequest, type LoadOptions } from '../loading/catalogue-load'
 import { ensureModelCatalogue } from './model-catalogue'
 import { addListedModels } from './model-metadata'
 import { findModel, joinProvidersAndModels } from './provider-records'

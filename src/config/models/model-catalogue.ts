@@ -12,7 +12,7 @@ const catalogueSources = ['/api/config/model-catalog', publicModelCatalog]
 const longestRequest = 8_000
 
 /** Never fails; empty when no source answers. */
-export async function fetchModelCatalog(): Promise<Map<string, ModelMetadata>> {
+async function fetchModelCatalog(): Promise<Map<string, ModelMetadata>> {
   if (typeof fetch !== 'function') return new Map()
   for (const source of catalogueSources) {
     try {

@@ -5,7 +5,7 @@ import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { MobileOverlay } from '../../ui/dialogs/mobile-overlay'
-import { useAvailablePopoverHeight, useDropdownSide } from '../../ui/popups/popover-sizing'
+import { useAvailablePopoverHeight } from '../../ui/popups/popover-sizing'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import type { GalleryPage } from './gallery-page'
 
@@ -93,17 +93,15 @@ function ModelSheet() {
 
 function PopupRoom() {
   const [isOpen, setOpen] = useState(false)
-  const triggerRef = useRef<HTMLButtonElement>(null)
   const popupRef = useRef<HTMLDivElement>(null)
-  const side = useDropdownSide(isOpen, triggerRef)
   const height = useAvailablePopoverHeight(popupRef, isOpen, 2000)
   return (
     <div className="flex flex-col items-start gap-2">
-      <Button ref={triggerRef} variant="outline" size="sm" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <Button variant="outline" size="sm" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         Measure
       </Button>
       <div ref={popupRef} className="text-muted-foreground">
-        {isOpen ? `A dropdown opens at the ${side}; a popup that ends here may be ${height ?? 2000} px high.` : 'Closed'}
+        {isOpen ? `A popup that ends here may be ${height ?? 2000} px high.` : 'Closed'}
       </div>
     </div>
   )

@@ -1,7 +1,6 @@
-import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
-import { TextEffect, textEffectVariants } from '../../ui/text-effect'
-import { useMinuteClock, useSecondTick, useTickerFrame, useWaitingDim } from '../../ui/use-ticker'
+import { TextEffect, textEffectVariants } from '../../ui/text/text-effect'
+import { useMinuteClock, useSecondTick, useTickerFrame } from '../../ui/use-ticker'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {
@@ -30,14 +29,12 @@ const startedAt = Date.now()
 function Ticking() {
   const seconds = Math.round((useSecondTick(true) - startedAt) / 1000)
   const minute = new Date(useMinuteClock()).toLocaleTimeString([], { timeStyle: 'short' })
-  const dim = useWaitingDim(true)
   const frame = useTickerFrame(true, 4)
   return (
     <div className="flex items-center gap-4 tabular-nums">
       <Spinner />
       <span>{Math.max(0, seconds)} s</span>
       <span>{minute}</span>
-      <Icon name="mic" className={dim} />
       <span className="w-6">{'.'.repeat(frame)}</span>
     </div>
   )

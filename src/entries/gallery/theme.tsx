@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react'
 import { useUIStore } from '../../shell/ui-store'
-import { AppFontProvider, useAppFontEffects } from '../../theme/app-fonts'
-import { monoFontOptions, uiFontOptions } from '../../theme/font-options'
+import { AppFontProvider, useAppFontEffects } from '../../theme/fonts/app-fonts'
+import { monoFontOptions, uiFontOptions } from '../../theme/fonts/font-options'
 import type { ExpandedTheme } from '../../theme/theme-definition'
 import { useThemeSystem } from '../../theme/theme-system'
-import { typographyTokens } from '../../theme/typography'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import type { GalleryPage } from './gallery-page'
@@ -225,15 +224,6 @@ function TextSizes() {
           <span className={className}>{text}</span>
         </Sample>
       ))}
-      {(['ui', 'code', 'markdown'] as const).flatMap((group) =>
-        Object.entries(typographyTokens[group]).map(([name, style]) => (
-          <Sample key={`${group}.${name}`} name={`${group}.${name}`}>
-            <span className={`${group}.${name}`.includes('code') ? 'font-mono' : undefined} style={style}>
-              The quick brown fox, 0123
-            </span>
-          </Sample>
-        )),
-      )}
     </dl>
   )
 }

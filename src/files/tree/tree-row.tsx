@@ -1,6 +1,6 @@
 import { memo, useState, type CSSProperties } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { ActionMenu, ownEvents } from '../../sidebar/rows/action-menu'
+import { ActionMenu, ownEvents } from '../../sidebar/rows/menus/action-menu'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { IconButton } from '../../ui/icon-button'
 import { FileIcon } from '../../ui/icons/file-icon'

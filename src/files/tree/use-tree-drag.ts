@@ -1,5 +1,6 @@
 import { useRef, useState, type DragEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { draggedPathType } from '../../lib/dragged-file'
 import { parentDirectory, relativePath } from '../../lib/paths'
 import { toast } from '../../ui/toast'
 import { findMoveTarget, moveNode } from './file-operations'
@@ -15,8 +16,6 @@ type TreeDragOptions = {
   upload: ReturnType<typeof useFileTreeUpload>
 }
 
-/** The composer makes a mention of it. */
-const pathType = 'application/x-morvalen-file-path'
 /** A press that slips by so many pixels is still a press. */
 const slip = 8
 
@@ -59,7 +58,7 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
       const node = findNode(rows, event.target)
       if (!node) return
       dragged.current = { node, x: event.clientX, y: event.clientY, isFar: false }
-      event.dataTransfer.setData(pathType, relativePath(node.path, scope.root))
+      event.dataTransfer.setData(draggedPathType, relativePath(node.path, scope.root))
       event.dataTransfer.effectAllowed = 'copyMove'
       show(node.path, null)
     },

@@ -68,7 +68,7 @@ async function buildDigest(directory: string, files: readonly ChangedFile[], sta
 }
 
 /** Models put words and fences around what they were asked for. */
-export function readMessage(text: string): GeneratedMessage {
+function readMessage(text: string): GeneratedMessage {
   const object = parseObject(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1))
   const subject = typeof object?.subject === 'string' ? object.subject.trim() : ''
   if (!subject) throw new Error(translateNow('gitView.commit.generateFailed'))

@@ -4,7 +4,7 @@ import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -34,7 +34,7 @@ export function NewWorktreeDialog() {
           <DialogTitle>{t('session.newWorktree.title')}</DialogTitle>
           <DialogDescription className="text-ui">
             {project
-              ? t('session.newWorktree.description', { project: project.label ?? projectDisplayName(project.path, home) })
+              ? t('session.newWorktree.description', { project: projectName(project, home) })
               : t('session.newWorktree.error.noActiveProject')}
           </DialogDescription>
         </DialogHeader>

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay, normalizePath } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { useUIStore } from '../../shell/ui-store'
@@ -38,7 +38,7 @@ export function WorktreesView() {
     useProjectsStore.getState().setActiveProjectIdOnly(project.id)
     useUIStore.getState().setNewWorktreeDialogOpen(true)
   }
-  const title = t('worktree.page.title', { project: project.label ?? projectDisplayName(project.path, home) })
+  const title = t('worktree.page.title', { project: projectName(project, home) })
   return (
     <FullPage title={title} backLabel={t('worktree.page.close')} isBackFocused onLeave={leave}>
       <WorktreeList key={project.id} project={project} onCreate={create} />

@@ -89,12 +89,6 @@ test('of growing code only new lines travel, and its last state is kept when it 
   expect(requests()).toHaveLength(before)
 })
 
-test('without the incremental way everything is highlighted from the start', async () => {
-  client.setIncrementalHighlighting(false)
-  expect(await client.requestHighlight('a\nb', 'js', { transient: true })).toContain('class="line"')
-  expect(requests()).toMatchObject([{ type: 'highlight', fullPass: true }])
-})
-
 test('an answer that does not fit the code is not shown: the code is highlighted as a whole', async () => {
   expect(await client.requestHighlight('a\nmisfit', 'js', { transient: true })).toMatch(/^<pre.*\n.*misfit/)
   expect(requests().map(({ type }) => type)).toEqual(['highlightFrom', 'highlight'])

@@ -15,13 +15,6 @@ type CachedRequest = Extract<NewHighlightRequest, { type: CachedAnswer['type'] }
 const results = new HighlightResultCache<CachedAnswer | { type: 'failed' }>({ maxEntries: 2_000, maxBytes: 48 * 1024 * 1024 })
 const inFlight = new Map<string, Promise<CachedAnswer | null>>()
 
-let isIncremental = true
-
-/** Without it growing code is highlighted from its first line each time. */
-export function setIncrementalHighlighting(enabled: boolean): void {
-  isIncremental = enabled
-}
-
 // ---- requests
 
 /**
@@ -36,7 +29,7 @@ export async function requestHighlight(code: string, lang: string, { transient =
   if (recent && !transient) keep(key, { type: 'highlight', id: 0, html: recent.html })
   if (recent) return recent.html
   if (transient) return highlightTransiently(key, code, lang)
-  const answer = await shareRequest(key, { type: 'highlight', code, lang, fullPass: !isIncremental })
+  const answer = await shareRequest(key, { type: 'highlight', code, lang })
   return answer?.type === 'highlight' ? answer.html : null
 }
 
@@ -129,12 +122,12 @@ async function highlightTransiently(key: string, code: string, lang: string): Pr
 }
 
 async function highlightGrowingCode(key: string, code: string, lang: string): Promise<string | null> {
-  if (isIncremental && code.length <= longestIncrementalCode) {
+  if (code.length <= longestIncrementalCode) {
     const result = await requestHighlightFrom(key, code, lang)
     if (result.status === 'ok') return result.html
     if (result.status === 'failed') return null
   }
-  const outcome = await askHighlightWorker({ type: 'highlight', code, lang, fullPass: !isIncremental }).outcome
+  const outcome = await askHighlightWorker({ type: 'highlight', code, lang }).outcome
   if (outcome.status === 'timeout') rememberHung(key)
   return outcome.status === 'ok' && outcome.answer.type === 'highlight' ? outcome.answer.html : null
 }
@@ -155,7 +148,7 @@ const mostLineages = 8
 export type GrownHighlight = { status: 'ok'; html: string } | { status: 'mismatch' } | { status: 'failed' }
 
 /** Asks only for the lines after those that an earlier result already has. `key` is remembered when the worker hangs on it. */
-export async function requestHighlightFrom(key: string, code: string, lang: string): Promise<GrownHighlight> {
+async function requestHighlightFrom(key: string, code: string, lang: string): Promise<GrownHighlight> {
   const base = findBase(code, lang)
   const shared = base ? base.lines.length - 1 : 0
   const { id, outcome: pending } = askHighlightWorker({ type: 'highlightFrom', code, lang, fromLine: shared })

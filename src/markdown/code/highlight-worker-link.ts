@@ -102,7 +102,7 @@ function stopWorker(): void {
 
 let objectAddress: string | null = null
 
-export async function startHighlightWorker(): Promise<Worker | null> {
+async function startHighlightWorker(): Promise<Worker | null> {
   if (typeof window === 'undefined' || typeof Worker === 'undefined') return null
   try {
     const address = isVSCodeWebView() ? (objectAddress ??= await createScriptObject()) : scriptAddress

@@ -1,4 +1,4 @@
-export const tokenName = 'data-md-path-token'
+const tokenName = 'data-md-path-token'
 export const wrappedName = 'data-md-paths-found'
 
 export type CodeToken = {

@@ -1,3 +1,4 @@
+import { decodeAddress } from '../../lib/decode-address'
 import { escapeWrittenText } from '../parsing/escape-html'
 import { isExternalSource, isLocalSource, isPlayableVideo, sourcePath } from './media-sources'
 
@@ -5,19 +6,11 @@ import { isExternalSource, isLocalSource, isPlayableVideo, sourcePath } from './
 export type ImageToken = { href: string; title?: string | null; text: string }
 
 /** The name under which an image is shown before, or instead of, the image itself. */
-export function imageLabelFilename(source: string, alternativeText: string): string {
+function imageLabelFilename(source: string, alternativeText: string): string {
   const data = /^\s*data:image\/(png|jpeg|gif|webp)\b/i.exec(source)
   if (data) return alternativeText.trim() || `image.${data[1]?.toLowerCase().replace('jpeg', 'jpg') ?? 'png'}`
   const segment = sourcePath(source).split('/').findLast((part) => part.trim())
-  return segment ? decodeSegment(segment) : alternativeText.trim()
-}
-
-function decodeSegment(segment: string): string {
-  try {
-    return decodeURIComponent(segment)
-  } catch {
-    return segment
-  }
+  return segment ? decodeAddress(segment) : alternativeText.trim()
 }
 
 /**

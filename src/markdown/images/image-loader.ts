@@ -34,7 +34,7 @@ type Preview = { filename: string; resolveUrl(): Promise<string> }
 const previews = new WeakMap<Element, Preview>()
 
 /** Shows the local images of a text in place of their names, as soon as they come near the screen. */
-export function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
+function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
   const { container, sessionId, messageId, directory, apiBaseUrl, useWorkspaceFsBridge, onShowPopup } = options
   const abort = new AbortController()
   const { signal } = abort

@@ -1,3 +1,4 @@
+import { decodeAddress } from '../../lib/decode-address'
 import { isPathWithin, resolvePath } from '../../lib/paths'
 import { runtimeFetch } from '../../runtime/request'
 import type { Query } from '../../runtime/server-address'
@@ -41,7 +42,7 @@ export async function validateImageDataUrl(text: string): Promise<void> {
 }
 
 /** By its first bytes. */
-export async function imageSignatureMatches(bytes: Uint8Array, type: string): Promise<boolean> {
+async function imageSignatureMatches(bytes: Uint8Array, type: string): Promise<boolean> {
   const start = String.fromCharCode(...bytes.subarray(0, 12))
   if (type === 'image/webp') return start.startsWith('RIFF') && start.endsWith('WEBP')
   return signatures[type]?.some((signature) => start.startsWith(signature)) ?? false
@@ -77,10 +78,5 @@ function toDataUrl(blob: Blob): Promise<string> {
 
 /** A source in a text is an address: "?", "#" and "%20" are not part of the file's name. */
 function pathOf(source: string): string {
-  const path = source.replace(/^file:\/\/(?:\/(?=[a-z]:[\\/]))?/i, '').replace(/[?#].*$/s, '')
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
+  return decodeAddress(source.replace(/^file:\/\/(?:\/(?=[a-z]:[\\/]))?/i, '').replace(/[?#].*$/s, ''))
 }

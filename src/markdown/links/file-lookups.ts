@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { fewAtATime } from '../../lib/in-turn'
 import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { runtimeFetch } from '../../runtime/request'
@@ -69,20 +70,12 @@ function lookUp<Answer>(known: Map<string, Lookup<Answer>>, key: string, missing
 
 // ---- a few requests at a time
 
-const mostRequests = 6
-let running = 0
-const waiting: (() => void)[] = []
+const inTurn = fewAtATime(6)
 
-async function askInTurn(path: string, directory: string): Promise<Response> {
-  if (running >= mostRequests) await new Promise<void>((resolve) => waiting.push(resolve))
-  else running += 1
-  try {
+function askInTurn(path: string, directory: string): Promise<Response> {
+  return inTurn(async () => {
     const response = await runtimeFetch(path, { cache: 'no-store', headers: directory ? { 'x-opencode-directory': directory } : {} })
     if (response.status >= 500) throw new Error(`The server could not look for the file (${response.status})`)
     return response
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else running -= 1
-  }
+  })
 }

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { decodeAddress } from '../../lib/decode-address'
 import { resolvePath } from '../../lib/paths'
 import type { RuntimeApis } from '../../runtime/apis'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
@@ -139,12 +140,7 @@ function opensFile(element: Element): boolean {
 
 function referenceTextOf(element: Element): string {
   const address = element.getAttribute('href')
-  if (address === null) return element.textContent ?? ''
-  try {
-    return decodeURIComponent(address)
-  } catch {
-    return address
-  }
+  return address === null ? (element.textContent ?? '') : decodeAddress(address)
 }
 
 type ResolvedReference = FileReference & { resolvedPath: string }

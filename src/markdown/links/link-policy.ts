@@ -16,7 +16,7 @@ export type LinkPolicy = {
 }
 
 /** Decides what a click on a link in a text does. Answers what undoes it. */
-export function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPolicy): () => void {
+function attachMarkdownLinkPolicy(container: HTMLElement, policy: LinkPolicy): () => void {
   const controller = new AbortController()
   const { signal } = controller
 

@@ -40,7 +40,7 @@ export function findLineStart(source: string, pattern: RegExp): number | undefin
 }
 
 /** Where the body of a disclosure ends and where its closing tag does; one that never closes takes the rest of the text. */
-export function findDisclosureEnd(source: string, bodyStart: number): { bodyEnd: number; end: number } {
+function findDisclosureEnd(source: string, bodyStart: number): { bodyEnd: number; end: number } {
   const marks = /^ {0,3}(`{3,}(?![^\n]*`)|~{3,})[^\n]*|(`+)|<(\/?)details(?=[\s>])[^>]*>/gim
   marks.lastIndex = bodyStart
   let depth = 1

@@ -7,7 +7,7 @@ export type Frontmatter = { kind: 'raw'; text: string } | { kind: 'properties'; 
 export type FrontmatterProperty = { name: string; value: FrontmatterPropertyValue }
 export type FrontmatterPropertyValue = { kind: 'list'; items: string[] } | { kind: 'code' | 'text'; text: string }
 
-export function parseFrontmatter(text: string): Frontmatter {
+function parseFrontmatter(text: string): Frontmatter {
   try {
     const record: unknown = parse(text)
     if (typeof record !== 'object' || record === null || Array.isArray(record)) return { kind: 'raw', text }
@@ -51,7 +51,7 @@ export function FrontmatterProperties({ text }: { text: string }) {
   )
 }
 
-export function FrontmatterValue({ value }: { value: FrontmatterPropertyValue }) {
+function FrontmatterValue({ value }: { value: FrontmatterPropertyValue }) {
   if (value.kind === 'list') {
     return (
       <ul className="flex flex-wrap gap-1">

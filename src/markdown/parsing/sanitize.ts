@@ -32,7 +32,7 @@ const config: Config = {
 /** Made when it is first needed, and kept. */
 let sanitizer: DOMPurify | undefined
 
-export function getMarkdownSanitizer(): DOMPurify | undefined {
+function getMarkdownSanitizer(): DOMPurify | undefined {
   if (sanitizer) return sanitizer
   const created = typeof window === 'undefined' ? undefined : createSanitizer(window)
   if (!created?.isSupported) return undefined

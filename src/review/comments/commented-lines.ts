@@ -9,7 +9,7 @@ type CommentedLines = Pick<InlineCommentDraft, 'startLine' | 'endLine' | 'code' 
 const reach = 3
 
 /** The range with its smaller line first. */
-export function normalizeLineRange<Range extends { start: number; end: number }>(range: Range): Range {
+function normalizeLineRange<Range extends { start: number; end: number }>(range: Range): Range {
   return range.start <= range.end ? range : { ...range, start: range.end, end: range.start }
 }
 

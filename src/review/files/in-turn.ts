@@ -1,19 +1,7 @@
-const sideBySide = 4
-const waiting: (() => void)[] = []
-let running = 0
+import { fewAtATime } from '../../lib/in-turn'
 
 /** Hundreds of files may be opened at once. The server reads a few at a time, in the order in which they came near the screen. */
-export async function inTurn<Result>(ask: () => Promise<Result>): Promise<Result> {
-  if (running < sideBySide) running += 1
-  else await new Promise<void>((resolve) => waiting.push(resolve))
-  try {
-    return await ask()
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else running -= 1
-  }
-}
+export const inTurn = fewAtATime(4)
 
 let drawn = Promise.resolve()
 

@@ -1,7 +1,5 @@
-import '../../chat/search/search.css'
+import { matchNames as names } from '../../ui/text/text-matches'
 import type { SoughtLine } from './diff-search-bar'
-
-const names = { all: 'mv-search-match', current: 'mv-search-current' }
 
 /** Marks the words in all lines that are drawn. Nothing is added to them. */
 export function paintWords(containers: readonly Element[], { query, line }: SoughtLine): void {

@@ -1,4 +1,4 @@
-import { ModelSelector } from '../../chat/pickers/model-selector'
+import { ModelSelector } from '../../chat/pickers/models/model-selector'
 import { useCallableModelProviders } from '../../config/models/callable-providers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { parseModelReference } from '../../runtime/opencode/model-reference'

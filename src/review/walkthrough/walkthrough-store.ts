@@ -26,7 +26,7 @@ const idleEntry: WalkthroughEntry = { status: 'idle', stage: null, result: null,
 const askingInterval = 1_000
 
 /** The tours of this window. The server has the lasting copies. */
-export const useWalkthroughStore = create<WalkthroughState>()(() => ({ entries: {} }))
+const useWalkthroughStore = create<WalkthroughState>()(() => ({ entries: {} }))
 
 function keyOf(directory: string, source: WalkthroughSource): string {
   return JSON.stringify([getRuntimeKey(), directory, ...Object.values(source)])

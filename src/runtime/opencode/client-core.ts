@@ -1,4 +1,5 @@
 import type { OpenCodeClient } from '@opencode-ai/client'
+import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getApiBaseUrl, getRuntimeKey } from '../endpoint'
 import { joinServerPath } from '../server-address'
@@ -14,7 +15,7 @@ export type ClientCore = ReturnType<typeof createClientCore>
 export function createClientCore() {
   let client = createApiClient()
   let currentDirectory: string | null = null
-  let directoryTasks: Promise<unknown> = Promise.resolve()
+  const inTurn = oneAtATime()
   const scopedClients = new Map<string, OpenCodeClient>()
   const reconnectListeners: (() => void)[] = []
 
@@ -65,7 +66,7 @@ export function createClientCore() {
 
     /** Runs a task with another current folder. Such tasks run one after another. */
     withDirectory<Result>(directory: Directory, task: () => Promise<Result>): Promise<Result> {
-      const run = directoryTasks.then(async () => {
+      return inTurn(async () => {
         if (directory == null) return task()
         const previous = currentDirectory
         const own = normalizeOrKeep(directory)
@@ -77,8 +78,6 @@ export function createClientCore() {
           if (currentDirectory === own) currentDirectory = previous
         }
       })
-      directoryTasks = run.catch(() => {})
-      return run
     },
 
     /** Points to the window's present server and forgets everything that was asked of the one before. */

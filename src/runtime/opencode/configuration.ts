@@ -3,7 +3,7 @@ import { recordStartupTrace } from '../startup-trace'
 import { type ClientCore, isSpaceDirectory } from './client-core'
 import {
   type ConfigRecord, convertAgent, deniesAnyProvider, type IntegrationPolicy, integrationPolicies, mergeConfig,
-} from './convert-records'
+} from './conversion/convert-records'
 import { runOpenCodeOperation } from './errors'
 import type { AgentRecord } from './records'
 import { SharedRequests } from './shared-requests'

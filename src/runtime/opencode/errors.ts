@@ -55,7 +55,7 @@ export function markNetworkFailure<Failure>(failure: Failure): Failure {
   return failure
 }
 
-export function isNetworkFailure(failure: unknown): boolean {
+function isNetworkFailure(failure: unknown): boolean {
   return typeof failure === 'object' && failure !== null && networkFailures.has(failure)
 }
 

@@ -2,7 +2,7 @@ import type { SessionMessageInfo, SessionMessagesResponse } from '@opencode-ai/c
 import { partShellsHeader } from '../../contract/opencode'
 import { getRuntimeKey } from '../endpoint'
 import type { ClientCore } from './client-core'
-import { convertSessionMessage } from './convert-message'
+import { convertSessionMessage } from './conversion/convert-message'
 import { OpenCodeApiError, runOpenCodeOperation } from './errors'
 import type { MessageWithParts } from './records'
 import { type PageCursor, readCursor } from './sessions'

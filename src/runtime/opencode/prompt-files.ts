@@ -21,17 +21,17 @@ export async function normalizeFilePart(file: FileToSend): Promise<FileToSend> {
   return { ...file, mime: 'text/plain', url: file.url.replace(/^data:[^;,]*(?=[^,]*,)/i, 'data:text/plain') }
 }
 
-export function shouldNormalizeToTextPlain(mime: string | undefined): boolean {
+function shouldNormalizeToTextPlain(mime: string | undefined): boolean {
   const type = mime?.toLowerCase() ?? ''
   return (type.startsWith('text/') && type !== 'text/plain') || textLikeTypes.has(type)
 }
 
-export function isHeicMime(mime: string | undefined): boolean {
+function isHeicMime(mime: string | undefined): boolean {
   return /^image\/hei[cf]$/i.test(mime ?? '')
 }
 
 /** A photo that can't be converted is sent as it is. */
-export async function convertHeicToJpeg(file: FileToSend): Promise<FileToSend> {
+async function convertHeicToJpeg(file: FileToSend): Promise<FileToSend> {
   try {
     const comma = file.url.indexOf(',')
     if (comma < 0) return file

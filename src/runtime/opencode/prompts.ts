@@ -1,11 +1,11 @@
 import type { ModelRef, SkillInfo } from '@opencode-ai/client'
 import { createMessageId } from '../../lib/message-id'
 import { assertRuntimeUnchanged, type ClientCore } from './client-core'
+import { toSyntheticMetadata } from './conversion/synthetic-metadata'
 import { definedOnly } from './defined-only'
 import { OpenCodeApiError, runOpenCodeOperation } from './errors'
 import type { ModelReference } from './model-reference'
 import { type FileToSend, type PromptFile, toPromptFile } from './prompt-files'
-import { toSyntheticMetadata } from './synthetic-metadata'
 
 type Directory = string | null | undefined
 type Delivery = 'steer' | 'queue'

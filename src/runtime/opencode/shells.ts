@@ -1,10 +1,10 @@
 import { createMessageId, eventIdOfMessage } from '../../lib/message-id'
 import { assertRuntimeUnchanged, type ClientCore } from './client-core'
-import { convertRunningShell } from './convert-records'
+import { convertRunningShell } from './conversion/convert-records'
+import { toSyntheticMetadata } from './conversion/synthetic-metadata'
 import { runOpenCodeOperation } from './errors'
 import type { RunningShell } from './records'
-import { buildShellsStoppedNote, buildSubagentStoppedNote, type StopNote } from './stop-notes'
-import { toSyntheticMetadata } from './synthetic-metadata'
+import { buildShellsStoppedNote, buildSubagentStoppedNote, type StopNote } from './tool-calls/stop-notes'
 
 type Directory = string | null | undefined
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startAgent } from '../../../server/agent/start-agent'
 import { setRuntimeEndpoint } from '../endpoint'
 import { opencodeClient } from './client'
-import { unwrapOpenCodePayload } from './event-translation'
+import { unwrapOpenCodePayload } from './conversion/event-translation'
 import { applyToHistory, type History, withoutTextTimes } from './test-history'
 
 // The client and the event translation against a service that speaks OpenCode's API. It plays scripts that read, edit

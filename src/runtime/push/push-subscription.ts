@@ -86,7 +86,7 @@ async function tellServer(api: PushApi, subscription: PushSubscription): Promise
 }
 
 /** From base64url. */
-export function decodeKey(text: string): Uint8Array<ArrayBuffer> {
+function decodeKey(text: string): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(atob(text.replaceAll('-', '+').replaceAll('_', '/')), (character) => character.charCodeAt(0))
 }
 

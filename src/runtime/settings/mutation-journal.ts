@@ -7,7 +7,7 @@ export type JournalOperation = { revision: number }
  * Remembers what the user changed while an answer of the server was on its way: that answer can't know of it yet, and
  * would undo the change. Every answer is reconciled with the changes made after its request began.
  */
-export class SettingsMutationJournal {
+class SettingsMutationJournal {
   #revision = 0
   #mutations: { revision: number; changes: SettingsRecord }[] = []
   readonly #operations = new Set<JournalOperation>()

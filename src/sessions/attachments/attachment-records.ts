@@ -13,7 +13,7 @@ const nativeTypes = new Map(Object.entries({
 }))
 const textTypes = /^text\/|\+(?:json|xml)$|^application\/(?:json|xml|(?:x-)?(?:toml|yaml))$/
 
-export async function resolveAttachmentMimeType(file: File): Promise<string | undefined> {
+async function resolveAttachmentMimeType(file: File): Promise<string | undefined> {
   const type = attachmentBaseMimeType(file)
   if ([...nativeTypes.values()].includes(type)) return type
   const byName = !type || type === 'application/octet-stream' ? nativeTypes.get(attachmentExtension(file.name)) : undefined
@@ -59,7 +59,7 @@ async function convertHeicAttachment(file: File): Promise<File | undefined> {
 }
 
 /** An office document becomes its text and the images that this cites, under names that are not taken. */
-export async function prepareAttachmentFiles(file: File, takenNames: readonly string[] = []): Promise<PreparedFile[] | undefined> {
+async function prepareAttachmentFiles(file: File, takenNames: readonly string[] = []): Promise<PreparedFile[] | undefined> {
   if (!isOfficeDocumentName(file.name)) {
     const prepared = await prepareAttachmentFile(file)
     return prepared && [prepared]

@@ -57,7 +57,7 @@ export function isOfficeDocumentName(name: string): boolean {
 
 export type Modality = 'image' | 'audio' | 'video' | 'pdf' | 'text'
 
-export function attachmentModality(mimeType: string): Modality | undefined {
+function attachmentModality(mimeType: string): Modality | undefined {
   const type = attachmentBaseMimeType({ type: mimeType })
   return type === 'application/pdf' ? 'pdf' : (['image', 'audio', 'video', 'text'] as const).find((kind) => type.startsWith(`${kind}/`))
 }

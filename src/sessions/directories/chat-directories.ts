@@ -1,4 +1,5 @@
 import { isPathWithin, normalizePath } from '../../lib/paths'
+import { randomId } from '../../lib/random-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { runtimeFetch } from '../../runtime/request'
@@ -29,7 +30,7 @@ const listeners = new Set<() => void>()
 // ---- the roots
 
 /** Asks each server once; after a failure the next call asks again. */
-export function resolveChatRoots(): Promise<ChatDirectoryRoots> {
+function resolveChatRoots(): Promise<ChatDirectoryRoots> {
   const runtimeKey = getRuntimeKey()
   const running = resolutions.get(runtimeKey)
   if (running) return running
@@ -138,11 +139,6 @@ export async function prepareChatDirectory(date = new Date()): Promise<string> {
 function localDay(date: Date): string {
   const twoDigits = (value: number) => String(value).padStart(2, '0')
   return [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('-')
-}
-
-/** Pages that came over plain HTTP from another machine have no `randomUUID`. */
-function randomId(): string {
-  return crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`
 }
 
 /** Deletes the folder of a chat; does nothing for a root and for any path outside of the roots. */

@@ -72,7 +72,7 @@ export function fallbackHomeDirectory(): string {
 }
 
 /** Only where the page has a process environment. */
-export function getProcessHomeDirectory(): string | null {
+function getProcessHomeDirectory(): string | null {
   const { process } = globalThis as { process?: { env?: Record<string, string | undefined>; cwd?(): string } }
   const { HOME, USERPROFILE, HOMEDRIVE, HOMEPATH } = process?.env ?? {}
   const candidates = [HOME || USERPROFILE || (HOMEDRIVE && HOMEPATH && HOMEDRIVE + HOMEPATH), process?.cwd?.()]

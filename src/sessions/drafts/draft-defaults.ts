@@ -1,6 +1,6 @@
-import { activateDirectory } from '../../config/activate-directory'
 import { applyDefaultModelAgentSelection } from '../../config/choices/apply-defaults'
 import { useConfigStore } from '../../config/config-store'
+import { activateDirectory } from '../../config/loading/activate-directory'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { findProjectForDirectory } from '../projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../projects/projects-store'

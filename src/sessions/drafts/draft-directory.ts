@@ -1,4 +1,4 @@
-import { activateDirectory } from '../../config/activate-directory'
+import { activateDirectory } from '../../config/loading/activate-directory'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { SessionFolder } from '../../contract/session-folders'
+import { randomId } from '../../lib/random-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -63,7 +64,7 @@ export const useSessionFoldersStore = create<SessionFoldersState & SessionFolder
     },
 
     createFolder(scopeKey, name, parentId = null) {
-      const folder = { id: createFolderId(), name: name.trim() || 'New folder', sessionIds: [], createdAt: Date.now(), parentId }
+      const folder = { id: randomId(), name: name.trim() || 'New folder', sessionIds: [], createdAt: Date.now(), parentId }
       changeScope(scopeKey, (folders) => [...folders, folder])
       return folder
     },
@@ -140,11 +141,6 @@ export const useSessionFoldersStore = create<SessionFoldersState & SessionFolder
 
 function readFoldersOf(runtimeKey: string): SessionFoldersState {
   return { ...readStoredFolders(runtimeKey), runtimeKey, changes: 0 }
-}
-
-/** Pages that came over plain HTTP from another machine have no `randomUUID`. */
-function createFolderId(): string {
-  return crypto.randomUUID?.() ?? `folder_${Date.now()}_${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
 }
 
 /** The same list when none of the sessions is in it. */

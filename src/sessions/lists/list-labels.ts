@@ -1,6 +1,6 @@
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { projectDisplayName, type ProjectRecord } from '../projects/project-records'
+import { projectName, type ProjectRecord } from '../projects/project-records'
 import { resolveSessionDirectory } from './session-records'
 import type { WorktreeRecord } from '../worktrees/worktree-records'
 
@@ -11,7 +11,7 @@ export function projectDisplayLabel(
   project: Pick<ProjectRecord, 'label' | 'path'> | null | undefined,
   home?: string,
 ): string | undefined {
-  return project ? project.label?.trim() || projectDisplayName(project.path, home) : undefined
+  return project ? projectName(project, home) : undefined
 }
 
 /** Branches and the folders made for them are often written differently, and mean the same. */
@@ -19,7 +19,7 @@ export function normalizeBranchLabel(text: string): string {
   return text.toLowerCase().replace(/^opencode[/-]?/, '').replace(/[-_]/g, '').trim()
 }
 
-export function labelDiffersFromBranch(label: string, branch: string): boolean {
+function labelDiffersFromBranch(label: string, branch: string): boolean {
   return label !== '' && normalizeBranchLabel(label) !== normalizeBranchLabel(branch)
 }
 

@@ -1,3 +1,4 @@
+import { fewAtATime } from '../../lib/in-turn'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -13,8 +14,8 @@ import { addMissingSessions, mergeListing, protectMutatedSessions, type SessionL
 import { resolveSessionDirectory } from './session-records'
 
 const pageSize = 500
-/** Directories that are listed at the same time, over all refreshes. */
-const directoriesAtOnce = 2
+/** For folders that are listed, over all refreshes. */
+const inTurn = fewAtATime(2)
 const noLists: SessionLists = { activeSessions: [], archivedSessions: [] }
 
 /** Raised with every change of the server: what was asked of the old one no longer counts. */
@@ -178,14 +179,14 @@ export async function refreshSessionsForDirectories(
 type DirectoryListing = { sessions: SessionRecord[]; directories: string[]; failures: unknown[] }
 
 /** Lists each folder completely, the current one first. `directories` are those that answered. */
-export async function listSessionsOfDirectories(directories: readonly string[]): Promise<DirectoryListing> {
+async function listSessionsOfDirectories(directories: readonly string[]): Promise<DirectoryListing> {
   const current = normalizePath(opencodeClient.getDirectory())
   const ordered = [...directories].sort((one, other) => {
     return Number(other === current) - Number(one === current) || one.localeCompare(other)
   })
   const answer: DirectoryListing = { sessions: [], directories: [], failures: [] }
   const started = generation
-  await Promise.all(ordered.map((directory) => takeTurn(async () => {
+  await Promise.all(ordered.map((directory) => inTurn(async () => {
     if (started !== generation) return
     try {
       const list = (options: Parameters<typeof opencodeClient.listSessionsPage>[0]) => opencodeClient.listSessionsPage(options)
@@ -196,21 +197,6 @@ export async function listSessionsOfDirectories(directories: readonly string[]):
     }
   })))
   return answer
-}
-
-let freeTurns = directoriesAtOnce
-const waiting: (() => void)[] = []
-
-async function takeTurn(task: () => Promise<void>): Promise<void> {
-  if (freeTurns > 0) freeTurns -= 1
-  else await new Promise<void>((resolve) => waiting.push(resolve))
-  try {
-    await task()
-  } finally {
-    const next = waiting.shift()
-    if (next) next()
-    else freeTurns += 1
-  }
 }
 
 // ---- for the next visit

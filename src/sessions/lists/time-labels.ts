@@ -1,4 +1,4 @@
-import { useI18nStore } from '../../i18n/i18n-store'
+import { formatDate } from '../../i18n/format-date'
 import { translateNow } from '../../i18n/translate-now'
 
 // How lists of sessions say when something was.
@@ -18,7 +18,7 @@ export function formatDateGroupLabel(time: number, now = Date.now()): string {
   if (isSameDay(time, now)) return translateNow('common.date.today')
   // Not every day has 24 hours.
   if (isSameDay(time, new Date(now).setDate(new Date(now).getDate() - 1))) return translateNow('common.date.yesterday')
-  return new Date(time).toLocaleDateString(useI18nStore.getState().locale, { month: 'short', day: 'numeric', year: 'numeric' }).replace(',', '')
+  return formatDate(time, { month: 'short', day: 'numeric', year: 'numeric' }).replace(',', '')
 }
 
 /** "5 min ago" for today, else the day. */

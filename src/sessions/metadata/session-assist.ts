@@ -13,7 +13,7 @@ export type SessionAssist = NonNullable<MorvalenMetadata['assist']>
 
 type Id = string | null | undefined
 
-export function readSessionAssist(session: Pick<SessionRecord, 'metadata'> | null | undefined): SessionAssist | null {
+function readSessionAssist(session: Pick<SessionRecord, 'metadata'> | null | undefined): SessionAssist | null {
   const entry: unknown = readMorvalenMetadata(session).assist
   if (!isRecord(entry)) return null
   const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')

@@ -4,7 +4,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { readMorvalenMetadata } from './morvalen-metadata'
 
 /** Characters of an objective. */
-export const longestObjective = 8_000
+const longestObjective = 8_000
 
 const goalStatuses: readonly string[] = ['active', 'paused', 'blocked', 'budgetLimited', 'complete'] satisfies GoalMetadata['status'][]
 

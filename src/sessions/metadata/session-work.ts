@@ -21,7 +21,7 @@ export function isSessionSuggestedDone(session: Pick<SessionRecord, 'metadata' |
   return isSessionInWork(session) && verdict?.done === true && isOfLastTurn(verdict, session)
 }
 
-export function applyWorkState(metadata: Metadata, state: SessionWorkState, time: number): Metadata {
+function applyWorkState(metadata: Metadata, state: SessionWorkState, time: number): Metadata {
   const { work } = readMorvalenMetadata({ metadata })
   if (work?.state === state) return metadata
   return withMorvalenMetadata(metadata, {

@@ -27,7 +27,7 @@ export function followMovedSession(session: SessionRecord, from: string, to: str
 }
 
 /** Moves what this window holds of a session to the store of another folder. Answers the record as it is there. */
-export function moveSessionBetweenDirectories(session: SessionRecord, from: string, to: string): SessionRecord {
+function moveSessionBetweenDirectories(session: SessionRecord, from: string, to: string): SessionRecord {
   const source = getChildStoreRegistry()?.getChild(from)
   const target = openChildStore(to)
   const held = source && findSessionRecord(source.getState(), session.id)

@@ -48,7 +48,7 @@ function resolveProjectRoot(session: SessionRecord): string | null {
  * A session may come back from the archive when its folder, such as a removed worktree, is gone: then it goes on in the
  * root of its project, with the sessions that worked for it there.
  */
-export async function relocateRestoredSessionIfDirectoryMissing(
+async function relocateRestoredSessionIfDirectoryMissing(
   sessionId: string,
   dependencies: RelocationDependencies = defaults,
 ): Promise<RelocationOutcome> {

@@ -1,4 +1,3 @@
-import { notify } from '../notify'
 
 /** The last failure of each session that could not be archived, restored or deleted, for whoever tells the user. */
 const failures = new Map<string, Error>()
@@ -13,9 +12,4 @@ export function reportSessionOperationFailure(sessionId: string, error: unknown)
 /** Of these sessions, the failure that came last. */
 export function getSessionActionFailure(sessionIds: readonly string[]): Error | null {
   return [...failures].findLast(([id]) => sessionIds.includes(id))?.[1] ?? null
-}
-
-/** Tells the user that a session could not be restored. */
-export function reportFailure(): void {
-  notify('error', 'sessions.sidebar.session.restore.error')
 }

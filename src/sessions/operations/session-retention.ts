@@ -26,7 +26,7 @@ export type RetentionResult = {
   skippedReason?: SkippedReason
 }
 
-export const useSessionRetentionRunState = create<{ isRunning: boolean }>()(() => ({ isRunning: false }))
+const useSessionRetentionRunState = create<{ isRunning: boolean }>()(() => ({ isRunning: false }))
 
 /** `changed`: what the user thinks of changing. */
 function readSettings(changed: RetentionSettings = {}) {

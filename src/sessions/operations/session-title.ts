@@ -84,7 +84,7 @@ function canGenerateTitles(): boolean {
   return !isVSCodeWebView()
 }
 
-export function useSessionTitleGeneration(sessionID: string, directory: string | null) {
+function useSessionTitleGeneration(sessionID: string, directory: string | null) {
   const { childStores, messageLoader: loader, runtimeKey } = useSyncContext()
 
   const prepare = useCallback(async (signal: AbortSignal): Promise<{ session: SessionRecord; turns: TitleTurn[] }> => {

@@ -1,9 +1,10 @@
 import { projectSetupSchema, type ProjectSetup } from '../../contract/project-setup'
+import { oneAtATime } from '../../lib/in-turn'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { projectSetupAddress, readProjectSetup, writeProjectSetup, type SetupProject, type SetupWrite } from './project-setup'
 
-let lastChange: Promise<unknown> = Promise.resolve()
+const inTurn = oneAtATime()
 
 /**
  * Lists are saved whole. So changes run one after the other, and each is planned on what the server holds by then: other windows
@@ -11,7 +12,7 @@ let lastChange: Promise<unknown> = Promise.resolve()
  */
 export function changeProjectSetup(project: SetupProject, plan: (setup: ProjectSetup) => readonly SetupWrite[]): Promise<ProjectSetup> {
   const runtime = captureRuntime()
-  const run = lastChange.then(async () => {
+  return inTurn(async () => {
     runtime.assertCurrent()
     for (const step of plan(await readProjectSetup(project))) {
       runtime.assertCurrent()
@@ -20,8 +21,6 @@ export function changeProjectSetup(project: SetupProject, plan: (setup: ProjectS
     runtime.assertCurrent()
     return readProjectSetup(project)
   })
-  lastChange = run.catch(() => {})
-  return run
 }
 
 /** From now on the user is asked again. */

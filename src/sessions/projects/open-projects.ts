@@ -13,7 +13,7 @@ import { syncVSCodeWorkspaceFolders } from './synchronize-projects'
 
 export type ProjectPathCheck = { ok: true; normalizedPath: string } | { ok: false; reason: string }
 
-export function validateProjectPath(path: unknown): ProjectPathCheck {
+function validateProjectPath(path: unknown): ProjectPathCheck {
   if (typeof path !== 'string' || !path.trim()) return { ok: false, reason: 'Provide a directory path.' }
   const normalizedPath = normalizePath(path)
   return normalizedPath ? { ok: true, normalizedPath } : { ok: false, reason: 'Directory path cannot be empty.' }

@@ -18,7 +18,7 @@ const colors = {
   gray: '#7a7f87',
 }
 
-export const projectColorSwatches: readonly string[] = Object.values(colors)
+const projectColorSwatches: readonly string[] = Object.values(colors)
 export const projectColorOptions = Object.entries(colors).map(([key, color]) => ({ key: key as keyof typeof colors, color }))
 
 export function isHexColor(text: string): boolean {

@@ -9,7 +9,7 @@ type IconProject = Pick<ProjectRecord, 'id' | 'iconImage'>
 export type ProjectIconOptions = { themeVariant?: 'light' | 'dark'; iconColor?: string }
 
 /** The address of the project's image; null while it loads, and when there is none. */
-export function useProjectIconUrl(project: IconProject, { themeVariant, iconColor }: ProjectIconOptions = {}): string | null {
+function useProjectIconUrl(project: IconProject, { themeVariant, iconColor }: ProjectIconOptions = {}): string | null {
   const { id } = project
   const version = project.iconImage?.updatedAt
   const cacheKey = JSON.stringify([getRuntimeKey(), id, version, themeVariant, iconColor])

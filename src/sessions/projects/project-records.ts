@@ -34,6 +34,10 @@ export function projectDisplayName(path: string, home?: string): string {
   return home && normalizePath(path) === normalizePath(home) ? '~' : pathBaseName(path)
 }
 
+export function projectName({ label, path }: Pick<ProjectRecord, 'label' | 'path'>, home?: string): string {
+  return label?.trim() || projectDisplayName(path, home)
+}
+
 /** A new project with what every new one gets. */
 export function createProject(path: string, known: readonly ProjectRecord[], label = '', now = Date.now()): ProjectRecord {
   return normalizeProject({

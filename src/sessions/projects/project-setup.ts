@@ -16,7 +16,7 @@ const keyOf = (project: SetupProject) => `${getRuntimeKey()}\n${project.id}`
 
 const loading = new Map<string, Promise<ProjectSetup>>()
 
-export function loadProjectSetup(project: SetupProject): Promise<ProjectSetup> {
+function loadProjectSetup(project: SetupProject): Promise<ProjectSetup> {
   const key = keyOf(project)
   const shared = loading.get(key)
   if (shared) return shared

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { queueChange, takenItem, takenItems } from '../../contract/message-queue'
+import { oneAtATime } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
@@ -33,7 +34,7 @@ export function placeBefore(target: QueueTarget, followers: readonly string[] = 
 }
 
 /** Messages reach the server in the order in which they were written, however large the first one is. */
-let lastAddition: Promise<unknown> = Promise.resolve()
+const inTurn = oneAtATime()
 
 /**
  * The message shows at once, ahead of those that it precedes, else at the end. When the server does not take it, it goes
@@ -54,13 +55,12 @@ export async function addToQueue(
   const position = placeBefore(target, precedes)
   const entry = { target, message, position }
   showUnsent(entry)
-  const addition = lastAddition.then(async () => {
+  const addition = inTurn(async () => {
     const body = { directory: target.directory, position, item: await toServerQueueItem(message) }
     const add = () => callQueue(target, 'POST', '/items', queueChange, body)
     // Only the answer may be lost. The message must not come back into the composer while it is in the queue, too.
     return add().catch((error: unknown) => (isQueueRefusal(error) ? Promise.reject(error) : add()))
   })
-  lastAddition = addition.catch(() => {})
   try {
     applyServerSession(await addition, target.runtimeKey)
   } finally {

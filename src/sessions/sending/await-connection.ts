@@ -1,6 +1,6 @@
-import { probeConnection } from '../../config/connection-check'
 import { useConfigStore } from '../../config/config-store'
-import { countAsWaitingSend, waitForOpenCodeBeforeSend } from '../../config/opencode-start-gate'
+import { probeConnection } from '../../config/opencode/connection-check'
+import { countAsWaitingSend, waitForOpenCodeBeforeSend } from '../../config/opencode/opencode-start-gate'
 import { pause } from '../../lib/pause'
 import { needsStreamedFetch } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'

@@ -180,7 +180,7 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */
-export function findSessionDescendants(sessionId: string): { session: SessionRecord; directory: string }[] {
+function findSessionDescendants(sessionId: string): { session: SessionRecord; directory: string }[] {
   const known = new Map<string, { session: SessionRecord; directory: string }>()
   for (const [directory, store] of listChildStores()) {
     for (const session of store.getState().session) {

@@ -1,4 +1,4 @@
-import { AgentSelector } from '../../chat/pickers/agent-selector'
+import { AgentSelector } from '../../chat/pickers/agents/agent-selector'
 import { VariantChipSelector } from '../../chat/pickers/variant-chip-selector'
 import { isPrimaryAgentMode } from '../../config/agent-labels'
 import { useI18n } from '../../i18n/i18n-provider'

@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { resolveProjectColor } from '../../sessions/projects/project-appearance'
 import { ProjectColorChoices, ProjectImageChoice, ProjectSymbolChoices } from '../../sessions/projects/project-look-choices'
-import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore, type ProjectMetaPatch } from '../../sessions/projects/projects-store'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
@@ -20,7 +20,7 @@ const change = ({ id }: ProjectRecord, patch: ProjectMetaPatch) => useProjectsSt
 export function ProjectGeneral({ project }: ProjectProps) {
   const { t } = useI18n()
   const { icon, iconImage } = project
-  const label = project.label ?? projectDisplayName(project.path)
+  const label = projectName(project)
   const { path: directory, defaultModel, defaultVariant, defaultAgent } = project
   const given = {
     directory,
@@ -84,7 +84,7 @@ const pause = 800
 
 function NameField({ project }: ProjectProps) {
   const { t } = useI18n()
-  const name = project.label ?? projectDisplayName(project.path)
+  const name = projectName(project)
   const [draft, setDraft] = useState<string | null>(null)
   const [runtime] = useState(captureRuntime)
   const save = () => {

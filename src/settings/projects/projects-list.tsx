@@ -2,7 +2,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
-import { projectDisplayName } from '../../sessions/projects/project-records'
+import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { openAddProjectDialog } from '../../sidebar/projects/add-project-request'
@@ -20,7 +20,7 @@ export function ProjectsList({ onItemSelect }: { onItemSelect?: () => void }) {
       sections={[{
         items: projects.map((project) => ({
           name: project.id,
-          label: project.label ?? projectDisplayName(project.path),
+          label: projectName(project),
           description: formatPathForDisplay(project.path, home),
           icon: <ProjectIcon project={project} />,
         })),

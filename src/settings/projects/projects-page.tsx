@@ -3,7 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
-import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { openAddProjectDialog } from '../../sidebar/projects/add-project-request'
@@ -54,7 +54,7 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
   const variablesAddress = `/api/projects/${encodeURIComponent(project.id)}/environment`
   return (
     <SettingsPageFrame
-      title={project.label ?? projectDisplayName(project.path, home)}
+      title={projectName(project, home)}
       titleLeading={<ProjectIcon project={project} className="mx-1 scale-125" />}
       description={<span dir="ltr" className="truncate text-ui text-muted-foreground">{formatPathForDisplay(project.path, home)}</span>}
       showSaveStatus

@@ -41,7 +41,7 @@ const longestLabel = 120
 const modesWithDirectory: readonly ContextSurfaceMode[] = ['terminal', 'chat', 'pr', 'diff', 'walkthrough']
 const modesKnownByTarget: readonly ContextSurfaceMode[] = ['file', 'browser', 'pr']
 
-export function canTargetDirectory(mode: ContextSurfaceMode): boolean {
+function canTargetDirectory(mode: ContextSurfaceMode): boolean {
   return modesWithDirectory.includes(mode)
 }
 

@@ -25,7 +25,7 @@ export type SurfaceSizes = { [Mode in ContextSurfaceMode]?: number }
 export type ContextPanels = Record<string, ContextPanelState>
 
 export const closedZone: ZoneState = { isOpen: false, expanded: false, activeTabId: null }
-export const mostPanels = 20
+const mostPanels = 20
 
 export function createContextPanel(): ContextPanelState {
   const zones = { left: closedZone, bottom: closedZone }
@@ -62,7 +62,7 @@ export function getActiveZoneTab(panel: ContextPanelState, zones: ContextSurface
   return tabs.find((tab) => tab.id === activeTabId) ?? tabs.at(-1) ?? null
 }
 
-export function hasOpenZoneTab(panel: ContextPanelState | undefined, zones: ContextSurfaceZones, zone: ContextZone): boolean {
+function hasOpenZoneTab(panel: ContextPanelState | undefined, zones: ContextSurfaceZones, zone: ContextZone): boolean {
   return panel !== undefined && getZoneState(panel, zone).isOpen && getActiveZoneTab(panel, zones, zone) !== null
 }
 
@@ -71,7 +71,7 @@ export function isSurfaceShown(panel: ContextPanelState | undefined, zones: Cont
 }
 
 /** The surfaces that can be seen now. */
-export function getVisibleModes(panel: ContextPanelState, zones: ContextSurfaceZones): ContextSurfaceMode[] {
+function getVisibleModes(panel: ContextPanelState, zones: ContextSurfaceZones): ContextSurfaceMode[] {
   return contextZones
     .filter((zone) => hasOpenZoneTab(panel, zones, zone))
     .map((zone) => getActiveZoneTab(panel, zones, zone)!.mode)

@@ -1,6 +1,6 @@
 // What the context panel can show beside the chat, and where it is docked.
 
-export const builtInSurfaceModes = [
+const builtInSurfaceModes = [
   'diff', 'walkthrough', 'file', 'context', 'chat', 'browser', 'git', 'pr', 'notes', 'terminal',
 ] as const
 
@@ -20,7 +20,7 @@ export function pluginSurfaceMode(id: string): ContextSurfaceMode {
 }
 
 /** Only for a mode that `isPluginSurfaceMode` accepts. */
-export function pluginIdFromSurfaceMode(mode: string): string {
+function pluginIdFromSurfaceMode(mode: string): string {
   return mode.slice(pluginPrefix.length)
 }
 

@@ -3,11 +3,11 @@ import { parseUrl } from '../../lib/parse-url'
 // Addresses typed into the application's own browser, and pages of a development server that is not up yet.
 
 /** Under this name the desktop shell reaches the user's local previews. */
-export const previewHostName = 'preview.morvalen.localhost'
+const previewHostName = 'preview.morvalen.localhost'
 
 const loopbackHosts = ['localhost', '127.0.0.1', '0.0.0.0', '::1', '[::1]', previewHostName]
 
-export function isLoopbackHost(host: string): boolean {
+function isLoopbackHost(host: string): boolean {
   return loopbackHosts.includes(host.toLowerCase())
 }
 

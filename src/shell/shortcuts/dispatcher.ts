@@ -5,7 +5,7 @@ import { isModifierKey } from './event-keys'
 import { matchesChord } from './matching'
 
 /** How long the first chord of two waits for the second, in milliseconds. */
-export const chordTimeout = 3000
+const chordTimeout = 3000
 
 export type ShortcutDispatcherOptions = {
   registry: ShortcutActionRegistry

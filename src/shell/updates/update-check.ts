@@ -7,7 +7,7 @@ import { useUIStore } from '../ui-store'
 
 export const updateCheckPath = '/api/morvalen/update-check'
 
-export function normalizeUpdateCheckResult(reply: unknown): UpdateCheckResult {
+function normalizeUpdateCheckResult(reply: unknown): UpdateCheckResult {
   return updateCheckSchema.parse(isRecord(reply) ? reply : {})
 }
 

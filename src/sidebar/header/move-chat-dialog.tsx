@@ -6,7 +6,7 @@ import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
-import { startSessionTreeMove } from '../rows/start-session-move'
+import { startSessionTreeMove } from '../rows/moving/start-session-move'
 
 const choice = 'flex h-8 w-full items-center gap-2 rounded-md px-2 -outline-offset-2 hover:bg-hover active:bg-active pointer-coarse:h-touch'
 

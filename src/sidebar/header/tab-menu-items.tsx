@@ -7,10 +7,10 @@ import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sessions/lists/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
-import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menu-items'
+import { ExportMenuItem, MenuAction, NamingMenuItems, RemovalMenuItems, useMoveObstacle } from '../rows/menus/menu-items'
+import { WorktreeSubmenu } from '../rows/menus/worktree-submenu'
 import type { FindFocus } from '../rows/row-focus'
 import { showSession } from '../rows/session-actions'
-import { WorktreeSubmenu } from '../rows/worktree-submenu'
 import { closeOtherSessionTabs } from './tab-navigation'
 
 /** What a menu asks the header for. */

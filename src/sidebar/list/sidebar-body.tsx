@@ -8,8 +8,8 @@ import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import type { SidebarProject } from '../model/sidebar-group'
 import type { SidebarRow } from '../model/sidebar-row'
 import { RowClock } from '../rows/row-content'
-import { noSelectionSource, SelectionSourceContext } from '../rows/selection-entries'
-import { dropUnlisted, type SelectionSource } from '../rows/selection-rules'
+import { noSelectionSource, SelectionSourceContext } from '../rows/selection/selection-entries'
+import { dropUnlisted, type SelectionSource } from '../rows/selection/selection-rules'
 import { sessionPrefetch } from '../session-prefetch'
 import { useSidebarProjects } from '../sidebar-projects'
 import { setSearchMatchCount } from '../sidebar-view-store'
@@ -51,7 +51,7 @@ export function SessionSidebarBody(props: BodyProps) {
   )
 }
 
-const lateBulkActions = lateModule(() => import('../rows/bulk-actions'))
+const lateBulkActions = lateModule(() => import('../rows/selection/bulk-actions'))
 
 function SidebarBulkActions() {
   const isSelecting = useSidebarSelectionStore((state) => state.enabled)

@@ -21,7 +21,7 @@ import { useTurnActivityStore } from '../../sync/activity/turn-activity-store'
 import { hasSameFields } from '../model/same-fields'
 import { isNestingContext, type SessionRow } from '../model/sidebar-row'
 import { useSidebarViewStore, type MenuPlace } from '../sidebar-view-store'
-import { useSessionMoveStore } from './move-session-tree'
+import { useSessionMoveStore } from './moving/move-session-tree'
 import { isTrackable } from './row-facts'
 import { titleOf, usePendingTitles } from './session-actions'
 

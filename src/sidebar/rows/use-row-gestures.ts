@@ -13,8 +13,8 @@ import { resetSessionSearch } from '../sidebar-view-store'
 import { anchorSelectedRowScroll } from './anchor-scroll'
 import { directoryOfRow } from './row-facts'
 import type { FindFocus } from './row-focus'
-import { SelectionSourceContext } from './selection-entries'
-import { pickRow } from './selection-rules'
+import { SelectionSourceContext } from './selection/selection-entries'
+import { pickRow } from './selection/selection-rules'
 import { canOpenInSidePanel, openInSidePanel, showSession } from './session-actions'
 
 type RowCommands = { startRename(): void; openMenu(): void; findFocus: FindFocus }

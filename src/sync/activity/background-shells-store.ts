@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { normalizePath } from '../../lib/paths'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { RunningShell } from '../../runtime/opencode/records'
-import { readBackgroundShellId } from '../../runtime/opencode/tool-call-readers'
+import { readBackgroundShellId } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { isSameContent } from '../same-content'
 

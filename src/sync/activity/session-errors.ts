@@ -5,17 +5,14 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { readJson, writeText } from '../../sessions/browser-storage'
 import type { TurnError } from './turn-notices'
 
-// What OpenCode reported of runs that failed, for the card below the transcript and for diagnostics.
+// What OpenCode reported of runs that failed, for the card below the transcript.
 
 export type RecordedSessionError = { time: number; error: TurnError }
-export type SessionErrorReport = { at: number; sessionId: string; directory: string; name: string; message: string }
 
 const kept = 100
 /** Some runs fail before there is a message that could carry the reason: the browser keeps it, for after a reload. */
 const longestStored = 1000
 const storageKey = (runtimeKey: string) => `morvalen.sessionErrors.${runtimeKey}`
-
-let reports: readonly SessionErrorReport[] = []
 
 type RecordedErrors = ReadonlyMap<string, RecordedSessionError>
 
@@ -49,7 +46,6 @@ function readResponseBody(error: object | undefined): string | null {
 
 /** `at` is by OpenCode's clock, as the times of messages are: whoever shows the error compares them. */
 export function recordSessionError(sessionId: string, directory: string, error: TurnError, at: number): void {
-  reports = [...reports, { at, sessionId, directory, name: error.name, message: error.message }].slice(-kept)
   const bySession = new Map(useRecordedErrors.getState().bySession)
   bySession.delete(sessionId)
   bySession.set(sessionId, { time: at, error })
@@ -68,9 +64,4 @@ export function clearRecordedSessionError(sessionId: string): void {
 /** The newest error of the session. */
 export function useRecordedSessionError(sessionId: string): RecordedSessionError | undefined {
   return useRecordedErrors(({ bySession }) => bySession.get(sessionId))
-}
-
-/** Of this page's life, the newest last. */
-export function listRecentSessionErrors(): readonly SessionErrorReport[] {
-  return reports
 }

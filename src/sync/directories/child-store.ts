@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { bumpSyncCounter, type SyncCounterName } from '../../lib/sync-counters'
-import type { ConfigRecord } from '../../runtime/opencode/convert-records'
+import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type {
   FormRequest, MessageRecord, PartRecord, PermissionRequest, SessionRecord, SessionStatus, VcsRecord,

@@ -9,7 +9,7 @@ import { neighbour } from '../messages/neighbours'
 export const globalFormSessionId = 'global'
 
 /** Events about the whole server come for this folder. */
-export const globalDirectory = 'global'
+const globalDirectory = 'global'
 
 export function isRealDirectory(directory: string): boolean {
   return directory !== '' && directory !== globalDirectory
@@ -28,7 +28,7 @@ export function eventSessionId(event: OpenCodeEvent): string | undefined {
   }
 }
 
-export function isSessionKnown(state: ChildStoreState, sessionID: string): boolean {
+function isSessionKnown(state: ChildStoreState, sessionID: string): boolean {
   return sessionID in state.message || sessionID in state.session_status || sortedSearch(state.session, sessionID).found
 }
 

@@ -1,7 +1,7 @@
 import { isFileChangeTool, isScriptTool, isShellTool } from '../../lib/tool-names'
 import { normalizePath } from '../../lib/paths'
 import type { PartRecord } from '../../runtime/opencode/records'
-import { getToolFileEntryPath, getToolMetadataFiles } from '../../runtime/opencode/tool-call-readers'
+import { getToolFileEntryPath, getToolMetadataFiles } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** Something may have changed the folder's git state; without `paths` anything in it. */
@@ -51,7 +51,7 @@ function isEnded(part: PartRecord): boolean {
   return part.type === 'tool' && (part.state.status === 'completed' || part.state.status === 'error')
 }
 
-export function cancelPendingGitRefreshes(): void {
+function cancelPendingGitRefreshes(): void {
   for (const { timer } of pending.values()) clearTimeout(timer)
   pending.clear()
 }

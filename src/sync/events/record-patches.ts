@@ -1,7 +1,7 @@
 import { definedOnly } from '../../runtime/opencode/defined-only'
 import type { MessagePatch, SessionPatch, ToolTransition } from '../../runtime/opencode/events'
-import { compactFinishedToolOutput } from '../../runtime/opencode/finished-tool-output'
 import type { MessageRecord, SessionRecord, ToolPart, ToolState } from '../../runtime/opencode/records'
+import { compactFinishedToolOutput } from '../../runtime/opencode/tool-calls/finished-tool-output'
 import { mergeSessionRecords, passOnStoredMark, patchesSinceStored } from '../../sessions/lists/session-records'
 
 export function applySessionPatch(session: SessionRecord, patch: SessionPatch): SessionRecord {

@@ -195,7 +195,7 @@ test('a run of 20,000 events gives the same stores however it arrives', async ()
   expect(run.length).toBeGreaterThan(20_000)
 
   const plain = createCopy()
-  const { unwrapOpenCodePayload } = await import('../../runtime/opencode/event-translation')
+  const { unwrapOpenCodePayload } = await import('../../runtime/opencode/conversion/event-translation')
   for (const { directory, event } of run) {
     for (const one of unwrapOpenCodePayload(event, directory).events) {
       plain.router.route(plain.router.sessionDirectories.resolve(directory, one), [one])

@@ -1,7 +1,7 @@
 import type { ServerEvents, StreamPayload } from '../../contract/opencode'
-import { unwrapOpenCodePayload } from '../../runtime/opencode/event-translation'
+import { unwrapOpenCodePayload } from '../../runtime/opencode/conversion/event-translation'
+import { translateAppStreamEvent } from '../../runtime/opencode/conversion/server-event-translation'
 import type { OpenCodeEvent } from '../../runtime/opencode/events'
-import { translateAppStreamEvent } from '../../runtime/opencode/server-event-translation'
 import { isAppEvent } from './app-events'
 
 type SpaceEventType = Extract<keyof ServerEvents, `morvalen:space-${string}`>

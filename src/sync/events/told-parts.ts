@@ -1,5 +1,5 @@
+import { readStreamedPartId, reasoningPartId, textPartId, toolPartId } from '../../runtime/opencode/conversion/part-ids'
 import type { ToolTransition } from '../../runtime/opencode/events'
-import { readStreamedPartId, reasoningPartId, textPartId, toolPartId } from '../../runtime/opencode/part-ids'
 import type { PartRecord, ToolPart } from '../../runtime/opencode/records'
 
 // Which of a message's parts an event is about. OpenCode numbers texts and thoughts, and leaves open whether it counts only

@@ -1,5 +1,5 @@
-import { getCompactedOutputInfo } from '../../runtime/opencode/finished-tool-output'
 import type { MessageRecord, PartRecord, ReasoningPart, TextPart, ToolPart, ToolState } from '../../runtime/opencode/records'
+import { getCompactedOutputInfo } from '../../runtime/opencode/tool-calls/finished-tool-output'
 import { keepIfSame } from '../same-content'
 import {
   joinLooseText, joinTexts, loosenTexts, streamedText, type StreamedTexts, withoutStreamedText, withStreamedText,

@@ -1,4 +1,4 @@
-import type { ConfigRecord } from '../../runtime/opencode/convert-records'
+import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
 import type { CatalogKind } from '../../runtime/opencode/events'
 import type { SessionRecord } from '../../runtime/opencode/records'
 

@@ -27,7 +27,7 @@ type EndTrace = (outcome: Outcome, counts?: Counts) => void
 const keptEvents = 1000
 const ignore: EndTrace = () => {}
 
-export function isSessionLoadTraceEnabled(): boolean {
+function isSessionLoadTraceEnabled(): boolean {
   try {
     return typeof window !== 'undefined' && window.localStorage.getItem('morvalen_session_load_perf') === '1'
   } catch {

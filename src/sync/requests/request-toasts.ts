@@ -32,7 +32,7 @@ type Announcement = {
 }
 
 /** Answers whether a toast was shown. */
-export function showPermissionToast({ permission, ...announcement }: Announcement & { permission: PermissionRequest }): boolean {
+function showPermissionToast({ permission, ...announcement }: Announcement & { permission: PermissionRequest }): boolean {
   const { id, sessionID, message, action, resources } = permission
   const asked = [action.trim(), resources.join(', ').slice(0, longestExcerpt)].filter(Boolean).join(': ')
   const description = message?.trim() || asked || text('chat.toast.permission.description')

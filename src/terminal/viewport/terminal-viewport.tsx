@@ -1,6 +1,6 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { loadMonoFont } from '../../theme/fonts'
+import { loadMonoFont } from '../../theme/fonts/fonts'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'

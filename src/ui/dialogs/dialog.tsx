@@ -34,7 +34,7 @@ export function DialogTrigger({ asChild, children, ...props }: BaseDialog.Trigge
   )
 }
 
-export function DialogPortal(props: BaseDialog.Portal.Props) {
+function DialogPortal(props: BaseDialog.Portal.Props) {
   const { Dialog: BaseDialog } = popups()
   return <BaseDialog.Portal {...props} />
 }
@@ -55,7 +55,7 @@ function useOpenDialogMark() {
 
 type DialogOverlayProps = WithClassName<BaseDialog.Backdrop.Props> & { ref?: Ref<HTMLDivElement> }
 
-export function DialogOverlay({ className, ...props }: DialogOverlayProps) {
+function DialogOverlay({ className, ...props }: DialogOverlayProps) {
   useOpenDialogMark()
   const { Dialog: BaseDialog } = popups()
   return (

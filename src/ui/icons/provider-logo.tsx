@@ -8,7 +8,7 @@ import { providerLogoSources } from './provider-logos'
 /** Every answer names its provider: an address that has failed is not asked again for each of them. */
 const failedSources = new Set<string>()
 
-export function useProviderLogo(providerId: string | null | undefined) {
+function useProviderLogo(providerId: string | null | undefined) {
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   const src = providerLogoSources(providerId).find((source) => !failedSources.has(source)) ?? null
   const onError = () => {

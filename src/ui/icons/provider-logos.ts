@@ -19,7 +19,7 @@ export function providerLogoCandidates(providerId: string | null | undefined): s
   return [...new Set(candidates.filter((candidate): candidate is string => !!candidate))]
 }
 
-export function hasProviderLogo(logoId: string): boolean {
+function hasProviderLogo(logoId: string): boolean {
   return localLogos.has(logoId)
 }
 

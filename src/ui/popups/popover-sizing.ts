@@ -1,7 +1,5 @@
 import { useEffectEvent, useLayoutEffect, useState, type RefObject } from 'react'
 
-type Span = { top: number; bottom: number }
-
 const distanceToEdge = 8
 const leastHeight = 120
 
@@ -44,32 +42,4 @@ export function useAvailablePopoverHeight(
   }, [isEnabled])
 
   return isEnabled ? height : undefined
-}
-
-export type DropdownSide = 'top' | 'bottom'
-
-/** Room that a list of choices with its search field likes to have, in pixels. */
-const dropdownHeight = 360
-
-/** Keeps the preferred side where a dropdown has enough room there; else the side with more. */
-export function chooseDropdownSide(preferred: DropdownSide, trigger: Span, boundary: Span): DropdownSide {
-  const room = { top: trigger.top - boundary.top, bottom: boundary.bottom - trigger.bottom }
-  const other = preferred === 'top' ? 'bottom' : 'top'
-  return room[preferred] >= dropdownHeight || room[preferred] >= room[other] ? preferred : other
-}
-
-/**
- * The side of its trigger on which a dropdown opens to stay inside the main area. It is chosen once for each opening, so
- * the popup doesn't jump while its list grows and shrinks: switch the positioner's own flipping off.
- */
-export function useDropdownSide(isOpen: boolean, triggerRef: RefObject<Element | null>, preferred: DropdownSide = 'bottom'): DropdownSide {
-  const [side, setSide] = useState(preferred)
-  useLayoutEffect(() => {
-    const trigger = triggerRef.current
-    if (!isOpen || !trigger) return
-    const main = trigger.closest('main')?.getBoundingClientRect()
-    const boundary = { top: Math.max(0, main?.top ?? 0), bottom: Math.min(innerHeight, main?.bottom ?? innerHeight) }
-    setSide(chooseDropdownSide(preferred, trigger.getBoundingClientRect(), boundary))
-  }, [isOpen, preferred, triggerRef])
-  return side
 }

@@ -19,7 +19,7 @@ import { useShortcutSuspension } from '../shortcut-suspension'
 type SelectPortal = PopupPlacement & { isOpen: boolean; value: string | undefined }
 
 /** What the parts of a select share: where its popup goes, whether it is open, and what is chosen. */
-export const SelectPortalContext = createContext<SelectPortal | null>(null)
+const SelectPortalContext = createContext<SelectPortal | null>(null)
 
 type SelectProps = Omit<BaseSelect.Root.Props<string>, 'actionsRef' | 'multiple' | 'onValueChange'> & {
   onValueChange?: (value: string, details: BaseSelect.Root.ChangeEventDetails) => void
@@ -59,7 +59,7 @@ const triggerSizes = {
 }
 
 /** The look of a select's trigger, for everything else that opens a list of choices. */
-export function selectTriggerClasses(size: keyof typeof triggerSizes = 'default'): string {
+function selectTriggerClasses(size: keyof typeof triggerSizes = 'default'): string {
   return mergeClassNames(
     'mv-field flex w-fit min-w-0 items-center justify-between gap-1.5 rounded-md border',
     'border-border bg-elevated text-ui text-foreground select-none',

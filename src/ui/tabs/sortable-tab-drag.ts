@@ -1,5 +1,5 @@
 import { useEffect, type RefObject } from 'react'
-import { watchDrags, type Drag, type Point } from '../drag-gesture'
+import { watchDrags, type Drag, type Point } from '../sorting/drag-gesture'
 import { findTabElement, tabIdOfTarget } from './sortable-tab-item'
 
 /** What the owner of a strip does with a tab that is dragged out of it. */

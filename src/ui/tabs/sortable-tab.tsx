@@ -122,7 +122,7 @@ function middleClick(act: () => void) {
 }
 
 /** A tab's label. A folder before it makes a path, which runs from left to right in every language. */
-export function TabPathLabel({ item: { label, labelFolder } }: { item: SortableTabItem }) {
+function TabPathLabel({ item: { label, labelFolder } }: { item: SortableTabItem }) {
   if (!labelFolder) return label
   return (
     <span dir="ltr">

@@ -1,5 +1,5 @@
-import { getCompactedOutputInfo } from '../../runtime/opencode/finished-tool-output'
 import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/opencode/records'
+import { getCompactedOutputInfo } from '../../runtime/opencode/tool-calls/finished-tool-output'
 
 // Who fills a session's context. OpenCode only tells the sum, so the shares are estimated from the length of the texts.
 

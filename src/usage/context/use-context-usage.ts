@@ -4,6 +4,7 @@ import { getCurrentModel, selectProvidersForDirectory } from '../../config/confi
 import { useConfigStore } from '../../config/config-store'
 import { findProviderModel } from '../../config/models/provider-records'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { measureMessageContext } from '../../sync/messages/message-context'
@@ -27,14 +28,13 @@ function measure(messages: readonly MessageRecord[]) {
   return { usedTokens: context.state === 'measured' ? context.totalTokens : null, providerId: answer?.providerID, modelId: answer?.modelID }
 }
 
-const selectRevertPoint = (session: SessionRecord | undefined) => session?.revert?.messageID
 const selectModel = (session: SessionRecord | undefined) => session?.model
 
 /** How full the context of the window's session is. Null before the first answer. */
 export function useContextUsage(): SessionContext | null {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const directory = useSessionUiStore((state) => state.currentSessionDirectory)
-  const revertPoint = useSessionRecordSelector(sessionId, directory, selectRevertPoint)
+  const revertPoint = useRevertMarker(sessionId, directory)
   const select = useCallback((messages: readonly MessageRecord[], state: ChildStoreState | undefined) => {
     return measure(state && sessionId ? visibleMessages(state, sessionId, revertPoint) : messages)
   }, [sessionId, revertPoint])

@@ -2,16 +2,12 @@ import type { UsageStats, UsageSum } from '../../contract/usage'
 import { groupBy } from '../../lib/collections'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
-import { projectDisplayName, type ProjectRecord } from '../../sessions/projects/project-records'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
 import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { addUsage } from './figures'
 import type { UsageScope } from './usage-stats-store'
 
 type Projects = { projects: readonly ProjectRecord[]; worktreesByProject: WorktreesByProject }
-
-export function nameOfProject({ label, path }: ProjectRecord): string {
-  return label ?? projectDisplayName(path)
-}
 
 /** The folders of a project: its own, and those of its worktrees. Projects that lie within it count for themselves. */
 export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByProject }: Projects): NonNullable<UsageScope> {

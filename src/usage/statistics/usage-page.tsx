@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { formatMessageTime } from '../../chat/messages/message-time'
 import { useI18n } from '../../i18n/i18n-provider'
+import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -12,7 +13,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { type UsageRange, usageRanges } from './period'
-import { nameOfProject, scopeOfProject } from './project-usage'
+import { scopeOfProject } from './project-usage'
 import { UsageNotes } from './usage-notes'
 import { type UsageEntry, useUsageStats } from './usage-stats-store'
 import { UsageSummary } from './usage-summary'
@@ -51,11 +52,11 @@ export function UsagePage() {
             />
             <Select value={project?.id ?? allProjects} onValueChange={setProjectId}>
               <SelectTrigger aria-label={t('usageStats.scope.label')} className="max-w-56">
-                <SelectValue>{project ? nameOfProject(project) : t('usageStats.scope.all')}</SelectValue>
+                <SelectValue>{project ? projectName(project) : t('usageStats.scope.all')}</SelectValue>
               </SelectTrigger>
               <SelectContent>
                 <SelectItem value={allProjects}>{t('usageStats.scope.all')}</SelectItem>
-                {projects.map((one) => <SelectItem key={one.id} value={one.id} title={one.path}>{nameOfProject(one)}</SelectItem>)}
+                {projects.map((one) => <SelectItem key={one.id} value={one.id} title={one.path}>{projectName(one)}</SelectItem>)}
               </SelectContent>
             </Select>
             <Freshness entry={entry} onRefresh={refresh} />

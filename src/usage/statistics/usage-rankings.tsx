@@ -6,12 +6,13 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { addUsage, type UsageMetric, valueOf } from './figures'
-import { nameOfProject, sumByProject } from './project-usage'
+import { sumByProject } from './project-usage'
 import { UsageSection } from './usage-section'
 import { useFormats } from './use-formats'
 
@@ -48,7 +49,7 @@ export function ProjectRanking({ folders, metric }: { folders: UsageStats['folde
     const chats = sums.filter(isChat)
     const others = sums.filter((entry) => !isChat(entry)).map(({ directory, project, ...sum }): RankedRow => {
       const path = formatPathForDisplay(directory, home)
-      return { key: directory, name: project ? nameOfProject(project) : path, detail: project ? path : undefined, title: directory, sum }
+      return { key: directory, name: project ? projectName(project) : path, detail: project ? path : undefined, title: directory, sum }
     })
     return chats.length > 0 ? [...others, { key: 'chats', name: t('usageStats.projects.chats'), sum: addUsage(chats) }] : others
   }, [folders, projects, worktreesByProject, home, t])

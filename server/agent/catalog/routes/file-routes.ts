@@ -3,8 +3,8 @@ import type { FileSystemEntry } from '@opencode-ai/client'
 import { z } from 'zod'
 import { ApiError } from '../../http/errors'
 import type { RouteGroup } from '../../kernel'
-import { listFiles } from '../../tools/file-list'
-import { locateInProject } from '../../tools/project-path'
+import { listFiles } from '../../tools/files/file-list'
+import { locateInProject } from '../../tools/files/project-path'
 import { located, readQuery } from '../answers'
 
 const findQuery = z.object({
@@ -72,7 +72,7 @@ function foldersOf(files: string[]): string[] {
 }
 
 /** Names that begin with the query first, then names and paths that hold it, then those with its letters in order. */
-export function rank(entries: FileSystemEntry[], query: string): FileSystemEntry[] {
+function rank(entries: FileSystemEntry[], query: string): FileSystemEntry[] {
   const wanted = query.trim().toLowerCase()
   return entries
     .map((entry) => ({ entry, path: entry.path, score: score(entry.path.toLowerCase(), wanted) }))

@@ -3,7 +3,7 @@ import type { Project, WorktreeDirectory } from '@opencode-ai/client'
 import { z } from 'zod'
 import { pathPart, readInput } from '../../http/input'
 import type { Kernel, RouteGroup } from '../../kernel'
-import { changeWithGit, git, type GitResult } from '../../tools/git'
+import { changeWithGit, git, type GitResult } from '../../tools/files/git'
 
 const creation = z.object({
   strategy: z.string(),

@@ -1,3 +1,4 @@
+import { formatDate } from '../../../i18n/format-date'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import type { MessageHit, MessageSearch } from '../../../shell/message-search'
@@ -23,13 +24,13 @@ type MessageRowProps = {
 
 /** Where in a message the words stand, and whose message it is. */
 export function MessageRow({ hit, projectLabel, splitSnippet, onSelect }: MessageRowProps) {
-  const { t, locale } = useI18n()
+  const { t } = useI18n()
   const { icon, nameKey } = authors[hit.role]
   const facts = [
     hit.role === 'reasoning' && t(nameKey),
     hit.sessionTitle || t('commandPalette.session.untitled'),
     projectLabel,
-    formatMoment(hit.createdAt, locale),
+    formatMoment(hit.createdAt),
   ]
   return (
     <CommandItem value={messageValue(hit)} className="items-start" onSelect={() => onSelect(hit)}>
@@ -56,12 +57,12 @@ export function MessageRow({ hit, projectLabel, splitSnippet, onSelect }: Messag
 }
 
 /** Of today the time of day, and the year only where it is another one. */
-function formatMoment(time: number, locale: string): string {
+function formatMoment(time: number): string {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return ''
   if (date.toDateString() === new Date().toDateString()) {
-    return new Intl.DateTimeFormat(locale, { hour: 'numeric', minute: '2-digit' }).format(date)
+    return formatDate(date, { hour: 'numeric', minute: '2-digit' })
   }
   const year = date.getFullYear() === new Date().getFullYear() ? undefined : 'numeric'
-  return new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year }).format(date)
+  return formatDate(date, { month: 'short', day: 'numeric', year })
 }

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { useConfigStore } from '../../../config/config-store'
 import { hasDictation } from '../../../config/has-dictation'
-import { useSendGateStore } from '../../../config/send-gate-store'
+import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { LateView, leaveOut } from '../../../ui/late-view'

@@ -1,13 +1,11 @@
 import { type DragEvent, useRef, useState } from 'react'
+import { draggedPathType } from '../../../lib/dragged-file'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { Composer } from '../composer-types'
 import { confirmMention } from '../content/composer-texts'
 import { attachPastedFiles, insertFitted } from './attach-pasted'
 
-/** A file of the project, dragged from a list of its files. */
-const pathType = 'application/x-morvalen-file-path'
-
-const isForComposer = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(pathType)
+const isForComposer = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(draggedPathType)
 
 /** `handlers` go to the element that takes files. */
 export function useFileDrop({ editor: editorRef, target }: Composer) {
@@ -35,7 +33,7 @@ export function useFileDrop({ editor: editorRef, target }: Composer) {
       event.stopPropagation()
       useComposerInputStore.getState().selectAttachmentDraft(target.identity)
       editor.focus()
-      const path = event.dataTransfer.getData(pathType)
+      const path = event.dataTransfer.getData(draggedPathType)
       if (path && path !== '.') {
         confirmMention(target.identity, path)
         insertFitted(editor, `@${path}`)

@@ -42,7 +42,7 @@ export function listCommandSuggestions(
 }
 
 /** One row for each name, in the place where it came first. Built-in commands say what stands in it. */
-export function mergeCommandLists(builtIns: readonly CommandSuggestion[], served: readonly CommandSuggestion[]): CommandSuggestion[] {
+function mergeCommandLists(builtIns: readonly CommandSuggestion[], served: readonly CommandSuggestion[]): CommandSuggestion[] {
   const merged = new Map<string, { command: CommandSuggestion; precedence: number }>()
   const entries = [
     ...builtIns.map((command) => ({ command, precedence: 1 })),

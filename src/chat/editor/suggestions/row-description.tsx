@@ -2,7 +2,7 @@ import { useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { RowTooltip } from '../../../ui/popups/row-tooltip'
-import { useTextOverflow } from '../../../ui/use-text-overflow'
+import { useTextOverflow } from '../../../ui/text/use-text-overflow'
 
 /** Fills the row behind a name. What doesn't fit there shows beside the row while that is selected. */
 export function RowDescription({ description, isSelected }: { description: string | undefined; isSelected: boolean }) {

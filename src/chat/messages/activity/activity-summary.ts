@@ -1,6 +1,6 @@
 import { isFileChangeTool, isShellTool, isSubagentTool, normalizeToolName } from '../../../lib/tool-names'
 import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/records'
-import { getSubagentChildSessionId } from '../../../runtime/opencode/tool-call-readers'
+import { getSubagentChildSessionId } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { createTally, settleTally, tallyCall } from './changed-file-tally'
 
 export type TurnActivitySummary = {

@@ -2,7 +2,7 @@ import { isRecord } from '../../../lib/is-record'
 import { isAbsolutePath, normalizePath, pathComparisonKey, resolvePath } from '../../../lib/paths'
 import { isPatchTool } from '../../../lib/tool-names'
 import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
-import { firstText, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry } from '../../../runtime/opencode/tool-call-readers'
+import { firstText, getToolMetadataFiles, getWriteToolPath, type ToolFileEntry } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { countPatchLines, type LineCounts } from './count-patch-lines'
 import { countNetChanges } from './net-changes'
 

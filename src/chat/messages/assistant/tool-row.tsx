@@ -1,7 +1,7 @@
 import { memo, useState } from 'react'
 import { isRenderedPageTool } from '../../../lib/tool-names'
-import { getHtmlQuestionCardState } from '../../../runtime/opencode/html-question-card'
 import type { PartRecord, ToolPart } from '../../../runtime/opencode/records'
+import { getHtmlQuestionCardState } from '../../../runtime/opencode/tool-calls/html-question-card'
 import { useUIStore } from '../../../shell/ui-store'
 import { ToolPartView } from '../../tools/card/tool-part-view'
 import { HtmlRenderPage } from '../../tools/pages/html-render-page'

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect } from 'react'
 
 // A row of facts that is too narrow loses its least important ones, so that the model's name stays readable.
 
-export function fitFactsRow(row: Element): void {
+function fitFactsRow(row: Element): void {
   const model = row.querySelector('[data-fact-model]')
   if (!model) return
   const facts = [...row.querySelectorAll<HTMLElement>('[data-fact-priority]')]

@@ -1,5 +1,5 @@
-import type { SubagentRun } from '../../../runtime/opencode/background-reports'
 import type { MessageRecord, ShellMessage, ToolPart, ToolState } from '../../../runtime/opencode/records'
+import type { SubagentRun } from '../../../runtime/opencode/tool-calls/background-reports'
 import { userShellPartId } from '../../tools/card/user-shell-part'
 
 // Commands that the user ran and reports of subagents are no tool calls, but the same cards show them best.

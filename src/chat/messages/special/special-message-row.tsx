@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from 'react'
-import { readSubagentRun, type SubagentRun } from '../../../runtime/opencode/background-reports'
 import type { MessageRecord } from '../../../runtime/opencode/records'
+import { readSubagentRun, type SubagentRun } from '../../../runtime/opencode/tool-calls/background-reports'
 import { useAppSurface } from '../../../sessions/chat-scope'
 import { parseSyntheticSessionMessage } from '../../../sessions/metadata/synthetic-session-report'
 import { useSessionRecord } from '../../../sync/sync-hooks'

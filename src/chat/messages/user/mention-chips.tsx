@@ -9,7 +9,7 @@ const chip =
   'align-middle text-[0.875em] leading-[1.3]'
 
 /** A name within a text. Rendered markdown gives its own the same look. */
-export const mentionChipClasses = { chip, clickable: `${chip} cursor-pointer hover:border-border-strong` }
+const mentionChipClasses = { chip, clickable: `${chip} cursor-pointer hover:border-border-strong` }
 
 /** A plain text with its mentions as chips. A click on a skill is left to whoever is around it: see `data-skill-name`. */
 export function renderPromptMentions(text: string, known: KnownMentions, key = 'mention'): ReactNode[] {

@@ -1,4 +1,3 @@
-import { extractPartsText } from '../../../config/parts-text'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, PartRecord } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
@@ -9,6 +8,7 @@ import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../ac
 import { useContextPinAction } from '../actions/use-context-pin-action'
 import { formatMessageTime } from '../message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
+import { extractPartsText } from './parts-text'
 
 /** The row below a prompt. */
 export function UserMessageActions({ info, parts }: { info: MessageRecord; parts: readonly PartRecord[] }) {

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../lib/is-record'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
-import { getToolFileEntryPath, getToolMetadataFiles } from '../../../runtime/opencode/tool-call-readers'
+import { getToolFileEntryPath, getToolMetadataFiles } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { actionOf, type Metadata, metadataText, type PermissionSummary, type PermissionTarget, shellActions } from './permission-summary'
 
 export type FileChange = { path?: string; diff: string }

@@ -1,7 +1,7 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isRecord } from '../../../lib/is-record'
 import type { ToolState } from '../../../runtime/opencode/records'
-import { firstText } from '../../../runtime/opencode/tool-call-readers'
+import { firstText } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { FormMarkdown } from '../../messages/parts/form-markdown'
 import { parseQuestionAnswers } from '../outputs/output-parsers'
 import { BodyNote, ErrorBox } from './body-notes'

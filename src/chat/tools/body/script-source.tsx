@@ -1,6 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { ToolInput, ToolMetadata } from '../../../runtime/opencode/records'
-import { getScriptCalls, getScriptSource } from '../../../runtime/opencode/tool-call-readers'
+import { getScriptCalls, getScriptSource } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { ToolOutputSurface } from './output-surface'
 import { OutputCode } from './output-text'
 

@@ -6,8 +6,8 @@ import {
   normalizeToolName,
 } from '../../../lib/tool-names'
 import type { ToolPart } from '../../../runtime/opencode/records'
-import { getScriptOutputTruncation, getWriteToolPath, metadataOf } from '../../../runtime/opencode/tool-call-readers'
-import { readTasks } from '../../../runtime/opencode/tool-call-summary'
+import { getScriptOutputTruncation, getWriteToolPath, metadataOf } from '../../../runtime/opencode/tool-calls/tool-call-readers'
+import { readTasks } from '../../../runtime/opencode/tool-calls/tool-call-summary'
 import { MessageFileAttachments } from '../../messages/attachments/message-file-attachments'
 import type { ToolDiffSection } from '../diffs/patch-text'
 import { buildWriteDiff, getChangedFilePath, getToolDiffCounts, getToolDiffSections } from '../diffs/tool-changes'

@@ -1,6 +1,6 @@
 import type { Translate } from '../../../i18n/translate'
-import { isFailedShellCompletion, type ShellCompletion, type SubagentRun } from '../../../runtime/opencode/background-reports'
 import type { ToolPart, ToolState } from '../../../runtime/opencode/records'
+import { isFailedShellCompletion, type ShellCompletion, type SubagentRun } from '../../../runtime/opencode/tool-calls/background-reports'
 
 // A call that starts work in the background counts as completed at once. These lay what became of the work over it.
 

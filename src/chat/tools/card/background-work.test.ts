@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { translate } from '../../../i18n/translate'
-import { getCompactedOutputInfo, compactFinishedToolOutput } from '../../../runtime/opencode/finished-tool-output'
 import type { SessionRecord, ToolPart } from '../../../runtime/opencode/records'
+import { getCompactedOutputInfo, compactFinishedToolOutput } from '../../../runtime/opencode/tool-calls/finished-tool-output'
 import { applyBackgroundShellOverlay, type BackgroundShellState } from './background-overlays'
 import { matchSubagentSession } from './subagent-session'
 

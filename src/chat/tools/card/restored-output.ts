@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { opencodeClient } from '../../../runtime/opencode/client'
-import { getCompactedOutputInfo } from '../../../runtime/opencode/finished-tool-output'
 import type { ToolPart } from '../../../runtime/opencode/records'
+import { getCompactedOutputInfo } from '../../../runtime/opencode/tool-calls/finished-tool-output'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { findSessionChildStoreDirectory } from '../../../sessions/lists/child-store-sessions'
 import type { ChildStoreRegistry } from '../../../sync/directories/child-store-registry'

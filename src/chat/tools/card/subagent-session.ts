@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { isSubagentTool } from '../../../lib/tool-names'
 import type { PartRecord, SessionRecord, ToolPart } from '../../../runtime/opencode/records'
-import { firstText, getSubagentChildSessionId, metadataOf } from '../../../runtime/opencode/tool-call-readers'
+import { firstText, getSubagentChildSessionId, metadataOf } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { useChildStoreSelector } from '../../../sync/sync-hooks'
 import { findChildSessionIdInOutput } from '../outputs/output-parsers'
 

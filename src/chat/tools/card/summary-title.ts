@@ -1,6 +1,6 @@
 import type { Translate } from '../../../i18n/translate'
 import { pathBaseName, relativePath } from '../../../lib/paths'
-import type { ToolCallSummary } from '../../../runtime/opencode/tool-call-summary'
+import type { ToolCallSummary } from '../../../runtime/opencode/tool-calls/tool-call-summary'
 
 export function formatToolSummaryTitle(summary: ToolCallSummary | null, directory: string, t: Translate): string {
   switch (summary?.kind) {

@@ -1,7 +1,7 @@
 import { Component, memo, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isShellTool, isSubagentTool, normalizeToolName } from '../../../lib/tool-names'
-import { getBackgroundShellId } from '../../../runtime/opencode/tool-call-readers'
+import { getBackgroundShellId } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { ToolIcon } from '../tool-icon'
 import { getToolDisplayInfo } from '../tool-registry'
 import { BackgroundShellToolPart } from './background-shell-part'

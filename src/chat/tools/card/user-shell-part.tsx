@@ -1,6 +1,6 @@
 import { opencodeClient } from '../../../runtime/opencode/client'
 import type { ToolPart } from '../../../runtime/opencode/records'
-import { metadataOf } from '../../../runtime/opencode/tool-call-readers'
+import { metadataOf } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { useBackgroundShellOutput } from './background-shell-output'
 import type { ToolPartHeader, ToolPartViewProps } from './card-props'

@@ -1,6 +1,6 @@
 import { opencodeClient } from '../../../runtime/opencode/client'
-import { getCompactedOutputInfo } from '../../../runtime/opencode/finished-tool-output'
 import type { ToolPart } from '../../../runtime/opencode/records'
+import { getCompactedOutputInfo } from '../../../runtime/opencode/tool-calls/finished-tool-output'
 import type { ToolOutputPopup } from '../popup'
 import { getToolOutputLanguage } from '../tool-input'
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { isRecord } from '../../../lib/is-record'
-import { firstText } from '../../../runtime/opencode/tool-call-readers'
+import { firstText } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { Icon } from '../../../ui/icons/icon'
 import { GradualRows } from '../gradual-rows'
 import { humanizeToolName } from '../tool-registry'

@@ -1,5 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import type { Task, TaskStatus } from '../../../runtime/opencode/tool-call-summary'
+import type { Task, TaskStatus } from '../../../runtime/opencode/tool-calls/tool-call-summary'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 
 import { ToolOutputSurface } from '../body/output-surface'

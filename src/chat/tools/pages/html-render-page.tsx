@@ -1,5 +1,5 @@
 import { lazy, memo, Suspense } from 'react'
-import { getHtmlQuestionCardState } from '../../../runtime/opencode/html-question-card'
+import { getHtmlQuestionCardState } from '../../../runtime/opencode/tool-calls/html-question-card'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { StaticToolRow } from '../static-tool-row'
 // It must have been listening before the first page comes.

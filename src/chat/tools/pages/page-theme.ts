@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
-import { monoFontStack, uiFontStack } from '../../../theme/font-options'
+import { monoFontStack, uiFontStack } from '../../../theme/fonts/font-options'
 import { deriveReadableColors } from '../../../theme/readable-colors'
 import type { ExpandedTheme } from '../../../theme/theme-definition'
 import { useThemeSystem } from '../../../theme/theme-system'
@@ -16,7 +16,7 @@ const chartPalettes = {
 /** `rem` in pixels, and the two font stacks. */
 type Typography = { rem: number; sans: string; mono: string }
 
-export function buildHtmlRenderThemeSpec(theme: ExpandedTheme, { rem, sans, mono }: Typography): HtmlRenderThemeSpec {
+function buildHtmlRenderThemeSpec(theme: ExpandedTheme, { rem, sans, mono }: Typography): HtmlRenderThemeSpec {
   const { surface, interactive, primary, status, syntax } = theme.colors
   const appearance = theme.metadata.variant
   const isDark = appearance === 'dark'

@@ -5,7 +5,7 @@ export const mostTicks = 30
 export const previewRowHeight = 52
 export const mostPreviewRows = 7
 /** Rows that are drawn beyond each edge, to be seen while the list slides. */
-export const overscan = 3
+const overscan = 3
 const previewMargin = 1
 
 export function clamp(value: number, least: number, most: number): number {

@@ -1,8 +1,8 @@
 import type { Translate } from '../../../i18n/translate'
 import { isShellTool, isSubagentTool, normalizeToolName } from '../../../lib/tool-names'
-import { getHtmlQuestionCardState } from '../../../runtime/opencode/html-question-card'
 import type { MessageRecord, PartRecord, SessionRecord, ToolPart } from '../../../runtime/opencode/records'
-import { isFinishedToolStatus } from '../../../runtime/opencode/tool-call-readers'
+import { getHtmlQuestionCardState } from '../../../runtime/opencode/tool-calls/html-question-card'
+import { isFinishedToolStatus } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { getToolDisplayInfo } from '../../tools/tool-registry'
 
 export type MessageActivity = {

@@ -1,5 +1,5 @@
 import type { MessageRecord, PartRecord, SessionRecord } from '../../../runtime/opencode/records'
-import { getSubagentChildSessionId } from '../../../runtime/opencode/tool-call-readers'
+import { getSubagentChildSessionId } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { summarizeSessionError, type RecordedSessionError } from '../../../sync/activity/session-errors'
 import type { TurnError } from '../../../sync/activity/turn-notices'
 

@@ -1,10 +1,10 @@
-import { readSubagentRun } from '../../../runtime/opencode/background-reports'
 import { isConversationRole } from '../../../runtime/opencode/message-roles'
 import type { MessageRecord, MessageWithParts } from '../../../runtime/opencode/records'
+import { readSubagentRun } from '../../../runtime/opencode/tool-calls/background-reports'
 import { parseSyntheticSessionMessage } from '../../../sessions/metadata/synthetic-session-report'
 
 /** No part of the conversation, but it gets a row: a compaction, a command of the user, a report of work done elsewhere. */
-export function isSpecialMessage(info: MessageRecord): boolean {
+function isSpecialMessage(info: MessageRecord): boolean {
   if (info.role === 'compaction' || info.role === 'shell') return true
   return readSubagentRun(info) !== undefined || parseSyntheticSessionMessage(info) !== null
 }

@@ -2,7 +2,7 @@ import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import { projectDisplayName } from '../../../sessions/projects/project-records'
+import { projectName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useUIStore } from '../../../shell/ui-store'
@@ -21,7 +21,7 @@ export function DraftTitle() {
   const project = useProjectsStore(({ projects, activeProjectId }) => {
     return isChat ? undefined : (projects.find(({ id }) => id === (selectedId ?? activeProjectId)) ?? projects[0])
   })
-  const name = project && (project.label || projectDisplayName(project.path))
+  const name = project && projectName(project)
   return (
     <div className="mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5">
       <h1 className="text-center text-title font-semibold tracking-tight text-balance wrap-anywhere">

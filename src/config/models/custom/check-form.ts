@@ -69,7 +69,7 @@ function checkProviderId(checked: Checked): TranslationKey | undefined {
 }
 
 /** "{env:NAME}" names the variable that holds the key. */
-export function readKey(text: string): { apiKey?: string; variable?: string } {
+function readKey(text: string): { apiKey?: string; variable?: string } {
   const typed = text.trim()
   const variable = /^\{env:\s*(\w+)\s*\}$/.exec(typed)?.[1]
   if (variable) return { variable }

@@ -1,6 +1,7 @@
 import type { CustomProvider } from '../../../contract/config'
 import { isRecord } from '../../../lib/is-record'
 import { parseUrl } from '../../../lib/parse-url'
+import { randomId } from '../../../lib/random-id'
 import type { ProviderRecord } from '../provider-records'
 import { type Protocol, protocolOfPackage } from './protocols'
 
@@ -44,13 +45,13 @@ export type CustomProviderForm = {
 
 export function blankModelRow(): CustomModelRow {
   return {
-    row: crypto.randomUUID(), id: '', name: '', contextWindow: '', maxOutputTokens: '', variants: '',
+    row: randomId(), id: '', name: '', contextWindow: '', maxOutputTokens: '', variants: '',
     inputCapabilities: ['text'], outputCapabilities: ['text'], tools: true, capabilitiesKnown: false,
   }
 }
 
 export function blankHeaderRow(): CustomHeaderRow {
-  return { row: crypto.randomUUID(), key: '', value: '' }
+  return { row: randomId(), key: '', value: '' }
 }
 
 export const isBlankModelRow = ({ id, name }: CustomModelRow) => !id.trim() && !name.trim()

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { decodeAddress } from '../../../lib/decode-address'
 import { isPathWithin, resolvePath } from '../../../lib/paths'
 import { runtimeFetch } from '../../../runtime/request'
 import { captureRuntime } from '../../../runtime/runtime-guard'
@@ -58,15 +59,7 @@ export function resolveLocalReference(reference: string, folder: string): string
   const text = reference.trim()
   if (!text || text.startsWith('#') || text.startsWith('//') || /^[a-z][a-z\d+.-]*:/i.test(text)) return null
   const path = text.replace(/[?#].*$/s, '')
-  return path ? resolvePath(folder, decode(path)) : null
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return path ? resolvePath(folder, decodeAddress(path)) : null
 }
 
 // ---- pictures
@@ -159,7 +152,7 @@ function handleClick(event: MouseEvent, container: HTMLElement, folder: string, 
   event.preventDefault()
   event.stopPropagation()
   if (path !== null) return openFile(path)
-  const name = decode(address.slice(1)).toLowerCase()
+  const name = decodeAddress(address.slice(1)).toLowerCase()
   const headings = [...container.querySelectorAll('h1, h2, h3, h4, h5, h6')]
   headings.find((heading) => heading.id.toLowerCase() === name || slugOf(heading) === name)?.scrollIntoView({ block: 'start' })
 }

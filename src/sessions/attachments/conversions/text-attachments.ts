@@ -23,7 +23,7 @@ function parseJson(text: string): unknown {
 /** Headers whose value is an address. */
 const addressHeaders = /^(?:location|referer)$/i
 
-export function redactHarValue(value: unknown, key = ''): unknown {
+function redactHarValue(value: unknown, key = ''): unknown {
   if (secretNamePattern.test(key)) return redactedValue
   if (key === 'cookies' && Array.isArray(value))
     return value.map((cookie) => (isRecord(cookie) ? { ...cookie, value: redactedValue } : cookie))
@@ -41,7 +41,7 @@ export function redactHarValue(value: unknown, key = ''): unknown {
 
 // ---- notebooks
 
-export function notebookToMarkdown(notebook: unknown, filename: string): string | undefined {
+function notebookToMarkdown(notebook: unknown, filename: string): string | undefined {
   if (!isRecord(notebook) || !Array.isArray(notebook.cells)) return undefined
   const kernel = isRecord(notebook.metadata) ? notebook.metadata.kernelspec : undefined
   const language = isRecord(kernel) && typeof kernel.language === 'string' ? kernel.language : ''

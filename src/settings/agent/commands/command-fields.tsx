@@ -1,5 +1,5 @@
 import { type ReactNode, useId } from 'react'
-import { AgentSelector } from '../../../chat/pickers/agent-selector'
+import { AgentSelector } from '../../../chat/pickers/agents/agent-selector'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'

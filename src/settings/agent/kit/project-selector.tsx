@@ -1,6 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { ProjectIcon } from '../../../sessions/projects/project-icon'
-import { projectDisplayName, type ProjectRecord } from '../../../sessions/projects/project-records'
+import { projectName, type ProjectRecord } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
@@ -30,7 +30,7 @@ function ProjectName({ project }: { project: ProjectRecord }) {
   return (
     <span className="flex min-w-0 items-center gap-2">
       <ProjectIcon project={project} />
-      <bdi className="truncate">{project.label ?? projectDisplayName(project.path)}</bdi>
+      <bdi className="truncate">{projectName(project)}</bdi>
     </span>
   )
 }

@@ -10,7 +10,7 @@ import { pluginPackageName } from './plugin-names'
 /** What an item is for OpenCode. */
 type PluginTarget = { kind: 'package'; spec: string } | { kind: 'path'; path: string }
 
-export function targetOf(item: PluginEntry | PluginFile): PluginTarget {
+function targetOf(item: PluginEntry | PluginFile): PluginTarget {
   if ('absolutePath' in item) return { kind: 'path', path: item.absolutePath }
   return item.sourcePath ? { kind: 'path', path: item.sourcePath } : { kind: 'package', spec: item.spec }
 }

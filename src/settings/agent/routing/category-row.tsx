@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react'
-import { AgentSelector } from '../../../chat/pickers/agent-selector'
-import { ModelSelector } from '../../../chat/pickers/model-selector'
+import { AgentSelector } from '../../../chat/pickers/agents/agent-selector'
+import { ModelSelector } from '../../../chat/pickers/models/model-selector'
 import { formatAgentLabel, formatVariantLabel, isPrimaryAgentMode } from '../../../config/agent-labels'
 import { selectProvidersForDirectory } from '../../../config/config-reads'
 import { useConfigStore } from '../../../config/config-store'

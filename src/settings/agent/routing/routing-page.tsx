@@ -1,5 +1,5 @@
 import { useEffect, useId } from 'react'
-import { ModelSelector } from '../../../chat/pickers/model-selector'
+import { ModelSelector } from '../../../chat/pickers/models/model-selector'
 import { useConfigStore } from '../../../config/config-store'
 import { useRoutingStore } from '../../../config/models/routing-store'
 import { isAutoModel } from '../../../contract/auto-model'

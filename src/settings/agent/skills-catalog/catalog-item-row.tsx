@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import type { SkillCatalogItem } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { projectDisplayName } from '../../../sessions/projects/project-records'
+import { projectName } from '../../../sessions/projects/project-records'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { Checkbox } from '../../../ui/checkbox'
@@ -87,7 +87,7 @@ function InstalledBadge({ scope }: Pick<SkillCatalogItem['installed'], 'scope'>)
   return (
     <StatusBadge tone="success">
       {scope === 'project' && project
-        ? t('settings.skills.catalog.page.badge.installed.project', { name: project.label ?? projectDisplayName(project.path) })
+        ? t('settings.skills.catalog.page.badge.installed.project', { name: projectName(project) })
         : t('settings.skills.catalog.page.badge.installed.user')}
     </StatusBadge>
   )

@@ -3,6 +3,7 @@ import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog
 import type { SkillCatalogError } from '../../../contract/config'
 import type { SkillCatalog } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { randomId } from '../../../lib/random-id'
 import { Button } from '../../../ui/button'
 import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
@@ -128,7 +129,7 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
     setSaving(true)
     const saved: SkillCatalog = {
       ...entry,
-      id: catalogId ?? `custom:${newId()}`,
+      id: catalogId ?? `custom:${randomId()}`,
       label: name.trim() || repositoryDisplayName(source),
       source,
       subpath: subpath || undefined,
@@ -199,11 +200,6 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
 
 function placeOf({ source, subpath = '' }: Pick<SkillCatalog, 'source' | 'subpath'>): string {
   return JSON.stringify([source.trim(), subpath.trim()])
-}
-
-/** Pages that came over plain HTTP from another machine have no `randomUUID`. */
-function newId(): string {
-  return crypto.randomUUID?.() ?? `${Date.now()}-${Math.random().toString(36).slice(2)}`
 }
 
 const mostNames = 8

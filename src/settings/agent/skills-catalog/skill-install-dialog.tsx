@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
 import type { SkillCatalogItem, SkillConflict, SkillInstallation } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { projectDisplayName, type ProjectRecord } from '../../../sessions/projects/project-records'
+import { projectName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { Button } from '../../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
@@ -36,10 +36,6 @@ export function SkillInstallDialog({ items, onClose }: SkillInstallDialogProps) 
 
 function repositoryOf([item]: readonly SkillCatalogItem[]): Pick<SkillInstallation, 'source' | 'subpath' | 'gitIdentityId'> {
   return { source: item?.repoSource ?? '', subpath: item?.repoSubpath, gitIdentityId: item?.gitIdentityId }
-}
-
-function nameOf({ label, path }: ProjectRecord): string {
-  return label ?? projectDisplayName(path)
 }
 
 function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; onClose(): void }) {
@@ -76,7 +72,7 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
       const skills = installed.join(', ')
       // It may be another one than the page shows.
       const text = scope === 'project' && project
-        ? t('settings.skills.catalog.installSkill.toast.installedIn', { skills, project: nameOf(project) })
+        ? t('settings.skills.catalog.installSkill.toast.installedIn', { skills, project: projectName(project) })
         : t('settings.skills.catalog.installSkill.toast.installed', { skills })
       if (answer.requiresManualRestart) toast.warning(text, { description: t('settings.item.restartFirst') })
       else toast.success(text)
@@ -103,10 +99,10 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
             ) : (
               <Select value={projectId} disabled={isInstalling || projects.length === 1} onValueChange={(id) => setProjectId(id as string)}>
                 <SelectTrigger aria-labelledby={labelId} className="w-full">
-                  <SelectValue>{project && nameOf(project)}</SelectValue>
+                  <SelectValue>{project && projectName(project)}</SelectValue>
                 </SelectTrigger>
                 <SelectContent>
-                  {projects.map((one) => <SelectItem key={one.id} value={one.id}>{nameOf(one)}</SelectItem>)}
+                  {projects.map((one) => <SelectItem key={one.id} value={one.id}>{projectName(one)}</SelectItem>)}
                 </SelectContent>
               </Select>
             )}

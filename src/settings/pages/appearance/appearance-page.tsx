@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { languageLabelKeys, type Locale } from '../../../i18n/locales'
-import { customFontId, type FontOption, monoFontOptions, uiFontOptions } from '../../../theme/font-options'
+import { customFontId, type FontOption, monoFontOptions, uiFontOptions } from '../../../theme/fonts/font-options'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { Input } from '../../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'

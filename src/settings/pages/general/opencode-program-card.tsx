@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
-import { restartOpenCode } from '../../../config/restart-opencode'
+import { restartOpenCode } from '../../../config/opencode/restart-opencode'
 import { openCodeResolution, type OpenCodeResolution } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'

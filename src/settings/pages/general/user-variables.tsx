@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { restartOpenCode } from '../../../config/restart-opencode'
+import { restartOpenCode } from '../../../config/opencode/restart-opencode'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { SettingsCardRow } from '../../kit/settings-card'

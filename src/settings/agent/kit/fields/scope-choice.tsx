@@ -1,5 +1,5 @@
 import { useI18n } from '../../../../i18n/i18n-provider'
-import { projectDisplayName, type ProjectRecord } from '../../../../sessions/projects/project-records'
+import { projectName, type ProjectRecord } from '../../../../sessions/projects/project-records'
 import { SettingsSegmentedControl } from '../../../../ui/settings/settings-segmented-control'
 import { SettingsCardRow } from '../../../kit/settings-card'
 
@@ -16,7 +16,7 @@ type ScopeChoiceProps<Scope extends string> = {
 export function ScopeChoice<Scope extends string>({ value, own, onChange, project }: ScopeChoiceProps<Scope | 'project'>) {
   const { t } = useI18n()
   if (!project) return null
-  const name = project.label ?? projectDisplayName(project.path)
+  const name = projectName(project)
   return (
     <SettingsCardRow label={t('settings.item.scope')} description={t('settings.item.scope.hint')}>
       <SettingsSegmentedControl

@@ -1,0 +1,72 @@
+import { useRef, type MouseEvent } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { invokeDesktopCommand } from '../../../runtime/desktop-bridge'
+import { useLayoutViews } from '../../../shell/layout-views'
+import { getShortcutBinding } from '../../../shell/shortcuts/actions'
+import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
+import { useUIStore } from '../../../shell/ui-store'
+import { Button } from '../../../ui/button'
+import { IconButton } from '../../../ui/icon-button'
+import { Icon } from '../../../ui/icons/icon'
+import { openNewChat, toggleSidebar } from '../../keys/window-actions'
+import { useCornerWidth } from '../covered-corners'
+import { WindowControlsSlot } from '../window-controls-slot'
+import { effectiveSidebarWidth } from './sidebar-width'
+
+/** Lies over the start of the header, or over the top of the sidebar while that is open. */
+export function SidebarToggleBar() {
+  const { t } = useI18n()
+  const isPhone = useUIStore((state) => state.isMobile)
+  const hasSidebar = useLayoutViews((state) => state.sidebar !== null)
+  const isOverSidebar = useUIStore((state) => state.isSidebarOpen) && hasSidebar && !isPhone
+  const sidebarWidth = useUIStore((state) => effectiveSidebarWidth(state.sidebarWidth))
+  const hasChat = useLayoutViews((state) => state.chat !== null)
+  const hasFrame = useLayoutViews((state) => state.windowControls === null)
+  const barRef = useRef<HTMLDivElement>(null)
+  useCornerWidth(barRef, 'startButtonsWidth')
+
+  const newSession = t('sessions.sidebar.header.actions.newSession')
+  return (
+    <div ref={barRef} className="mv-toggle-bar app-region-no-drag" style={{ maxWidth: isOverSidebar ? sidebarWidth : undefined }}>
+      <WindowControlsSlot side="start" />
+      {!hasFrame && <AppMenuButton />}
+      {hasSidebar && <SidebarToggle />}
+      {hasChat && isOverSidebar && (
+        <Button variant="ghost" size="sm" className="min-w-0 shrink px-2" onClick={openNewChat}>
+          <Icon name="chat-new" />
+          <span className="truncate">{newSession}</span>
+        </Button>
+      )}
+      {hasChat && !isOverSidebar && <IconButton icon="chat-new" label={newSession} className="pointer-coarse:size-9" onClick={openNewChat} />}
+    </div>
+  )
+}
+
+function SidebarToggle() {
+  const { t } = useI18n()
+  const isOpen = useUIStore((state) => (state.isMobile ? state.isSessionSwitcherOpen : state.isSidebarOpen))
+  const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
+  return (
+    <IconButton
+      icon="layout-left"
+      data-sidebar-toggle
+      label={t('header.actions.openSessionsAria')}
+      tooltip={t('header.actions.openSessionsWithShortcut', { shortcut })}
+      tooltipSide="bottom"
+      aria-pressed={isOpen}
+      className="aria-pressed:text-foreground pointer-coarse:size-9"
+      onClick={toggleSidebar}
+    />
+  )
+}
+
+/** The menu that other windows have in their frame. The shell shows it below the button. */
+function AppMenuButton() {
+  const { t, locale } = useI18n()
+  const open = ({ currentTarget }: MouseEvent) => {
+    const { left, bottom } = currentTarget.getBoundingClientRect()
+    invokeDesktopCommand('desktop_show_app_menu', { x: left, y: bottom, locale }).catch(() => {})
+  }
+  const [label, tooltip] = [t('header.actions.openAppMenuAria'), t('header.actions.openAppMenu')]
+  return <IconButton icon="menu-2" {...{ label, tooltip }} tooltipSide="bottom" onClick={open} />
+}

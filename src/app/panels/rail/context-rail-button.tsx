@@ -1,0 +1,101 @@
+import { useSortable } from '@dnd-kit/sortable'
+import { CSS } from '@dnd-kit/utilities'
+import type { ReactNode } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
+import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
+import { mergeClassNames } from '../../../ui/class-names'
+import { Icon } from '../../../ui/icons/icon'
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
+import { DiffIcon } from '../zones/context-tab-icon'
+import { ContextUsageRing, ContextUsageTooltipLines } from './context-usage'
+
+export type RailBadge = {
+  count: number
+  /** Takes the place of the button's name. */
+  name: string
+  /** A line of the tooltip. */
+  description: string
+}
+
+type ContextRailButtonProps = {
+  surface: ContextRailSurface
+  label: string
+  description?: string
+  isActive: boolean
+  badge: RailBadge | null
+  /** Shown in the badge's place: the digit that opens the panel. */
+  digit: string | null
+  onSelect: (surface: ContextRailSurface) => void
+}
+
+export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
+  const { direction } = useI18n()
+  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: surface.id })
+  return (
+    <ContextMenu>
+      <Tooltip>
+        <ContextMenuTrigger
+          ref={setNodeRef}
+          className={mergeClassNames('flex', isDragging && 'relative z-10 opacity-70')}
+          style={{ transform: CSS.Translate.toString(transform), transition }}
+        >
+          <TooltipTrigger asChild>
+            <button
+              type="button"
+              aria-label={badge?.name ?? label}
+              aria-pressed={isActive}
+              data-context-surface={surface.id}
+              data-context-mode={surface.mode}
+              className={mergeClassNames(
+                'relative grid size-7 place-items-center rounded-md text-muted-foreground',
+                'hover:bg-hover hover:text-foreground active:bg-active aria-pressed:bg-selection aria-pressed:text-primary',
+              )}
+              onClick={() => onSelect(surface)}
+              {...listeners}
+            >
+              <SurfaceIcon surface={surface} />
+              {digit !== null ? (
+                <Mark className="bg-elevated text-foreground ring-1 ring-border">{digit}</Mark>
+              ) : (
+                badge && <Mark className="bg-info text-info-foreground">{badge.count > 99 ? '99+' : badge.count}</Mark>
+              )}
+            </button>
+          </TooltipTrigger>
+        </ContextMenuTrigger>
+        <TooltipContent side={direction === 'rtl' ? 'right' : 'left'} sideOffset={4}>
+          <p className="font-medium">{label}</p>
+          {description && <p className="text-muted-foreground">{description}</p>}
+          {badge && <p className="tabular-nums">{badge.description}</p>}
+          {surface.mode === 'context' && <ContextUsageTooltipLines />}
+        </TooltipContent>
+      </Tooltip>
+      <ContextMenuContent>
+        <SurfaceZoneMenuItems mode={surface.mode} />
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}
+
+function SurfaceIcon({ surface }: { surface: ContextRailSurface }) {
+  if (surface.mode === 'diff') return <DiffIcon className="size-4.5" />
+  if (surface.mode === 'context') return <ContextUsageRing className="size-4.5" />
+  if (surface.iconSrc) return <img src={surface.iconSrc} alt="" draggable={false} className="size-4.5" />
+  return <Icon name={surface.icon} className="size-4.5" />
+}
+
+function Mark({ className, children }: { className: string; children: ReactNode }) {
+  return (
+    <span
+      aria-hidden="true"
+      className={mergeClassNames(
+        'absolute -end-1 -top-1 grid h-3.5 min-w-3.5 place-items-center rounded-full px-0.75',
+        'text-[0.5625rem] leading-none font-semibold tabular-nums',
+        className,
+      )}
+    >
+      {children}
+    </span>
+  )
+}

@@ -1,0 +1,132 @@
+import type { DragEndEvent } from '@dnd-kit/core'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { askForFocus } from '../../../shell/awaited-focus'
+import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
+import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
+import type { SurfaceDrag } from '../../../shell/context-panel/context-surface-views'
+import { contextZones, zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
+import { setSurfaceNotices, useRailFacts } from '../../../shell/context-panel/rail-facts-store'
+import { moveItem } from '../../../shell/move-item'
+import { useUIStore } from '../../../shell/ui-store'
+import { IconButton } from '../../../ui/icon-button'
+import { LateView } from '../../../ui/late-view'
+import { SortableList } from '../../../ui/sorting/sortable-list'
+import type { Point } from '../dragging/drop-targets'
+import { startSurfaceDrag } from '../dragging/surface-drag'
+import { useZoneViews } from '../zones/zone-view'
+import { ContextRailButton } from './context-rail-button'
+import { railBadge } from './rail-badge'
+import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
+import { useOrderHints } from './use-order-hints'
+
+const loadConfigureDialog = () => import('./context-rail-configure-dialog').then((module) => module.ContextRailConfigureDialog)
+
+/** A button for each panel there is. */
+export function RailButtons({ directory }: { directory: string }) {
+  const { t, direction } = useI18n()
+  const surfaces = useVisibleRailSurfaces(directory)
+  const views = useZoneViews(directory)
+  const { changedFiles, notices, looks } = useRailFacts()
+  const hasHints = useOrderHints()
+  const [isConfiguring, setConfiguring] = useState(false)
+  const [wasConfigured, setWasConfigured] = useState(false)
+  if (isConfiguring && !wasConfigured) setWasConfigured(true)
+  useClosedPullRequests(directory)
+
+  const directoryKey = contextPanelDirectoryKey(directory)
+  const activeModes = contextZones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
+  const select = ({ mode }: ContextRailSurface) => {
+    setSurfaceNotices(mode, 0)
+    useUIStore.getState().toggleContextSurface(directory, mode)
+    if (mode === 'terminal' && !activeModes.includes(mode)) askForFocus(mode)
+  }
+  return (
+    <nav aria-label={t('contextRail.aria.rail')} className="flex flex-col items-center gap-1 py-2">
+      <SortingArea surfaces={surfaces} directory={directory}>
+        {surfaces.map((known, index) => {
+          const surface = { ...known, ...looks[known.mode] }
+          const label = railSurfaceLabel(surface, t)
+          const isActive = activeModes.includes(surface.mode)
+          return (
+            <ContextRailButton
+              key={surface.id}
+              surface={surface}
+              label={label}
+              description={surface.descriptionKey && t(surface.descriptionKey)}
+              isActive={isActive}
+              badge={railBadge(surface, { changedFiles, notices, directoryKey, label, isActive, t })}
+              digit={hasHints && index < 10 ? String((index + 1) % 10) : null}
+              onSelect={select}
+            />
+          )
+        })}
+      </SortingArea>
+      <IconButton
+        icon="equalizer-2"
+        label={t('contextRail.configure.open')}
+        tooltipSide={direction === 'rtl' ? 'right' : 'left'}
+        onClick={() => setConfiguring(true)}
+      />
+      {wasConfigured && <LateView load={loadConfigureDialog} props={{ open: isConfiguring, onOpenChange: setConfiguring }} />}
+    </nav>
+  )
+}
+
+type SortingAreaProps = { surfaces: ContextRailSurface[]; directory: string; children: ReactNode }
+
+/** How far a button must leave the rail before it takes its panel with it. */
+const leavingDistance = 16
+
+/** Lets the buttons be sorted along the rail, and be dragged off it to dock their panel elsewhere. */
+function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
+  const { t, direction } = useI18n()
+  const ordered = useOrderedRailSurfaces()
+  const dragRef = useRef<SurfaceDrag | null>(null)
+  const cancel = () => {
+    dragRef.current?.cancel()
+    dragRef.current = null
+  }
+  useEffect(() => cancel, [])
+
+  const start = (id: string) => {
+    cancel()
+    const surface = surfaces.find((candidate) => candidate.id === id)
+    const rail = document.querySelector('.mv-rail')?.getBoundingClientRect()
+    if (!surface || !rail) return
+    const from = zoneOfSurface(useUIStore.getState().contextSurfaceZones, surface.mode)
+    const hasLeft = ({ x }: Point) => (direction === 'rtl' ? x > rail.right + leavingDistance : x < rail.left - leavingDistance)
+    dragRef.current = startSurfaceDrag({ mode: surface.mode, label: railSurfaceLabel(surface, t), from }, directory, hasLeft)
+  }
+  const end = ({ active, over }: DragEndEvent) => {
+    const drag = dragRef.current
+    dragRef.current = null
+    if (drag?.finish() || !over) return
+    const ids = ordered.map(({ id }) => id)
+    const moved = moveItem(ids, ids.indexOf(String(active.id)), ids.indexOf(String(over.id)))
+    if (moved !== ids) useUIStore.getState().setContextRailOrder(moved)
+  }
+
+  return (
+    <SortableList
+      ids={surfaces.map(({ id }) => id)}
+      onDragStart={({ active }) => start(String(active.id))}
+      onDragEnd={end}
+      onDragCancel={cancel}
+    >
+      {children}
+    </SortableList>
+  )
+}
+
+/** When the last account of a source host is gone, so is the list of pull requests. Single ones that are open stay. */
+function useClosedPullRequests(directory: string) {
+  const isGone = useRailFacts((state) => state.hasSourceControl === false)
+  const views = useZoneViews(directory)
+  const zone = contextZones.find((candidate) => views[candidate].isOpen && views[candidate].activeTab?.mode === 'pr')
+  const hasItem = zone !== undefined && views[zone].tabs.some((tab) => tab.mode === 'pr' && tab.targetPath !== null)
+  const closeContextZone = useUIStore((state) => state.closeContextZone)
+  useEffect(() => {
+    if (isGone && zone && !hasItem) closeContextZone(directory, zone)
+  }, [isGone, zone, hasItem, directory, closeContextZone])
+}

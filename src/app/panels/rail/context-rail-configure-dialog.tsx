@@ -1,0 +1,34 @@
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { SortableChoicesDialog } from '../../../ui/sorting/sortable-choices-dialog'
+import { railSurfaceLabel, useOrderedRailSurfaces } from './rail-surfaces'
+
+type ContextRailConfigureDialogProps = { open: boolean; onOpenChange: (open: boolean) => void }
+
+/** Which panels have a button in the rail, and in which order. */
+export function ContextRailConfigureDialog(props: ContextRailConfigureDialogProps) {
+  const { t } = useI18n()
+  const surfaces = useOrderedRailSurfaces()
+  const hiddenIds = useUIStore((state) => state.contextRailHiddenSurfaces)
+  const { setContextRailSurfaceVisible, setContextRailHiddenSurfaces, setContextRailOrder } = useUIStore.getState()
+  return (
+    <SortableChoicesDialog
+      {...props}
+      title={t('contextRail.configure.dialogTitle')}
+      description={t('contextRail.configure.dialogDescription')}
+      noneWarning={t('contextRail.configure.noneWarning')}
+      choices={surfaces.map((surface) => ({
+        id: surface.id,
+        label: railSurfaceLabel(surface, t),
+        isVisible: !hiddenIds.includes(surface.id),
+      }))}
+      onSort={(ids) => {
+        // Panels that are not there now keep their place for when they come back.
+        const absent = useUIStore.getState().contextRailOrder.filter((id) => !ids.includes(id))
+        setContextRailOrder([...ids, ...absent])
+      }}
+      onVisibleChange={setContextRailSurfaceVisible}
+      onShowAll={() => setContextRailHiddenSurfaces([])}
+    />
+  )
+}

@@ -1,0 +1,76 @@
+import { useCallback, useMemo, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
+import { isFileTab } from '../../../shell/context-panel/context-panel-tabs'
+import {
+  useContextSurfaceViews, useSurfaceFrame, type ContextSurface, type SurfacePlace,
+} from '../../../shell/context-panel/context-surface-views'
+import { useUIStore } from '../../../shell/ui-store'
+import { mergeClassNames } from '../../../ui/class-names'
+import { IconButton } from '../../../ui/icon-button'
+import { LateView } from '../../../ui/late-view'
+import { Placeholder } from '../../../ui/placeholder'
+import { EditorTreeColumn } from './editor-tree-column'
+
+/** In pixels. Where there is less, the tree and the editor take turns. */
+const leastForBoth = 520
+
+/** The files of a folder: an editor for those that are open, and the tree beside it. Each can stand alone. */
+export function FileSurface({ editor, place }: { editor: ContextSurface; place: SurfacePlace }) {
+  const { t } = useI18n()
+  const { directory, tab, visible } = place
+  const { headerSlot } = useSurfaceFrame()
+  const tree = useContextSurfaceViews((state) => state.fileTree)
+  const side = useUIStore((state) => state.fileTreeSide)
+  const isTreeChosen = useUIStore((state) => state.contextEditorTreeVisible)
+  const isEditorChosen = useUIStore((state) => state.contextEditorVisible)
+  const hasFile = useUIStore((state) => state.contextPanelByDirectory[contextPanelDirectoryKey(directory)]?.tabs.some(isFileTab) ?? false)
+  const [isNarrow, measure] = useIsNarrow(leastForBoth)
+  const isEditorShown = hasFile && (isEditorChosen || !isNarrow || !tree)
+  const isTreeShown = tree !== null && (isNarrow && hasFile ? !isEditorShown : isTreeChosen)
+  const isEditorVisible = visible && isEditorShown
+  const editorPlace = useMemo(() => ({ directory, tab, visible: isEditorVisible }), [directory, tab, isEditorVisible])
+
+  const toggleTree = () => {
+    const { setContextEditorTreeVisible, setContextEditorVisible } = useUIStore.getState()
+    if (isNarrow) setContextEditorVisible(isTreeShown)
+    else setContextEditorTreeVisible(!isTreeShown)
+  }
+  const treeButton = (
+    <IconButton
+      icon="node-tree"
+      label={t(isTreeShown ? 'contextPanel.fileTree.hide' : 'contextPanel.fileTree.show')}
+      onClick={toggleTree}
+    />
+  )
+  return (
+    <div ref={measure} className={mergeClassNames('flex min-h-0 grow', side === 'left' && 'flex-row-reverse')}>
+      {tree && hasFile && headerSlot && createPortal(treeButton, headerSlot)}
+      {(hasFile || !isTreeShown) && (
+        <div className={mergeClassNames('flex min-w-0 flex-1 flex-col', hasFile && !isEditorShown && 'hidden')}>
+          {hasFile ? <LateView load={editor.load} props={editorPlace} /> : <NoFile />}
+        </div>
+      )}
+      {tree && <EditorTreeColumn tree={tree} visible={isTreeShown} active={visible} fill={!isEditorShown} side={side} />}
+    </div>
+  )
+}
+
+function useIsNarrow(least: number): [isNarrow: boolean, measure: (element: HTMLElement | null) => (() => void) | undefined] {
+  const [isNarrow, setNarrow] = useState(false)
+  const measure = useCallback((element: HTMLElement | null) => {
+    if (!element) return undefined
+    const observer = new ResizeObserver(() => element.clientWidth > 0 && setNarrow(element.clientWidth < least))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [least])
+  return [isNarrow, measure]
+}
+
+function NoFile() {
+  const { t } = useI18n()
+  return (
+    <Placeholder icon="file-code" title={t('contextPanel.editorEmpty.title')}>{t('contextPanel.editorEmpty.description')}</Placeholder>
+  )
+}

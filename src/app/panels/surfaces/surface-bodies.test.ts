@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import type { ContextPanels } from '../../../shell/context-panel/context-panel'
+import { createContextPanel } from '../../../shell/context-panel/context-panel'
+import { openTab } from '../../../shell/context-panel/context-panel-changes'
+import type { ContextSurface, SurfaceBodies } from '../../../shell/context-panel/context-surface-views'
+import type { ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
+import { viewZone } from '../zones/zone-view'
+import { chooseMadeBodies, listSurfaceBodies } from './surface-bodies'
+
+function surface(bodies: SurfaceBodies): ContextSurface {
+  return { load: async () => () => null, bodies, railSurface: null }
+}
+
+const surfaces = { browser: surface('each-tab'), file: surface('shared'), chat: surface('while-shown') }
+
+/** A window that shows one folder after the other. Answers the views that are made in each, the one on screen marked. */
+function openWindow(panels: ContextPanels) {
+  let made: ReadonlySet<string> = new Set()
+  return (directory: string, woken: string[] = []) => {
+    const view = (zone: 'left' | 'right' | 'bottom') => viewZone(panels[directory], {}, surfaces, zone)
+    const views = { left: view('left'), right: view('right'), bottom: view('bottom') }
+    const bodies = chooseMadeBodies(listSurfaceBodies({ directory, panels, zones: {}, views, surfaces }), made, new Set(woken))
+    made = new Set(bodies.map(({ key }) => key))
+    return bodies.map(({ key, visible }) => key.replace('\0', ' ') + (visible ? '*' : ''))
+  }
+}
+
+function open(panels: ContextPanels, directory: string, mode: ContextSurfaceMode, targetPath: string, more: object = {}) {
+  panels[directory] = openTab(panels[directory] ?? createContextPanel(), { mode, targetPath, dedupeKey: targetPath, ...more }, {})
+}
+
+test('views are made when they are first seen, and stay behind others', () => {
+  const panels: ContextPanels = {}
+  const show = openWindow(panels)
+  open(panels, '/a', 'browser', 'one')
+  open(panels, '/a', 'browser', 'two')
+  expect(show('/a')).toEqual(['/a browser:two*'])
+  open(panels, '/a', 'browser', 'one')
+  expect(show('/a')).toEqual(['/a browser:one*', '/a browser:two'])
+  // All files share a view; a chat is only there while it is seen.
+  open(panels, '/a', 'chat', 'session:x')
+  expect(show('/a')).toEqual(['/a browser:one', '/a browser:two', '/a chat:session:x*'])
+  open(panels, '/a', 'file', '/a/1')
+  open(panels, '/a', 'file', '/a/2')
+  expect(show('/a')).toEqual(['/a browser:one', '/a browser:two', '/a file*'])
+})
+
+test("another folder's views go, but for the pages that an agent works in", () => {
+  const panels: ContextPanels = {}
+  const show = openWindow(panels)
+  open(panels, '/a', 'browser', 'own')
+  show('/a')
+  open(panels, '/a', 'browser', 'agent', { ownerSessionId: 's' })
+  show('/a')
+  expect(show('/b')).toEqual(['/a browser:agent'])
+  expect(show('/a')).toEqual(['/a browser:agent*'])
+  open(panels, '/b', 'browser', 'unseen', { ownerSessionId: 's' })
+  expect(show('/a', ['/b\0browser:unseen'])).toEqual(['/a browser:agent*', '/b browser:unseen'])
+})

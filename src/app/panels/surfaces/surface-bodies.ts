@@ -1,0 +1,69 @@
+import { contextPanelDirectoryKey, type ContextPanels } from '../../../shell/context-panel/context-panel'
+import { newestTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
+import { contextTabKey, type ContextSurface } from '../../../shell/context-panel/context-surface-views'
+import { zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones, type ContextZone } from '../../../shell/context-panel/context-surfaces'
+import type { ZoneView } from '../zones/zone-view'
+
+/** One view of a surface: what it shows, and where. */
+export type SurfaceBody = {
+  key: string
+  surface: ContextSurface
+  zone: ContextZone
+  directory: string
+  tab: ContextPanelTab
+  visible: boolean
+}
+
+type Layout = {
+  /** The folder whose panels are on screen. */
+  directory: string
+  panels: ContextPanels
+  zones: ContextSurfaceZones
+  views: Record<ContextZone, ZoneView>
+  surfaces: { readonly [Mode in ContextSurfaceMode]?: ContextSurface }
+}
+
+/** Every view that the open tabs may have, in an order that doesn't change when tabs are sorted. */
+export function listSurfaceBodies(layout: Layout): SurfaceBody[] {
+  const { directory, panels, zones, views, surfaces } = layout
+  const directoryKey = contextPanelDirectoryKey(directory)
+  const tabs = panels[directoryKey]?.tabs ?? []
+
+  const own = [...new Set(tabs.map((tab) => tab.mode))].flatMap((mode): SurfaceBody[] => {
+    const surface = surfaces[mode]
+    if (!surface) return []
+    const zone = zoneOfSurface(zones, mode)
+    const { isOpen, activeTab } = views[zone]
+    const front = isOpen && activeTab?.mode === mode ? activeTab : null
+    const ofMode = tabs.filter((tab) => tab.mode === mode)
+    if (surface.bodies === 'shared') {
+      const tab = front ?? newestTab(ofMode)!
+      return [{ key: contextTabKey(directoryKey, mode), surface, zone, directory, tab, visible: front !== null }]
+    }
+    return ofMode.map((tab) => {
+      return { key: contextTabKey(directoryKey, tab.id), surface, zone, directory, tab, visible: tab.id === front?.id }
+    })
+  })
+  return [...own, ...listAgentPages(layout, directoryKey)].toSorted((one, other) => (one.key < other.key ? -1 : 1))
+}
+
+/** An agent goes on working in its pages while the window shows another folder. */
+function listAgentPages({ panels, zones, surfaces }: Layout, shownKey: string): SurfaceBody[] {
+  const surface = surfaces.browser
+  if (!surface) return []
+  const zone = zoneOfSurface(zones, 'browser')
+  return Object.entries(panels).flatMap(([directory, { tabs }]) => {
+    const pages = directory === shownKey ? [] : tabs.filter((tab) => tab.ownerSessionId !== null)
+    return pages.map((tab) => ({ key: contextTabKey(directory, tab.id), surface, zone, directory, tab, visible: false }))
+  })
+}
+
+/**
+ * The views that are made: those on screen, those an agent asked for, and those that were there already. So a view is made when
+ * it is first looked at, and stays until its tab is closed or the window turns to another folder.
+ */
+export function chooseMadeBodies(bodies: SurfaceBody[], made: ReadonlySet<string>, woken: ReadonlySet<string>): SurfaceBody[] {
+  return bodies.filter(({ key, surface, visible }) => {
+    return visible || (surface.bodies !== 'while-shown' && (made.has(key) || woken.has(key)))
+  })
+}

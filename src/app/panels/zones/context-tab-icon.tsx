@@ -1,0 +1,47 @@
+import type { ReactNode } from 'react'
+import { useIsUnsaved } from '../../../files/view/use-is-unsaved'
+import { isFileTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
+import { contextRailSurfaces } from '../../../shell/context-panel/context-rail'
+import { useContextSurfaceViews } from '../../../shell/context-panel/context-surface-views'
+import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
+import { mergeClassNames } from '../../../ui/class-names'
+import { FileIcon } from '../../../ui/icons/file-icon'
+import { Icon } from '../../../ui/icons/icon'
+
+/** The small icon before a tab's title: that of its surface in the rail, or of its file. */
+export function contextTabIcon(tab: ContextPanelTab): ReactNode {
+  const { mode } = tab
+  if (mode === 'diff') return <DiffIcon className="size-3.5" />
+  if (isPluginSurfaceMode(mode)) return <PluginSurfaceIcon mode={mode} />
+  if (isFileTab(tab)) return <FileTabIcon path={tab.targetPath} />
+  const icon = contextRailSurfaces.find((surface) => surface.mode === mode)?.icon
+  return icon && <Icon name={icon} className="size-3.5" />
+}
+
+/** With a dot while the file has unsaved text. */
+function FileTabIcon({ path }: { path: string }) {
+  const isUnsaved = useIsUnsaved(path)
+  return (
+    <span className="relative">
+      <FileIcon filePath={path} className="size-3.5" />
+      {isUnsaved && <span className="absolute -end-1 -top-1 size-2 rounded-full border border-background bg-primary" />}
+    </span>
+  )
+}
+
+/** Two columns: what was, and what is. */
+export function DiffIcon({ className }: { className?: string }) {
+  return (
+    <span className={mergeClassNames('relative inline-grid', className)}>
+      <span className="absolute inset-y-[12%] start-[12%] w-[36%] bg-error/25" />
+      <span className="absolute inset-y-[12%] end-[12%] w-[36%] bg-success/25" />
+      <Icon name="layout-column" className="relative size-full" />
+    </span>
+  )
+}
+
+function PluginSurfaceIcon({ mode }: { mode: ContextSurfaceMode }) {
+  const surface = useContextSurfaceViews((state) => state.surfaces[mode]?.railSurface)
+  if (surface?.iconSrc) return <img src={surface.iconSrc} alt="" className="size-3.5" />
+  return <Icon name={surface?.icon ?? 'plug-2'} className="size-3.5" />
+}

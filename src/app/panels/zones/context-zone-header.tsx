@@ -1,0 +1,85 @@
+import { useCallback, useMemo, type CSSProperties } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { disambiguateFileNames } from '../../../sessions/directories/chat-directory'
+import { askForFocus } from '../../../shell/awaited-focus'
+import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
+import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
+import { useUIStore } from '../../../shell/ui-store'
+import { IconButton } from '../../../ui/icon-button'
+import type { SortableTabItem } from '../../../ui/tabs/sortable-tab-item'
+import { SortableTabsStrip } from '../../../ui/tabs/sortable-tab-strip'
+import { useCoveredCorners } from '../../layout/covered-corners'
+import { startSurfaceDrag } from '../dragging/surface-drag'
+import { contextTabIcon } from './context-tab-icon'
+import { ContextTabMenu } from './context-tab-menu'
+import { contextTabTitle, useChatTabSessionTitles } from './context-tab-title'
+import { setZoneElement } from './zone-elements-store'
+import type { ZoneView } from './zone-view'
+
+type ContextZoneHeaderProps = { zone: ContextZone; directory: string; view: ZoneView }
+
+export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderProps) {
+  const { t } = useI18n()
+  const { tabs, activeTab, isExpanded } = view
+  const items = useTabItems(tabs)
+  const { setActiveContextPanelTab, reorderContextPanelTabs, closeContextPanelTab, closeContextZone, toggleContextPanelExpanded } =
+    useUIStore.getState()
+  const setHeaderSlot = useCallback((element: HTMLElement | null) => setZoneElement('headerSlot', zone, element), [zone])
+  const { start, end } = useCoveredCorners()
+  const style = { '--covered-start': `${start}px`, '--covered-end': `${end}px` } as CSSProperties
+  const tabOf = (id: string) => tabs.find((tab) => tab.id === id)
+
+  return (
+    <header className="mv-zone-header" data-single-tab={tabs.length === 1 || undefined} style={style}>
+      <SortableTabsStrip
+        className="h-full grow"
+        items={items}
+        activeId={activeTab?.id}
+        onSelect={(id) => {
+          setActiveContextPanelTab(directory, id)
+          if (tabOf(id)?.mode === 'terminal') askForFocus('terminal')
+        }}
+        onClose={(id) => closeContextPanelTab(directory, id)}
+        onReorder={(id, overId) => reorderContextPanelTabs(directory, id, overId)}
+        onTabDragOut={(id, isOutside) => {
+          const mode = tabOf(id)?.mode
+          const label = items.find((item) => item.id === id)?.label ?? ''
+          return mode ? startSurfaceDrag({ mode, label, from: zone }, directory, isOutside) : null
+        }}
+        tabContextMenu={(info) => {
+          const mode = tabOf(info.id)?.mode
+          return mode && <ContextTabMenu {...info} directory={directory} mode={mode} />
+        }}
+      />
+      <div ref={setHeaderSlot} className="flex shrink-0 items-center gap-1 empty:hidden" />
+      <div className="flex shrink-0 items-center">
+        <IconButton
+          className="mv-expand-panel"
+          icon={isExpanded ? 'fullscreen-exit' : 'fullscreen'}
+          label={t(isExpanded ? 'contextPanel.actions.restore' : 'contextPanel.actions.expand')}
+          onClick={() => toggleContextPanelExpanded(directory, zone)}
+        />
+        <IconButton icon="close" label={t('contextPanel.actions.close')} onClick={() => closeContextZone(directory, zone)} />
+      </div>
+    </header>
+  )
+}
+
+function useTabItems(tabs: readonly ContextPanelTab[]): SortableTabItem[] {
+  const { t } = useI18n()
+  const titles = useChatTabSessionTitles(tabs.flatMap((tab) => sessionIdOfTab(tab) ?? []))
+  return useMemo(() => {
+    const folders = disambiguateFileNames(tabs.filter(isFileTab).map((tab) => tab.targetPath))
+    return tabs.map((tab) => ({
+      id: tab.id,
+      label: contextTabTitle(tab, titles, t),
+      labelFolder: isFileTab(tab) && !tab.label ? folders.get(tab.targetPath) : undefined,
+      // One tab alone reads as the panel's title.
+      icon: tabs.length > 1 ? contextTabIcon(tab) : undefined,
+      title: tab.targetPath ?? undefined,
+      // A surface that has no other tabs closes with its panel.
+      closable: !isPullRequestListTab(tab) && (tabs.length > 1 || tab.id !== tab.mode),
+      preview: tab.preview,
+    }))
+  }, [tabs, titles, t])
+}

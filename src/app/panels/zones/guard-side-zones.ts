@@ -1,0 +1,96 @@
+import { useEffect } from 'react'
+import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
+import { useLayoutViews } from '../../../shell/layout-views'
+import { useUIStore } from '../../../shell/ui-store'
+import { effectiveSidebarWidth } from '../../layout/sidebar/sidebar-width'
+import { usePanelDirectory } from '../panel-directory'
+import { oppositeSide, resolveSideZoneSpace, type SideZone } from './side-zone-space'
+import { readZone } from './zone-view'
+
+const sides: readonly SideZone[] = ['left', 'right']
+
+/** The panel for which the sidebar was closed; it comes back with that panel's end. Outlives a change of the folder. */
+let sidebarClosedFor: SideZone | null = null
+
+/** Keeps room for the chat when a panel opens beside it, and gives back what made way. */
+export function SideZoneSpaceGuard() {
+  const key = contextPanelDirectoryKey(usePanelDirectory())
+  useEffect(() => (key ? guardSideZones(key) : undefined), [key])
+  return null
+}
+
+type Displacement = { side: SideZone; by: SideZone; tabId: string }
+
+/** Watches the panels of one folder. Answers how to stop. */
+function guardSideZones(key: string): () => void {
+  const isOpen = (side: SideZone) => readZone(key, side).isOpen
+  const widthOf = (side: SideZone) => (isOpen(side) ? readZone(key, side).size : 0)
+  let open: Record<SideZone, boolean> = { left: isOpen('left'), right: isOpen('right') }
+  let displacement: Displacement | null = null
+  let isMovingSidebar = false
+
+  const showSidebar = (isSidebarOpen: boolean) => {
+    if (useUIStore.getState().isSidebarOpen === isSidebarOpen) return
+    isMovingSidebar = true
+    useUIStore.getState().setSidebarOpen(isSidebarOpen)
+    isMovingSidebar = false
+  }
+  const giveSidebarBack = () => {
+    sidebarClosedFor = null
+    showSidebar(true)
+  }
+
+  const handleOpened = (opening: SideZone) => {
+    const rowWidth = document.querySelector('[data-workspace-row]')?.getBoundingClientRect().width
+    if (!rowWidth) return
+    const { isSidebarOpen, sidebarWidth, closeContextZone } = useUIStore.getState()
+    const hasSidebar = isSidebarOpen && useLayoutViews.getState().sidebar !== null
+    const { collapseSidebar, displace } = resolveSideZoneSpace({
+      rowWidth,
+      leftWidth: widthOf('left'),
+      rightWidth: widthOf('right'),
+      sidebarWidth: hasSidebar ? effectiveSidebarWidth(sidebarWidth) : null,
+      opening,
+    })
+    const tabId = displace && readZone(key, displace).activeTab?.id
+    if (displace && tabId) displacement = { side: displace, by: opening, tabId }
+    if (collapseSidebar) {
+      sidebarClosedFor = opening
+      showSidebar(false)
+    }
+    if (displace) closeContextZone(key, displace)
+  }
+
+  const handleClosed = (closed: SideZone) => {
+    if (displacement?.side === closed) {
+      if (sidebarClosedFor === closed) sidebarClosedFor = displacement.by
+      return
+    }
+    const displaced = displacement?.by === closed ? displacement : null
+    if (displaced) displacement = null
+    if (sidebarClosedFor === closed) {
+      if (displaced) sidebarClosedFor = displaced.side
+      else giveSidebarBack()
+    }
+    if (displaced) useUIStore.getState().setActiveContextPanelTab(key, displaced.tabId)
+  }
+
+  if (sidebarClosedFor && !open[sidebarClosedFor]) giveSidebarBack()
+
+  return useUIStore.subscribe((state, previous) => {
+    // The user decides about the sidebar: from now on it stays as it is.
+    if (state.isSidebarOpen !== previous.isSidebarOpen && !isMovingSidebar) sidebarClosedFor = null
+    const before = open
+    open = { left: isOpen('left'), right: isOpen('right') }
+    const opened = sides.filter((side) => open[side] && !before[side])
+    const closed = sides.filter((side) => before[side] && !open[side])
+    for (const side of closed) {
+      // One panel took the other's place, as when a surface moves from side to side.
+      if (!opened.includes(oppositeSide(side))) continue
+      if (sidebarClosedFor === side) sidebarClosedFor = oppositeSide(side)
+      if (displacement?.by === side) displacement = null
+    }
+    closed.forEach(handleClosed)
+    opened.forEach(handleOpened)
+  })
+}

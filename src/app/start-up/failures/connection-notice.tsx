@@ -1,0 +1,62 @@
+import { useEffect } from 'react'
+import { type ConfigState, useConfigStore } from '../../../config/config-store'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { refreshRuntimeConnection } from '../../../runtime/refresh-connection'
+import { toast } from '../../../ui/toast'
+import { StartFailure } from './start-failure'
+import { fetchStartupDiagnostics } from './startup-diagnostics'
+
+const id = 'connection'
+/** Most interruptions are over before anybody needs to hear of them. */
+const patience = 2500
+/** OpenCode takes its time to start. Before that is over, only a reason why it can't is worth a word. */
+const longestStart = 12_000
+const longestProbe = 1000
+
+/** Before the first answer nobody knows. */
+function isCutOff({ connectionPhase, lastDisconnectReason }: ConfigState): boolean {
+  return connectionPhase === 'reconnecting' || (connectionPhase === 'connecting' && lastDisconnectReason !== null)
+}
+
+/**
+ * Says so while the window shows what it last knew, because its server is away, or OpenCode behind it. The window stays as it is:
+ * somebody may be writing. `hasFailed`: it has tried to start for so long that there is more to be said.
+ */
+export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
+  const { t } = useI18n()
+  const hasTrouble = useConfigStore(isCutOff)
+  const isFirstStart = useConfigStore((state) => !state.hasEverConnected)
+  useEffect(() => {
+    if (!hasTrouble || hasFailed) return
+    const begin = Date.now()
+    let isOver = false
+    let timer = setTimeout(tell, patience)
+    async function tell(): Promise<void> {
+      const diagnostics = await fetchStartupDiagnostics(AbortSignal.timeout(longestProbe)).catch(() => null)
+      if (isOver) return
+      const isStarting = isFirstStart && diagnostics !== null && !diagnostics.error
+      if (isStarting && Date.now() - begin < longestStart) {
+        timer = setTimeout(tell, patience)
+        return
+      }
+      const description = t('startup.connection.description')
+      toast.loading(t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable'), {
+        id,
+        description: diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${description}` : description,
+        action: { label: t('startup.connection.retry'), onClick: () => void refreshRuntimeConnection() },
+      })
+    }
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+      toast.dismiss(id)
+    }
+  }, [hasTrouble, hasFailed, isFirstStart, t])
+
+  useEffect(() => {
+    if (!hasFailed) return
+    toast.custom(() => <StartFailure />, { id: 'start-failure', duration: Infinity, text: t('startup.initRecovery.title') })
+    return () => toast.dismiss('start-failure')
+  }, [hasFailed, t])
+  return null
+}

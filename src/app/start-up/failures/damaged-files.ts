@@ -1,0 +1,29 @@
+import { damagedFilesSchema, type DamagedFile } from '../../../contract/damaged-files'
+import { translateNow } from '../../../i18n/translate-now'
+import { callServer, ServerCallError } from '../../../runtime/call-server'
+import { captureRuntime } from '../../../runtime/runtime-guard'
+import { toast } from '../../../ui/toast'
+
+/** Says which files the server could not read, until somebody has seen it: projects or settings may be missing without a word. */
+export async function tellDamagedFiles(): Promise<void> {
+  const runtime = captureRuntime()
+  try {
+    const { damagedFiles } = await callServer('/api/system/damaged-files', damagedFilesSchema, { failure: 'The damaged files are not known' })
+    if (runtime.isCurrent()) damagedFiles.forEach(tell)
+  } catch (error) {
+    // A server from before it kept such a list.
+    if (!(error instanceof ServerCallError && error.status === 404)) console.warn('Failed to ask for damaged files:', error)
+  }
+}
+
+function tell({ file, keptAs, restoredFrom }: DamagedFile): void {
+  const description = [
+    translateNow(restoredFrom ? 'startup.damagedFile.restored' : 'startup.damagedFile.begunAnew'),
+    keptAs && translateNow('startup.damagedFile.keptAs', { name: keptAs }),
+  ]
+  toast.warning(translateNow('startup.damagedFile.title', { file }), {
+    id: `damaged-file-${keptAs ?? file}`,
+    description: description.filter(Boolean).join('\n'),
+    duration: Infinity,
+  })
+}

@@ -1,0 +1,43 @@
+import { getFileIconHref } from '../../../ui/icons/file-icon-ids'
+import type { ComposerLanguageContext } from '../editor-types'
+import { classifyAtMentions, findAttachmentReferences, findPrefixMentions, type NamedRange } from '../mentions'
+
+export type MentionChip = { start: number; end: number; label: string; title: string; iconHref: string }
+
+/** In the order of the text, none over another. A mention that the caret is in, or just behind, stays text. */
+export function buildMentionChips(text: string, context: ComposerLanguageContext, caret: number): MentionChip[] {
+  if (!text || context.inputMode === 'shell') return []
+  const { attachmentFilenames, pendingAttachmentFilenames = [], knownSkillNames, fileIconVariant: themeVariant = 'dark' } = context
+  const chip = ({ start, end, name }: NamedRange, prefix: string, iconHref: string, label = name) => ({
+    start,
+    end,
+    label,
+    title: prefix + name,
+    iconHref,
+  })
+  const iconOf = (path: string) => (/[/\\]$/.test(path) ? '#mv-folder-3' : getFileIconHref(path, { themeVariant }))
+
+  const references = findAttachmentReferences(text, [...attachmentFilenames, ...pendingAttachmentFilenames])
+  const mentions = [
+    ...classifyAtMentions(text, context).map((mention) => {
+      return mention.kind === 'agent'
+        ? chip(mention, '@', '#mv-ai-agent')
+        : chip(mention, '@', iconOf(mention.name), lastSegments(mention.name))
+    }),
+    ...(knownSkillNames ? findPrefixMentions(text, '$', knownSkillNames) : []).map((skill) => chip(skill, '$', '#mv-book-open')),
+    ...findPrefixMentions(text, '#', context.knownSnippetTriggers).map((snippet) => chip(snippet, '#', '#mv-chat-thread')),
+  ]
+  const candidates = [
+    ...references.map((reference) => chip(reference, '', iconOf(reference.name))),
+    ...mentions.filter(({ start, end }) => caret <= start || caret > end),
+  ].sort((one, other) => one.start - other.start)
+
+  const chips: MentionChip[] = []
+  for (const candidate of candidates) if (candidate.start >= (chips.at(-1)?.end ?? 0)) chips.push(candidate)
+  return chips
+}
+
+/** The name with its folder: enough to tell one index.ts from another. */
+function lastSegments(path: string): string {
+  return path.split(/[/\\]/).filter(Boolean).slice(-2).join('/') || path
+}

@@ -1,0 +1,35 @@
+import { setCurrentVariant, setModel, setProvider } from '../../../config/choices/choose-model'
+import { type ChosenVariant, useSelectionStore } from '../../../config/choices/selection-store'
+import { useConfigStore } from '../../../config/config-store'
+import type { SelectedModel } from '../../../config/directory-config'
+import { isAutoModelAvailable } from '../../../config/models/auto-routing'
+import { findModel } from '../../../config/models/provider-records'
+import { isAutoModel } from '../../../contract/auto-model'
+
+export type ApplyResult = 'applied' | 'provider-missing' | 'model-missing'
+
+/** Makes a model the window's current one. Without a variant it keeps the one it would have by itself. */
+export function applyModelChoice({ providerId, modelId }: SelectedModel, variant?: ChosenVariant): ApplyResult {
+  if (!(isAutoModel(providerId, modelId) && isAutoModelAvailable())) {
+    const provider = useConfigStore.getState().providers.find(({ id }) => id === providerId)
+    if (!provider) return 'provider-missing'
+    if (!findModel(provider.models, modelId)) return 'model-missing'
+  }
+  setProvider(providerId)
+  setModel(modelId)
+  if (variant !== undefined) setCurrentVariant(variant ?? undefined)
+  return 'applied'
+}
+
+/** So that the session comes back to it. */
+export function rememberSessionModel(
+  sessionId: string,
+  agent: string | undefined,
+  { providerId, modelId }: SelectedModel,
+  variant?: ChosenVariant,
+): void {
+  const selections = useSelectionStore.getState()
+  selections.saveSessionModelSelection(sessionId, providerId, modelId)
+  if (agent) selections.saveAgentModelForSession(sessionId, agent, providerId, modelId)
+  if (variant !== undefined) selections.saveAgentModelVariantForSession(sessionId, agent ?? '', providerId, modelId, variant)
+}

@@ -1,0 +1,29 @@
+import { useConfigStore } from '../../../config/config-store'
+import { translateNow } from '../../../i18n/translate-now'
+import { useSettingsPages } from '../../../shell/settings-pages'
+import { useUIStore } from '../../../shell/ui-store'
+import { toast } from '../../../ui/toast'
+
+const noticeId = 'missing-model'
+
+/** Whether there is nothing to choose from before a provider is connected, and a page on which to do that. */
+export function useNeedsProvider(): boolean {
+  const hasPage = useSettingsPages(({ providers }) => providers !== undefined)
+  const hasNone = useConfigStore(({ providers, providersLoaded }) => providersLoaded && providers.length === 0)
+  return hasPage && hasNone
+}
+
+export function openProviderConnection(): void {
+  const { setSettingsProvidersConnectRequested, requestSettingsJump } = useUIStore.getState()
+  toast.dismiss(noticeId)
+  setSettingsProvidersConnectRequested(true)
+  requestSettingsJump('providers')
+}
+
+/** A message can't be sent. */
+export function showMissingModel(): void {
+  const { providers, providersLoaded } = useConfigStore.getState()
+  if (providersLoaded && providers.length > 0) return void toast.error(translateNow('chat.chatInput.toast.noModelSelected'))
+  const action = { label: translateNow('chat.modelControls.connectProvider'), onClick: openProviderConnection }
+  toast.error(translateNow('chat.chatInput.toast.noProvider'), { id: noticeId, action })
+}

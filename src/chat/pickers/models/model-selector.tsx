@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react'
+import { selectProvidersForDirectory } from '../../../config/config-reads'
+import { useConfigStore } from '../../../config/config-store'
+import { loadProviders } from '../../../config/models/load-providers'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { useUIStore } from '../../../shell/ui-store'
+import { mergeClassNames } from '../../../ui/class-names'
+import { MobileOverlay } from '../../../ui/dialogs/mobile-overlay'
+import { Icon } from '../../../ui/icons/icon'
+import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popups/popover'
+import { CatalogStatus, fieldClasses, ModelIcon, modelLabel, modelPopoverClasses } from '../picker-parts'
+import { useCatalogReadiness } from '../use-catalog-readiness'
+import { ModelList } from './model-list'
+
+type ModelSelectorProps = {
+  /** Both empty: none is chosen. */
+  providerId: string
+  modelId: string
+  onChange(providerId: string, modelId: string): void
+  /** Whose models are offered; left out: those of the active folder. */
+  directory?: string | null
+  /** Only their models are offered; left out: those of all. */
+  providerIds?: readonly string[]
+  className?: string
+  'aria-label'?: string
+}
+
+/** A model for a form. What the composer uses stays as it is. */
+export function ModelSelector({ providerId, modelId, onChange, directory, providerIds, className, 'aria-label': name }: ModelSelectorProps) {
+  const { t } = useI18n()
+  const isMobile = useUIStore((state) => state.isMobile)
+  const providers = useConfigStore((state) => selectProvidersForDirectory(state, directory))
+  const { isReady, isUnavailable } = useCatalogReadiness('models', directory)
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    if (directory) void loadProviders({ directory, source: 'modelSelector' })
+  }, [directory])
+
+  const model = providerId && modelId ? { providerId, modelId } : null
+  const title = t('chat.modelControls.selectModel')
+  const label = model ? modelLabel(providers, model, t) : title
+  const trigger = (
+    <button
+      type="button"
+      aria-label={name && `${name}: ${label}`}
+      disabled={!isReady}
+      className={mergeClassNames(fieldClasses, className)}
+      {...(isMobile && { onClick: () => setOpen(true) })}
+    >
+      {model || isReady ? (
+        <>
+          <ModelIcon {...model} />
+          <bdi className="truncate">{label}</bdi>
+        </>
+      ) : (
+        <CatalogStatus isUnavailable={isUnavailable} />
+      )}
+      <Icon name="arrow-down-s" className="ms-auto text-muted-foreground" />
+    </button>
+  )
+  const list = (
+    <ModelList
+      providers={providerIds ? providers.filter(({ id }) => providerIds.includes(id)) : providers}
+      selectedModel={model}
+      onSelect={(entry) => {
+        onChange(entry.providerId, entry.modelId)
+        useUIStore.getState().addRecentModel(entry.providerId, entry.modelId)
+        setOpen(false)
+      }}
+    />
+  )
+  if (isMobile) return <>{trigger}<MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>{list}</MobileOverlay></>
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+      <PopoverContent aria-label={title} className={modelPopoverClasses}>{list}</PopoverContent>
+    </Popover>
+  )
+}

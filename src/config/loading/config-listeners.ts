@@ -1,0 +1,52 @@
+import { opencodeClient } from '../../runtime/opencode/client'
+import { recordStartupTrace } from '../../runtime/startup-trace'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { useUIStore } from '../../shell/ui-store'
+import { applyOpenCodeConfigDefaults } from '../choices/apply-defaults'
+import { dropStaleAutoSelection } from '../choices/choose-agent'
+import { noticeConcernsScope, subscribeConfigChange } from '../config-changes'
+import { useConfigStore } from '../config-store'
+import { directoryKeyOf } from '../directory-key'
+import { reloadProvidersEverywhere } from '../models/reload-providers'
+import { useRoutingStore } from '../models/routing-store'
+import { subscribeDirectoryConfig } from '../opencode-configs'
+import { activateDirectory } from './activate-directory'
+import { hydrateFromCatalogCache } from './catalogue-freshness'
+import { invalidateAgentCache, loadAgents } from './load-agents'
+
+// What the configuration store follows, for as long as the page lives.
+
+export function installConfigListeners(): void {
+  hydrateFromCatalogCache(useConfigStore.getState().activeDirectoryKey)
+
+  subscribeConfigChange(async (notice) => {
+    opencodeClient.clearConfigCache()
+    const reloads: Promise<unknown>[] = []
+    if (noticeConcernsScope(notice, 'agents')) {
+      invalidateAgentCache()
+      reloads.push(loadAgents({ source: 'configChange:agents' }))
+    }
+    if (noticeConcernsScope(notice, 'providers')) reloads.push(reloadProvidersEverywhere('configChange:providers'))
+    await Promise.all(reloads)
+  })
+
+  subscribeDirectoryConfig((directory, config) => applyOpenCodeConfigDefaults(directory, 'syncConfig', config))
+
+  useDirectoryStore.subscribe(({ currentDirectory }, { currentDirectory: previous }) => {
+    const directoryKey = directoryKeyOf(currentDirectory)
+    if (directoryKey === directoryKeyOf(previous)) return
+    recordStartupTrace('directoryStore:changed', { previous, next: currentDirectory })
+    if (directoryKey) hydrateFromCatalogCache(directoryKey)
+    void activateDirectory(currentDirectory)
+  })
+
+  useRoutingStore.subscribe(dropStaleAutoSelection)
+  useUIStore.subscribe((state, previous) => {
+    if (state.routingFeatureAvailable !== previous.routingFeatureAvailable) dropStaleAutoSelection()
+  })
+  useConfigStore.subscribe((state, previous) => {
+    if (state.settingsDefaultsLoaded && !previous.settingsDefaultsLoaded) dropStaleAutoSelection()
+  })
+}
+
+if (typeof window !== 'undefined') installConfigListeners()

@@ -1,0 +1,101 @@
+import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { useConfigStore } from '../config-store'
+import { useSendGateStore } from './send-gate-store'
+
+/** What a wait for OpenCode's first start fails with. The message is for the user. */
+class OpenCodeStartError extends Error {
+  override name = 'OpenCodeStartError'
+}
+
+export type OpenCodeStartGate = {
+  /** OpenCode has yet to answer for the first time in this window. */
+  isStarting(): boolean
+  /** Waits while it is starting, at most `timeoutMs`. */
+  waitForConnection(timeoutMs?: number): Promise<void>
+}
+
+type Texts = { timeout: string; switched: string }
+
+const longestStart = 180_000
+const sendTexts: Texts = {
+  timeout: 'OpenCode did not start in time. The message was not sent.',
+  switched: 'Message was not sent because the runtime changed.',
+}
+
+function isStarting(): boolean {
+  const { isConnected, hasEverConnected } = useConfigStore.getState()
+  return !isConnected && !hasEverConnected
+}
+
+export const openCodeStartGate: OpenCodeStartGate = {
+  isStarting,
+  async waitForConnection(timeoutMs = longestStart) {
+    if (!isStarting()) return
+    await waitForConnectionOrChange(timeoutMs, {
+      timeout: 'OpenCode did not start in time.',
+      switched: 'The runtime changed while OpenCode was starting.',
+    })
+  },
+}
+
+function waitForConnectionOrChange(timeoutMs: number, texts: Texts): Promise<void> {
+  const runtime = captureRuntime()
+  return new Promise((resolve, reject) => {
+    const settle = (failure?: string) => {
+      clearTimeout(timer)
+      stopWatchingStore()
+      stopWatchingRuntime()
+      if (failure) reject(new OpenCodeStartError(failure))
+      else resolve()
+    }
+    const timer = setTimeout(() => settle(texts.timeout), timeoutMs)
+    const stopWatchingStore = useConfigStore.subscribe(({ isConnected }) => {
+      if (!runtime.isCurrent()) settle(texts.switched)
+      else if (isConnected) settle()
+    })
+    const stopWatchingRuntime = onRuntimeEndpointChanged(() => {
+      if (!runtime.isCurrent()) settle(texts.switched)
+    })
+  })
+}
+
+/** Counts as a waiting send meanwhile, so that the composer can tell. */
+export async function waitForOpenCodeBeforeSend(timeoutMs = longestStart): Promise<void> {
+  if (isStarting()) await countAsWaitingSend(waitForConnectionOrChange(timeoutMs, sendTexts))
+}
+
+export async function countAsWaitingSend(wait: Promise<void>): Promise<void> {
+  const countWaiting = (change: number) => {
+    useSendGateStore.setState(({ waitingSends }) => ({ waitingSends: Math.max(0, waitingSends + change) }))
+  }
+  countWaiting(1)
+  try {
+    await wait
+  } finally {
+    countWaiting(-1)
+  }
+}
+
+/** Settles when the newest queued send has ended. Null: none is queued. */
+let lastQueuedSend: Promise<void> | null = null
+
+/** Runs the send at once, or as soon as OpenCode has started: one after the other then, in the order they were issued. */
+export function runAfterOpenCodeStart<Result>(send: () => Promise<Result>, timeoutMs?: number): Promise<Result> {
+  if (!lastQueuedSend && !isStarting()) return send()
+  const runtime = captureRuntime()
+  const previous = lastQueuedSend
+  const run = async () => {
+    await waitForOpenCodeBeforeSend(timeoutMs)
+    await previous
+    if (!runtime.isCurrent()) throw new OpenCodeStartError(sendTexts.switched)
+    return send()
+  }
+  const result = run()
+  // A send that gave up waiting has not ended the ones before it.
+  const ended = Promise.allSettled([previous, result]).then(() => {
+    if (lastQueuedSend === ended) lastQueuedSend = null
+  })
+  lastQueuedSend = ended
+  return result
+}

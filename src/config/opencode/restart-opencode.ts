@@ -1,0 +1,28 @@
+import type { Translate } from '../../i18n/translate'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { toast } from '../../ui/toast'
+import { ConfigRequestError } from '../config-requests'
+import { ManualRestartError, reloadOpenCodeConfiguration } from './reload-configuration'
+
+/**
+ * The user's own command. Asks while agents are at work, tells what comes of it and never fails. Answers whether OpenCode has
+ * started anew. `opencodeBinary`: with this program from now on.
+ */
+export async function restartOpenCode(t: Translate, opencodeBinary?: string): Promise<boolean> {
+  const { size: count } = useSessionStatusStore.getState().activeSessionIds
+  const message = t(`settings.morvalen.opencodeCli.restart.atWork.${count === 1 ? 'one' : 'many'}`, { count })
+  const action = t('settings.morvalen.opencodeCli.actions.restart')
+  if (count > 0 && !(await confirmQuestion.ask({ title: t('settings.morvalen.opencodeCli.restart.question'), message, action }))) return false
+  try {
+    await reloadOpenCodeConfiguration({ message: t('settings.morvalen.opencodeCli.actions.restartingOpenCode'), opencodeBinary })
+    return true
+  } catch (error) {
+    if (error instanceof ManualRestartError) toast.warning(t('settings.morvalen.opencodeCli.restart.external'))
+    else {
+      const reason = error instanceof ConfigRequestError ? [{ description: error.message }] : []
+      toast.error(t(`settings.morvalen.opencodeCli.restart.${opencodeBinary ? 'programFailed' : 'restartFailed'}`), ...reason)
+    }
+    return false
+  }
+}

@@ -1,0 +1,70 @@
+import type { SessionMessageAssistantTool, ToolContent } from '@opencode-ai/client'
+import { definedOnly } from '../defined-only'
+import type { FilePart, ToolPart, ToolState } from '../records'
+import { toolFilePartId, toolPartId } from './part-ids'
+
+type MessageScope = { sessionID: string; messageID: string }
+type CallScope = MessageScope & { callID: string }
+
+/** `earlier`: so many calls of the message before it have the same id. */
+export function convertToolCall(call: SessionMessageAssistantTool, { sessionID, messageID }: MessageScope, earlier = 0): ToolPart {
+  return definedOnly({
+    id: toolPartId(call.id, earlier),
+    sessionID,
+    messageID,
+    type: 'tool' as const,
+    callID: call.id,
+    tool: call.name,
+    state: convertState(call, { sessionID, messageID, callID: call.id }),
+    executed: call.executed,
+  })
+}
+
+function convertState({ state, time }: SessionMessageAssistantTool, call: CallScope): ToolState {
+  const start = time.ran ?? time.created
+  const end = time.completed ?? start
+  switch (state.status) {
+    case 'streaming':
+      return { status: 'pending', input: {}, raw: state.input }
+    case 'running':
+      return definedOnly({ status: 'running', input: state.input, metadata: state.metadata, time: { start } })
+    case 'completed':
+      return definedOnly({
+        status: 'completed',
+        input: state.input,
+        output: readOutputText(state.content) ?? '',
+        metadata: state.metadata,
+        time: { start, end },
+        attachments: readOutputFiles(state.content, call),
+      })
+    case 'error':
+      return definedOnly({
+        status: 'error',
+        input: state.input,
+        error: state.error.message,
+        output: readOutputText(state.content),
+        metadata: state.metadata,
+        time: { start, end },
+      })
+  }
+}
+
+type SentContent = readonly (ToolContent | { type: 'file'; uri: string; mime: string; name?: string | null })[]
+
+/** What a tool answered in words; undefined when that is nothing. Finished calls may come without their content. */
+export function readOutputText(content: SentContent | undefined): string | undefined {
+  const texts = (content ?? []).flatMap((entry) => (entry.type === 'text' ? [entry.text] : []))
+  return texts.join('\n') || undefined
+}
+
+/** The files among a tool's answer; undefined when there are none. */
+export function readOutputFiles(content: SentContent | undefined, call: CallScope): FilePart[] | undefined {
+  const files = (content ?? []).flatMap((entry) => (entry.type === 'file' ? [entry] : []))
+  if (files.length === 0) return undefined
+  const { sessionID, messageID } = call
+  return files.map(({ uri, mime, name }, index) => {
+    return definedOnly({
+      id: toolFilePartId(call, index), sessionID, messageID, type: 'file' as const, mime, filename: name ?? undefined, url: uri,
+    })
+  })
+}

@@ -1,0 +1,129 @@
+import { createSetters, type Change, type Setters } from './ui-setters'
+
+// The state of this window: its layout, which dialogs are open, and what one part of it asks another part to do.
+
+export type SettingsJump = { page: string; itemId: string | null }
+export type FileNavigation = { path: string; line?: number; column?: number }
+
+export type WindowFields = {
+  isSidebarOpen: boolean
+  /** Set while the window is so narrow that the sidebar lies over the chat: whether it stands beside it in a wider one. */
+  isSidebarOpenWhenWide: boolean | null
+  /** Pixels; 0: the sidebar's default width. */
+  sidebarWidth: number
+  /** The phone's sheet and the drop-down of the header. */
+  isSessionSwitcherOpen: boolean
+  isSessionDropdownOpen: boolean
+  isExpandedInput: boolean
+  queuedMessagesExpanded: boolean
+  isPromptNavigatorPanelOpen: boolean
+
+  // Dialogs
+  isCommandPaletteOpen: boolean
+  isHelpDialogOpen: boolean
+  isAboutDialogOpen: boolean
+  isOpenCodeStatusDialogOpen: boolean
+  openCodeStatusText: string
+  isProjectActionsDialogOpen: boolean
+  isNewWorktreeDialogOpen: boolean
+  isTimelineDialogOpen: boolean
+  isModelSelectorOpen: boolean
+  isImagePreviewOpen: boolean
+
+  // The settings screen and what it is asked to show. Its pages clear the requests they took.
+  isSettingsDialogOpen: boolean
+  settingsPage: string
+  settingsProjectsSelectedId: string | null
+  settingsProvidersOpenRequested: string | null
+  settingsProvidersConnectRequested: boolean
+  settingsProvidersClassificationRequested: boolean
+
+  // Files that the phone's files screen and the files view are asked to reveal
+  pendingFileFocusPath: string | null
+  pendingFileNavigation: FileNavigation | null
+  /** A changed file that the panel of a folder is asked to show. */
+  pendingDiff: { directory: string; path: string } | null
+
+  parallelComposerRequest: { id: string; prompt: string } | null
+  /** What the event stream last said of itself; diagnostics show it. */
+  eventStreamStatus: string
+}
+
+const initialWindowFields: WindowFields = {
+  isSidebarOpen: true,
+  isSidebarOpenWhenWide: null,
+  sidebarWidth: 0,
+  isSessionSwitcherOpen: false,
+  isSessionDropdownOpen: false,
+  isExpandedInput: false,
+  queuedMessagesExpanded: true,
+  isPromptNavigatorPanelOpen: false,
+  isCommandPaletteOpen: false,
+  isHelpDialogOpen: false,
+  isAboutDialogOpen: false,
+  isOpenCodeStatusDialogOpen: false,
+  openCodeStatusText: '',
+  isProjectActionsDialogOpen: false,
+  isNewWorktreeDialogOpen: false,
+  isTimelineDialogOpen: false,
+  isModelSelectorOpen: false,
+  isImagePreviewOpen: false,
+  isSettingsDialogOpen: false,
+  settingsPage: 'home',
+  settingsProjectsSelectedId: null,
+  settingsProvidersOpenRequested: null,
+  settingsProvidersConnectRequested: false,
+  settingsProvidersClassificationRequested: false,
+  pendingFileFocusPath: null,
+  pendingFileNavigation: null,
+  pendingDiff: null,
+  parallelComposerRequest: null,
+  eventStreamStatus: '',
+}
+
+type OtherFields = {
+  /** The phone layout is in force. */
+  isMobile: boolean
+  settingsJumpRequest: SettingsJump | null
+}
+
+export type WindowState = WindowFields &
+  OtherFields &
+  Setters<WindowFields> & {
+    setIsMobile(isMobile: boolean): void
+    toggleSidebar(): void
+    toggleCommandPalette(): void
+    toggleHelpDialog(): void
+    togglePromptNavigatorPanel(): void
+    toggleExpandedInput(): void
+    /** Opens the settings screen at a page and, if named, at one of its items. */
+    requestSettingsJump(page: string, itemId?: string): void
+    clearSettingsJumpRequest(): void
+    /** Clears the request only if it is still this one. */
+    consumeParallelComposerRequest(id: string): void
+  }
+
+export function createWindowState(change: Change<WindowFields & OtherFields>): WindowState {
+  return {
+    ...initialWindowFields,
+    ...createSetters(initialWindowFields, change),
+    isMobile: false,
+    setIsMobile: (isMobile) => change((state) => (state.isMobile === isMobile ? state : { isMobile })),
+    toggleSidebar: () => change((state) => ({ isSidebarOpen: !state.isSidebarOpen })),
+    toggleCommandPalette: () => change((state) => ({ isCommandPaletteOpen: !state.isCommandPaletteOpen })),
+    toggleHelpDialog: () => change((state) => ({ isHelpDialogOpen: !state.isHelpDialogOpen })),
+    togglePromptNavigatorPanel: () => change((state) => ({ isPromptNavigatorPanelOpen: !state.isPromptNavigatorPanelOpen })),
+    toggleExpandedInput: () => change((state) => ({ isExpandedInput: !state.isExpandedInput })),
+    settingsJumpRequest: null,
+    requestSettingsJump: (page, itemId) =>
+      change(({ isSettingsDialogOpen, settingsPage }) => ({
+        settingsJumpRequest: { page, itemId: itemId ?? null },
+        isSettingsDialogOpen: true,
+        // An open page may hold unsaved text: the screen leaves it by itself.
+        settingsPage: isSettingsDialogOpen ? settingsPage : page,
+      })),
+    clearSettingsJumpRequest: () => change({ settingsJumpRequest: null }),
+    consumeParallelComposerRequest: (id) =>
+      change((state) => (state.parallelComposerRequest?.id === id ? { parallelComposerRequest: null } : state)),
+  }
+}

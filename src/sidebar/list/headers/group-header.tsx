@@ -1,0 +1,88 @@
+import { memo, useRef } from 'react'
+import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
+import { useWorktreeBootstrapPending } from '../../../git/worktrees/worktree-setup'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
+import { mergeClassNames } from '../../../ui/class-names'
+import { IconButton } from '../../../ui/icon-button'
+import { Icon } from '../../../ui/icons/icon'
+import { useShiftHeld } from '../../../ui/shift-held'
+import { listInPreorder } from '../../model/session-node'
+import type { SidebarGroup } from '../../model/sidebar-group'
+import type { GroupRow } from '../../model/sidebar-row'
+import { useRowFocus } from '../../rows/row-focus'
+import { useSidebarOptions } from '../../sidebar-options'
+import { openDraft, toggleRow } from '../sidebar-actions'
+import { HiddenActivity } from './collapsed-activity-icon'
+import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
+
+/** Heads the sessions of a worktree, or the archived ones. */
+export const SidebarGroupSection = memo(function SidebarGroupSection({ row }: { row: GroupRow }) {
+  const { t } = useI18n()
+  const { group, projectId, collapsed } = row
+  const { label, worktree, directory } = group
+  const { hideDirectoryControls } = useSidebarOptions()
+  const rowRef = useRef<HTMLDivElement>(null)
+  const { onFocus, onBlur } = useRowFocus(rowRef)
+  const isRemoving = useWorktreeRemoving(directory ?? '')
+  const canToggle = !row.empty && !row.forceExpanded
+  const actions = worktree && !isRemoving && (
+    <>
+      {!hideDirectoryControls && <WorktreeGroupDeleteButton group={group} worktree={worktree} />}
+      <IconButton
+        icon="add"
+        label={t('sessions.sidebar.group.actions.newSessionAria', { label })}
+        className="mv-row-action"
+        onClick={() => openDraft({ selectedProjectId: projectId, directoryOverride: directory })}
+      />
+    </>
+  )
+  return (
+    <HeaderRow ref={rowRef} className="text-muted-foreground" {...{ actions, onFocus, onBlur }}>
+      <HeaderButton
+        glyph={<GroupGlyph group={group} isRemoving={isRemoving} />}
+        collapsed={canToggle ? collapsed : undefined}
+        title={group.description ?? undefined}
+        onClick={() => canToggle && toggleRow(row)}
+      >
+        <bdi className="truncate font-medium">{label}</bdi>
+        {collapsed && !group.isArchivedBucket && <HiddenActivity nodes={group.sessions} />}
+        {!row.forceExpanded && <HeaderCount count={group.sessions.length} />}
+      </HeaderButton>
+    </HeaderRow>
+  )
+})
+
+function GroupGlyph({ group: { worktree, directory }, isRemoving }: { group: SidebarGroup; isRemoving: boolean }) {
+  const { t } = useI18n()
+  const isSettingUp = useWorktreeBootstrapPending(directory)
+  if (!worktree) return <Icon name="archive" className="size-3.5" />
+  if (isRemoving || isSettingUp || worktree.worktreeStatus === 'pending') {
+    const label = t(`sessions.sidebar.group.${isRemoving ? 'removing' : 'settingUp'}`)
+    return <Icon name="loader-4" aria-label={label} className="size-3.5 animate-spin" />
+  }
+  if (worktree.worktreeStatus === 'ready') return <Icon name="git-branch" className="size-3.5" />
+  return <Icon name="alert" aria-label={t('sessions.sidebar.group.needsAttention')} className="size-3.5 text-warning" />
+}
+
+/** With Shift the branch goes, too, and nothing is asked unless work would be lost. */
+function WorktreeGroupDeleteButton({ group, worktree }: { group: SidebarGroup; worktree: WorktreeRecord }) {
+  const { t } = useI18n()
+  const { label } = group
+  const isShiftHeld = useShiftHeld()
+  // All of them, also while a search shows only some.
+  const sessions = () => listInPreorder(group.sessions).map(({ session }) => session)
+  return (
+    <IconButton
+      icon="delete-bin"
+      label={t(`sessions.sidebar.group.actions.${isShiftHeld ? 'deleteWorktreeAndBranch' : 'deleteWorktree'}`)}
+      aria-label={t(`sessions.sidebar.group.actions.${isShiftHeld ? 'deleteGroupAndBranchAria' : 'deleteGroupAria'}`, { label })}
+      className={mergeClassNames('mv-row-action', isShiftHeld && 'text-error hover:text-error')}
+      onClick={async ({ shiftKey }) => {
+        const removal = { sessions: sessions(), worktree }
+        const { requestWorktreeRemoval } = await import('../../dialogs/worktree-removal')
+        await requestWorktreeRemoval(removal, { skipIfSafe: isShiftHeld || shiftKey })
+      }}
+    />
+  )
+}

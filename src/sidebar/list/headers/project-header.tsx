@@ -1,0 +1,109 @@
+import { createContext, memo, useContext, useLayoutEffect, useRef, type ComponentProps, type RefObject } from 'react'
+import { useI18n } from '../../../i18n/i18n-provider'
+import { formatPathForDisplay } from '../../../lib/paths'
+import { countStreamMetric } from '../../../lib/stream-metrics'
+import { useDirectoryStore } from '../../../sessions/directories/directory-store'
+import { projectDisplayLabel } from '../../../sessions/lists/list-labels'
+import { ProjectIcon } from '../../../sessions/projects/project-icon'
+import { Icon } from '../../../ui/icons/icon'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
+import type { SessionNode } from '../../model/session-node'
+import type { SidebarProject } from '../../model/sidebar-group'
+import type { ProjectRow } from '../../model/sidebar-row'
+import { toggleProject } from '../../project-view-store'
+import { placeOfContextMenu } from '../../rows/menus/action-menu'
+import { useRowFocus } from '../../rows/row-focus'
+import { useSidebarOptions } from '../../sidebar-options'
+import { setMenuPlace, useSidebarViewStore } from '../../sidebar-view-store'
+import { useProjectFolderMissing } from '../missing-folders'
+import type { Confirm } from '../sidebar-actions'
+import { useSingleProjectId } from '../use-row-model'
+import { HiddenActivity } from './collapsed-activity-icon'
+import { HeaderButton, HeaderCount, HeaderRow } from './header-parts'
+import { ProjectActions } from './project-actions'
+import { ProjectPicker } from './project-picker'
+
+/** The row changes with every session of the project. Only the header's button hears of it: tooltip and menu are dear to draw. */
+const RowContext = createContext<ProjectRow | null>(null)
+
+export const ProjectSectionHeader = memo(function ProjectSectionHeader({ row, confirm }: { row: ProjectRow; confirm: Confirm }) {
+  const { project, roots } = row.section
+  const rootsRef = useRef(roots)
+  useLayoutEffect(() => {
+    rootsRef.current = roots
+  }, [roots])
+  return (
+    <RowContext value={row}>
+      <ProjectHeader {...{ project, rootsRef, confirm }} rowKey={row.key} />
+    </RowContext>
+  )
+})
+
+type ProjectHeaderProps = { rowKey: string; project: SidebarProject; rootsRef: RefObject<readonly SessionNode[]>; confirm: Confirm }
+
+const ProjectHeader = memo(function ProjectHeader({ rowKey, project, rootsRef, confirm }: ProjectHeaderProps) {
+  countStreamMetric('ui.sidebar_project_header.render')
+  const { t, direction } = useI18n()
+  const { id, normalizedPath: path } = project
+  const { hideDirectoryControls } = useSidebarOptions()
+  const home = useDirectoryStore((state) => state.homeDirectory)
+  const label = projectDisplayLabel(project, home)!
+  const isPicker = useSingleProjectId() !== null
+  const isMissing = useProjectFolderMissing(path)
+  const rowRef = useRef<HTMLDivElement>(null)
+  const { findFocus, onFocus, onBlur } = useRowFocus(rowRef)
+  const menuPlace = useSidebarViewStore((view) => (view.openSidebarMenuKey === rowKey ? view.menuPlace : null))
+
+  const actions = <ProjectActions {...{ rowKey, project, label, menuPlace, rootsRef, confirm, findFocus }} />
+  const button = <ProjectButton {...{ label, isMissing, isPicker }} />
+  return (
+    <HeaderRow
+      ref={rowRef}
+      data-sidebar-sticky-header
+      isMenuOpen={menuPlace !== null}
+      className="font-semibold"
+      onContextMenu={hideDirectoryControls ? undefined : (event) => setMenuPlace(rowKey, placeOfContextMenu(event))}
+      {...{ actions, onFocus, onBlur }}
+    >
+      {isPicker ? (
+        <ProjectPicker projectId={id}>{button}</ProjectPicker>
+      ) : (
+        <Tooltip>
+          <TooltipTrigger asChild>{button}</TooltipTrigger>
+          <TooltipContent side={direction === 'rtl' ? 'left' : 'right'} sideOffset={16} className="wrap-anywhere">
+            <div dir="ltr">{formatPathForDisplay(path, home)}</div>
+            {isMissing && <div className="text-warning">{t('sessions.sidebar.project.folderMissing')}</div>}
+          </TooltipContent>
+        </Tooltip>
+      )}
+    </HeaderRow>
+  )
+})
+
+type ProjectButtonProps = ComponentProps<'button'> & { label: string; isMissing: boolean; isPicker: boolean }
+
+function ProjectButton({ label, isMissing, isPicker, onClick, ...props }: ProjectButtonProps) {
+  const { t } = useI18n()
+  const { section: { project, roots }, collapsed, forceExpanded } = useContext(RowContext)!
+  const canToggle = !isPicker && !forceExpanded
+  return (
+    <HeaderButton
+      {...props}
+      glyph={<ProjectIcon project={project} />}
+      collapsed={canToggle ? collapsed : undefined}
+      aria-label={isPicker ? t('sessions.sidebar.project.selectAria', { project: label }) : undefined}
+      onClick={(event) => {
+        onClick?.(event)
+        // On a Mac a press with Ctrl asks for the context menu.
+        if (canToggle && !event.ctrlKey) toggleProject(project.id)
+      }}
+    >
+      <bdi className="truncate">{label}</bdi>
+      {isMissing && <Icon name="alert" aria-label={t('sessions.sidebar.project.folderMissing')} className="size-3.5 text-warning" />}
+      {collapsed && <HiddenActivity nodes={roots} />}
+      {isPicker && <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground" />}
+      {/* During a search it would be taken for the number of matches. */}
+      {!forceExpanded && <HeaderCount count={roots.length} />}
+    </HeaderButton>
+  )
+}

@@ -1,0 +1,174 @@
+import type { ComponentProps, ReactElement } from 'react'
+import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
+import { useI18n } from '../../../i18n/i18n-provider'
+import type { TranslationKey } from '../../../i18n/translate'
+import type { SessionRecord } from '../../../runtime/opencode/records'
+import { isArchived } from '../../../sessions/lists/session-lists'
+import { resolveSessionDirectory } from '../../../sessions/lists/session-records'
+import { useAiRenameAction } from '../../../sessions/operations/session-title'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { findWorktreeOf } from '../../../sessions/worktrees/find-worktree'
+import { useSessionBusy } from '../../../sync/sync-hooks'
+import { Icon, type IconName } from '../../../ui/icons/icon'
+import { DropdownMenuItem } from '../../../ui/popups/dropdown-menu'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
+import { Spinner } from '../../../ui/spinner'
+import { requestSessionExport, requestSessionRemoval } from '../../dialogs/session-questions'
+import { useSessionMoving } from '../moving/move-session-tree'
+import type { FindFocus } from '../row-focus'
+import { copySessionId, restoreSession } from '../session-actions'
+
+// The items that the menus of rows and tabs have in common.
+
+const hintDelay = 700
+
+/** Explains an item to whoever rests the pointer on it, also a disabled one. Going through the menu with keys opens no hint. */
+export function MenuItemHint({ hint, children }: { hint: string | undefined; children: ReactElement }) {
+  const { direction } = useI18n()
+  return (
+    <Tooltip
+      disabled={!hint}
+      disableHoverablePopup
+      delayDuration={hintDelay}
+      onOpenChange={(isOpen, details) => isOpen && details.reason === 'trigger-focus' && details.cancel()}
+    >
+      <TooltipTrigger render={<div role="none" />}>{children}</TooltipTrigger>
+      <TooltipContent side={direction === 'rtl' ? 'left' : 'right'} sideOffset={4} className="max-w-64">
+        {hint}
+      </TooltipContent>
+    </Tooltip>
+  )
+}
+
+type MenuActionProps = Omit<ComponentProps<typeof DropdownMenuItem>, 'label'> & {
+  icon: IconName
+  label: TranslationKey
+  hint: TranslationKey
+}
+
+export function MenuAction({ icon, label, hint, ...props }: MenuActionProps) {
+  const { t } = useI18n()
+  return (
+    <MenuItemHint hint={t(hint)}>
+      <DropdownMenuItem {...props}>
+        <Icon name={icon} />
+        {t(label)}
+      </DropdownMenuItem>
+    </MenuItemHint>
+  )
+}
+
+type SessionItemProps = { session: SessionRecord; findFocus: FindFocus }
+
+export function NamingMenuItems({ session, onRename }: { session: SessionRecord; onRename(): void }) {
+  return (
+    <>
+      <MenuAction
+        icon="pencil"
+        label="sessions.sidebar.session.menu.rename"
+        hint="sessions.sidebar.session.menuHint.rename"
+        onSelect={onRename}
+      />
+      <AiRenameMenuItem session={session} />
+      <MenuAction
+        icon="file-copy"
+        label="sessions.sidebar.session.menu.copyId"
+        hint="sessions.sidebar.session.menuHint.copyId"
+        onSelect={() => void copySessionId(session.id)}
+      />
+    </>
+  )
+}
+
+function AiRenameMenuItem({ session }: { session: SessionRecord }) {
+  const { t } = useI18n()
+  // The items are only there while their menu is open.
+  const { pending, disabled, hint, run } = useAiRenameAction(session.id, session.directory || null, true)
+  return (
+    <MenuItemHint hint={hint}>
+      <DropdownMenuItem disabled={disabled} onSelect={run}>
+        {pending ? <Spinner /> : <Icon name="ai-generate-2" />}
+        {t('sessions.aiRename.action')}
+      </DropdownMenuItem>
+    </MenuItemHint>
+  )
+}
+
+export function ExportMenuItem({ session, findFocus }: SessionItemProps) {
+  return (
+    <MenuAction
+      icon="download"
+      label="sessions.sidebar.session.menu.exportMarkdown"
+      hint="sessions.sidebar.session.menuHint.exportMarkdown"
+      onSelect={() => requestSessionExport(session, findFocus)}
+    />
+  )
+}
+
+/** Why the session can't be moved now; nothing when it can. */
+export function useMoveObstacle(sessionId: string): TranslationKey | undefined {
+  const isMoving = useSessionMoving(sessionId)
+  const isBusy = useSessionBusy(sessionId)
+  if (isMoving) return 'sessions.sidebar.session.moveToWorktree.tooltipMoving'
+  return isBusy ? 'sessions.sidebar.session.moveToWorktree.tooltipBusy' : undefined
+}
+
+export function RemovalMenuItems({ session, findFocus }: SessionItemProps) {
+  return (
+    <>
+      <ArchiveRestoreMenuItem session={session} findFocus={findFocus} />
+      <MenuAction
+        variant="destructive"
+        icon="delete-bin"
+        label="sessions.sidebar.bulkActions.delete"
+        hint="sessions.sidebar.session.menuHint.delete"
+        onSelect={() => requestSessionRemoval('delete', session, { findFocus })}
+      />
+      <WorktreeRemovalMenuItem session={session} />
+    </>
+  )
+}
+
+/** When the work is done, session and folder go together. */
+function WorktreeRemovalMenuItem({ session }: { session: SessionRecord }) {
+  const worktree = useSessionUiStore(() => findWorktreeOf(resolveSessionDirectory(session)))
+  const isRemoving = useWorktreeRemoving(worktree?.path)
+  if (!worktree || isArchived(session)) return null
+  const remove = async () => {
+    const { askToRemoveWorktree } = await import('../../dialogs/worktree-removal')
+    askToRemoveWorktree(worktree)
+  }
+  return (
+    <MenuAction
+      variant="destructive"
+      icon="git-branch"
+      label="sessions.sidebar.group.actions.deleteWorktree"
+      hint="sessions.sidebar.session.menuHint.removeWorktree"
+      disabled={isRemoving}
+      onSelect={() => void remove()}
+    />
+  )
+}
+
+function ArchiveRestoreMenuItem({ session, findFocus }: SessionItemProps) {
+  if (!isArchived(session)) {
+    return (
+      <MenuAction
+        icon="inbox-archive"
+        label="sessions.sidebar.bulkActions.archive"
+        hint="sessions.sidebar.session.menuHint.archive"
+        onSelect={() => requestSessionRemoval('archive', session, { findFocus })}
+      />
+    )
+  }
+  // A sub-session comes back only with its parent.
+  if (session.parentID) return null
+  return (
+    <MenuAction
+      icon="inbox-unarchive"
+      label="sessions.sidebar.bulkActions.restore"
+      hint="sessions.sidebar.session.menuHint.restore"
+      onSelect={() => void restoreSession(session)}
+    />
+  )
+}

@@ -1,0 +1,31 @@
+import { translateNow } from '../../../i18n/translate-now'
+import { useSessionFoldersStore, type SessionFolder, type SessionFoldersState } from '../../../sessions/folders/session-folders-store'
+import { startFolderRename } from '../../sidebar-view-store'
+
+// A project has folders in several scopes, one for its root and one for each worktree. A session lies in one folder of them all.
+
+export type FolderEntry = { scopeKey: string; folder: SessionFolder }
+
+export function listFolders(foldersMap: SessionFoldersState['foldersMap'], scopeKeys: readonly string[]): FolderEntry[] {
+  return scopeKeys.flatMap((scopeKey) => (foldersMap[scopeKey] ?? []).map((folder) => ({ scopeKey, folder })))
+}
+
+export function unfileSessions(sessionIds: readonly string[], scopeKeys: readonly string[]): void {
+  for (const scopeKey of scopeKeys) useSessionFoldersStore.getState().removeSessionsFromFolders(scopeKey, sessionIds)
+}
+
+export function fileSessions(
+  sessionIds: readonly string[], target: { scopeKey: string; folderId: string }, scopeKeys: readonly string[],
+): void {
+  unfileSessions(sessionIds, scopeKeys.filter((scopeKey) => scopeKey !== target.scopeKey))
+  useSessionFoldersStore.getState().addSessionsToFolder(target.scopeKey, target.folderId, sessionIds)
+}
+
+/** The folder is made in the first scope, and its row asks for a name. */
+export function fileSessionsInNewFolder(sessionIds: readonly string[], scopeKeys: readonly string[]): void {
+  const [scopeKey] = scopeKeys
+  if (!scopeKey) return
+  const folder = useSessionFoldersStore.getState().createFolder(scopeKey, translateNow('sessions.sidebar.folders.newFolderName'))
+  startFolderRename(scopeKey, folder)
+  fileSessions(sessionIds, { scopeKey, folderId: folder.id }, scopeKeys)
+}

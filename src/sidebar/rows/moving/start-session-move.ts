@@ -1,0 +1,74 @@
+import { getGitStatus } from '../../../git/api/repository-api'
+import { readCurrentBranchName } from '../../../git/state/read-branch'
+import { createProjectWorktree } from '../../../git/worktrees/create-worktree'
+import { findProjectForPath } from '../../../git/worktrees/draft-worktree'
+import { removeWorktree } from '../../../git/worktrees/remove-worktree'
+import { generateWorktreeName } from '../../../git/worktrees/worktree-names'
+import { translateNow as t } from '../../../i18n/translate-now'
+import { pathBaseName } from '../../../lib/paths'
+import type { SessionRecord } from '../../../runtime/opencode/records'
+import { describeFailure } from '../../../sessions/describe-failure'
+import { resolveSessionDirectory } from '../../../sessions/lists/session-records'
+import { projectSetupCommandsFor } from '../../../sessions/projects/project-setup'
+import { waitForWorktreeBootstrap } from '../../../sessions/worktrees/worktree-bootstrap'
+import type { WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
+import { toast } from '../../../ui/toast'
+import { listDescendants } from '../descendants'
+import {
+  moveSessionTree, moveSessionTreeToWorktree, SessionMoveOutcomeUnknownError, type SessionMovePreparation, type SessionTree,
+} from './move-session-tree'
+
+export type SessionMoveRequest = { root: SessionRecord } & (
+  | { kind: 'existing'; destination: WorktreeMetadata }
+  | { kind: 'project'; projectDirectory: string }
+  | { kind: 'quick' }
+)
+
+/** Tells in a toast how it went. */
+export async function startSessionTreeMove(request: SessionMoveRequest): Promise<void> {
+  const { root, kind } = request
+  const sourceDirectory = resolveSessionDirectory(root)
+  if (!sourceDirectory) return
+  // One that was sent to work somewhere else stays there.
+  const descendants = listDescendants([root.id]).filter((session) => resolveSessionDirectory(session) === sourceDirectory)
+  try {
+    await move({ root, descendants, sourceDirectory }, request)
+    toast.success(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`), {
+      description: (await hasChanges(sourceDirectory))
+        ? t('sessions.sidebar.session.moveToWorktree.changesStay', { folder: pathBaseName(sourceDirectory) })
+        : undefined,
+    })
+  } catch (error) {
+    toast.error(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'failed' : 'existingFailed'}`), {
+      description: error instanceof SessionMoveOutcomeUnknownError ? t('sessions.sidebar.session.moveToWorktree.outcomeUnknown') : describeFailure(error),
+    })
+  }
+}
+
+async function hasChanges(directory: string): Promise<boolean> {
+  // What can't be read, a chat's folder for instance, has nothing to leave behind.
+  return getGitStatus(directory).then(({ isClean }) => !isClean, () => false)
+}
+
+function move(tree: SessionTree, request: SessionMoveRequest): Promise<string> {
+  if (request.kind === 'existing') return moveSessionTreeToWorktree(tree, request.destination)
+  if (request.kind === 'project') return moveSessionTree(tree, async () => ({ directory: request.projectDirectory, metadata: null }))
+  return moveSessionTree(tree, () => prepareNewWorktree(tree.sourceDirectory))
+}
+
+/** It begins at the branch that the session works on. */
+async function prepareNewWorktree(sourceDirectory: string): Promise<SessionMovePreparation> {
+  const project = findProjectForPath(sourceDirectory)
+  if (!project) throw new Error('Unable to resolve worktree project')
+  const [branch, setupCommands] = await Promise.all([readCurrentBranchName(sourceDirectory), projectSetupCommandsFor(project)])
+  const options = { preferredName: generateWorktreeName(), startRef: branch ?? undefined, setupCommands }
+  const worktree = await createProjectWorktree(project, options)
+  const remove = () => removeWorktree(project, worktree, { deleteLocalBranch: true })
+  try {
+    await waitForWorktreeBootstrap(worktree.path, 'checkout')
+  } catch (error) {
+    await remove().catch(() => {})
+    throw error
+  }
+  return { directory: worktree.path, metadata: { ...worktree, worktreeStatus: 'ready' }, onMoveFailure: remove }
+}

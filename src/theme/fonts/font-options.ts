@@ -1,0 +1,90 @@
+import { cleanFontName } from '../../contract/themes'
+
+export type FontSource = {
+  family: string
+  weights: readonly number[]
+} & ({ urls: Record<number, string> } | { packageName: string; filePrefix: string })
+
+export type FontOption = {
+  id: string
+  label: string
+  description: string
+  /** A value for the CSS property font-family. */
+  stack: string
+  /** Left out: the font is on the machine already. */
+  source?: FontSource
+}
+
+/** The person types the font's name. */
+export const customFontId = 'custom'
+
+// ---- interface
+
+const systemStack =
+  'system-ui, -apple-system, "Segoe UI", "Helvetica Neue", "Noto Sans", sans-serif, ' +
+  '"Apple Color Emoji", "Segoe UI Emoji", "Noto Color Emoji"'
+
+function uiFont(id: string, label: string, description: string, weights: readonly number[] = [400, 500, 600]): FontOption {
+  const source = { family: label, packageName: `@fontsource/${id}`, filePrefix: id, weights }
+  return { id, label, description, stack: `"${label}", ${systemStack}`, source }
+}
+
+export const uiFontOptions: readonly FontOption[] = [
+  { id: 'system', label: 'System', description: 'The font of your operating system.', stack: systemStack },
+  uiFont('inter', 'Inter', 'Clear at small sizes, with even spacing.'),
+  uiFont('geist-sans', 'Geist Sans', 'Geometric and compact.'),
+  uiFont('ibm-plex-sans', 'IBM Plex Sans', 'Upright, with distinct letters.'),
+  uiFont('source-sans-3', 'Source Sans 3', 'Narrow and light, for dense screens.'),
+  uiFont('atkinson-hyperlegible', 'Atkinson Hyperlegible', 'Letters that are hard to confuse, for low vision.', [400, 700]),
+]
+
+// ---- code
+
+function monoFont(id: string, label: string, description: string): FontOption {
+  const source = { family: label, packageName: `@fontsource/${id}`, filePrefix: id, weights: [400, 500, 600] }
+  return { id, label, description, stack: `"${label}", "SFMono-Regular", "Menlo", monospace`, source }
+}
+
+export const monoFontOptions: readonly FontOption[] = [
+  monoFont('jetbrains-mono', 'JetBrains Mono', 'Developer-focused monospace with strong punctuation clarity.'),
+  monoFont('fira-code', 'Fira Code', 'Readable coding font with ligature support.'),
+  monoFont('geist-mono', 'Geist Mono', 'Sharp monospace pair for Geist Sans.'),
+  monoFont('commit-mono', 'Commit Mono', 'Code-oriented monospace with polished editor ergonomics.'),
+  monoFont('source-code-pro', 'Source Code Pro', 'Adobe monospace designed for source code readability.'),
+  monoFont('cascadia-code', 'Cascadia Code', 'Microsoft coding font popular in terminals and editors.'),
+  monoFont('roboto-mono', 'Roboto Mono', 'Neutral monospace companion to Roboto.'),
+  monoFont('iosevka', 'Iosevka', 'Compact monospace for dense code and terminal layouts.'),
+  {
+    id: 'system-mono',
+    label: 'System Mono',
+    description: 'Native operating system monospace font.',
+    stack: 'ui-monospace, "SFMono-Regular", "Menlo", "Cascadia Mono", "Segoe UI Mono", monospace',
+  },
+]
+
+// ---- looking them up
+
+function byId(options: readonly FontOption[]): ReadonlyMap<string, FontOption> {
+  return new Map(options.map((option) => [option.id, option]))
+}
+
+export const uiFontOptionsById = byId(uiFontOptions)
+export const monoFontOptionsById = byId(monoFontOptions)
+
+/** The typed name in front of the fallback fonts; the fallback alone when nothing usable was typed. */
+export function buildFontFamilyValue(name: string, fallback: string): string {
+  const clean = cleanFontName(name)
+  return clean ? `"${clean}", ${fallback}` : fallback
+}
+
+/** The fonts to draw the interface with, for the chosen id and the name typed for "custom". */
+export function uiFontStack(id: string, customName: string): string {
+  if (id === customFontId) return buildFontFamilyValue(customName, systemStack)
+  return uiFontOptionsById.get(id)?.stack ?? systemStack
+}
+
+export function monoFontStack(id: string, customName: string): string {
+  const systemMono = monoFontOptionsById.get('system-mono')?.stack ?? 'monospace'
+  if (id === customFontId) return buildFontFamilyValue(customName, systemMono)
+  return monoFontOptionsById.get(id)?.stack ?? systemMono
+}

@@ -1,0 +1,59 @@
+import { getApiBaseUrl } from '../../runtime/endpoint'
+import { isPhoneShell, isVSCodeWebView } from '../../runtime/platform'
+import { type FontSource, monoFontOptionsById, uiFontOptionsById } from './font-options'
+
+// Loads the files of the chosen fonts, each once a window.
+
+const loaded = new Set<string>()
+const loading = new Map<string, Promise<void>>()
+
+/** Every Morvalen server has the fonts. A page that a host carries with it asks the server it works with. */
+function fontServer(): string {
+  return isPhoneShell() || isVSCodeWebView() ? getApiBaseUrl() : ''
+}
+
+function fontFileUrl(source: FontSource, weight: number): string {
+  if ('urls' in source) return source.urls[weight] ?? ''
+  const packageName = encodeURIComponent(source.packageName).replace('%40', '@').replace('%2F', '/')
+  return `${fontServer()}/npm/${packageName}/files/${source.filePrefix}-latin-${weight}-normal.woff2`
+}
+
+/** Settles when the weight is there or has failed; then the next fonts of the stack stay in use. */
+function loadFontWeight(source: FontSource, weight: number): Promise<void> {
+  const key = `${source.family}:${weight}`
+  if (loaded.has(key) || typeof document === 'undefined' || !document.fonts || typeof FontFace === 'undefined') {
+    return Promise.resolve()
+  }
+  const running = loading.get(key)
+  if (running) return running
+  const load = loadFace(source, weight)
+    .then(() => void loaded.add(key))
+    .catch((error: unknown) => console.warn(`Failed to load font: ${source.family} ${weight}`, error))
+    .finally(() => loading.delete(key))
+  loading.set(key, load)
+  return load
+}
+
+async function loadFace(source: FontSource, weight: number): Promise<void> {
+  const file = `url(${JSON.stringify(fontFileUrl(source, weight))}) format('woff2')`
+  const face = new FontFace(source.family, file, { style: 'normal', weight: String(weight), display: 'swap' })
+  document.fonts.add(face)
+  try {
+    await face.load()
+  } catch (error) {
+    document.fonts.delete(face)
+    throw error
+  }
+}
+
+async function loadFontSource(source: FontSource | undefined): Promise<void> {
+  if (source) await Promise.all(source.weights.map((weight) => loadFontWeight(source, weight)))
+}
+
+export function loadUiFont(id: string): Promise<void> {
+  return loadFontSource(uiFontOptionsById.get(id)?.source)
+}
+
+export function loadMonoFont(id: string): Promise<void> {
+  return loadFontSource(monoFontOptionsById.get(id)?.source)
+}
