@@ -1,5 +1,7 @@
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import { readlink } from 'node:fs/promises'
+import { promisify } from 'node:util'
 
 type SessionProcess = { pid: number; name: string }
 
@@ -41,6 +43,17 @@ function askForDescendants(first: number): SessionProcess[] {
   const below = (parent: number): SessionProcess[] =>
     all.filter((entry) => entry.parent === parent).flatMap(({ pid, name }) => [{ pid, name }, ...below(pid)])
   return below(first)
+}
+
+/** The folder that a program is in by now. Null where nobody tells. */
+export async function findFolderOf(pid: number): Promise<string | null> {
+  try {
+    if (process.platform === 'linux') return await readlink(`/proc/${pid}/cwd`)
+    const { stdout } = await promisify(execFile)('lsof', ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'])
+    return /^n(\/.*)$/m.exec(stdout)?.[1] ?? null
+  } catch {
+    return null
+  }
 }
 
 export function signalProcess(pid: number, signal: NodeJS.Signals): void {

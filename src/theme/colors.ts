@@ -2,6 +2,7 @@
 // and comes back from every function as it went in.
 
 export type RgbaColor = { r: number; g: number; b: number; a: number }
+type OpaqueColor = Omit<RgbaColor, 'a'>
 export type OklabColor = { l: number; a: number; b: number }
 
 const black: RgbaColor = { r: 0, g: 0, b: 0, a: 1 }
@@ -70,17 +71,17 @@ export function mixColors(first: string, second: string, weight: number, base?: 
 
 // ---- contrast
 
-function luminance({ r, g, b }: RgbaColor): number {
+function luminance({ r, g, b }: OpaqueColor): number {
   return 0.2126 * toLinear(r) + 0.7152 * toLinear(g) + 0.0722 * toLinear(b)
 }
 
 /** From 1 (the same) to 21 (black on white), for opaque colours. */
-export function contrastRatio(one: RgbaColor, other: RgbaColor): number {
-  const [darker = 0, lighter = 0] = [luminance(one), luminance(other)].sort((a, b) => a - b)
-  return (lighter + 0.05) / (darker + 0.05)
+export function contrastRatio(one: OpaqueColor, other: OpaqueColor): number {
+  const [first, second] = [luminance(one), luminance(other)]
+  return (Math.max(first, second) + 0.05) / (Math.min(first, second) + 0.05)
 }
 
-function strongestOn(backdrop: RgbaColor): RgbaColor {
+function strongestOn(backdrop: OpaqueColor): RgbaColor {
   return contrastRatio(black, backdrop) >= contrastRatio(white, backdrop) ? black : white
 }
 
@@ -99,7 +100,11 @@ export function ensureReadableColor(text: string, background: string, base = '#f
   if (!color || !area || !ground) return text
   const backdrop = compositeOver(area, ground)
   if (contrastRatio(compositeOver(color, backdrop), backdrop) >= readableContrast) return text
+  return toHexColor(findReadableShade(color, backdrop))
+}
 
+/** The nearest shade of a colour that reads well on the backdrop. */
+export function findReadableShade(color: OpaqueColor, backdrop: OpaqueColor): RgbaColor {
   const target = strongestOn(backdrop)
   // A little more than needed, so that the rounded result still reaches it.
   const wanted = readableContrast + 0.1
@@ -117,12 +122,19 @@ export function ensureReadableColor(text: string, background: string, base = '#f
       low = amount
     }
   }
-  return toHexColor(best)
+  return best
 }
 
 // ---- OKLab, in which equal distances look equally different
 
+/** Of whole channels. Terminals may show ten thousand colours at once, and ask for the contrast of each. */
+const linearChannels = Array.from({ length: 256 }, (_, channel) => computeLinear(channel))
+
 function toLinear(channel: number): number {
+  return Number.isInteger(channel) ? linearChannels[channel]! : computeLinear(channel)
+}
+
+function computeLinear(channel: number): number {
   const value = channel / 255
   return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4
 }

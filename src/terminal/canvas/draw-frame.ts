@@ -1,3 +1,4 @@
+import { sameColor } from '../core/color-table'
 import type { CellSpan, RgbColor, TerminalCell, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import { drawBoxGlyph, isBoxGlyph } from './box-glyphs'
 import { type CellMetrics, fontText, surfacePadding } from './cell-metrics'
@@ -56,10 +57,6 @@ export function renderTerminalFrame(frame: Frame): void {
     if (row) drawRow(frame, row, y)
   }
   if (showsCursor && cursor.isOn) drawCursor(frame)
-}
-
-function sameColor(one: RgbColor, other: RgbColor): boolean {
-  return one === other || (one.r === other.r && one.g === other.g && one.b === other.b)
 }
 
 function drawRow(frame: Frame, row: TerminalRow, y: number): void {

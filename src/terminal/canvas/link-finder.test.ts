@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createTestTerminal } from '../core/test-terminal'
-import { findLink } from './link-finder'
+import { findFileLinks, findLink } from './link-finder'
 
 test.each([
   ['an address in brackets', 'see (https://a.example/x_(y)).', [10, 0], 'https://a.example/x_(y)'],
@@ -29,4 +29,11 @@ test('an address of which only a part is in sight is none', async () => {
   expect(at(0)).toBeNull()
   terminal.scroll(-1)
   expect(at(1)).toBe('https://a.example/long/long/long')
+})
+
+test('finds what may be a file over two rows, and marks all of it', async () => {
+  const { terminal } = await createTestTerminal(20, 4)
+  terminal.write(' at (src/lib/parse-url.test.ts:6:32)')
+  const place = { path: 'src/lib/parse-url.test.ts', line: 6, column: 32 }
+  expect(findFileLinks(terminal.snapshot(), { x: 2, y: 1 })).toEqual([{ place, range: { start: { x: 5, y: 0 }, end: { x: 14, y: 1 } } }])
 })

@@ -2,8 +2,10 @@ import { isBefore } from '../core/cell-order'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 import type { CellPoint, CellSpan, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
+import { type FilePlace, findFilePlaces } from './file-places'
 
 export type TerminalLink = { text: string; range: CellSpan }
+export type FileLink = { place: FilePlace; range: CellSpan }
 
 const addresses = /\bhttps?:\/\/[^\s"'<>`{}|\\^]+/g
 
@@ -32,30 +34,49 @@ function after(rows: TerminalRow[], { x, y }: CellPoint): CellPoint | null {
 }
 
 function findAddress(rows: TerminalRow[], point: CellPoint): TerminalLink | null {
-  let first = point.y
-  while (first > 0 && rows[first]?.isWrapContinuation) first -= 1
-  // An address that begins or ends out of sight would be opened cut in half.
-  if (rows[first]?.isWrapContinuation) return null
+  const line = readLine(rows, point.y)
+  for (const match of line?.text.matchAll(addresses) ?? []) {
+    const found = trimLinkTrailingPunctuation(match[0])
+    const start = line?.places[match.index]
+    const end = line?.places[match.index + found.length - 1]
+    if (!start || !end || isBefore(point, start) || isBefore(end, point)) continue
+    return line.goesOnBelow && match.index + match[0].length >= line.text.length ? null : { text: found, range: { start, end } }
+  }
+  return null
+}
+
+/** The files that the text under a cell may name, the likeliest first. */
+export function findFileLinks({ rowData }: TerminalSnapshot, point: CellPoint): FileLink[] {
+  const line = readLine(rowData, point.y)
+  if (!line) return []
+  const index = line.places.findLastIndex((place) => !isBefore(point, place))
+  return findFilePlaces(line.text, index).flatMap(({ start: first, end: behind, ...place }) => {
+    const start = line.places[first]
+    const end = line.places[behind - 1]
+    const isCut = line.goesOnBelow && behind >= line.text.length
+    return start && end && !isCut ? [{ place, range: { start, end } }] : []
+  })
+}
+
+/** With the cell of each character. */
+type Line = { text: string; places: CellPoint[]; goesOnBelow: boolean }
+
+/** The whole line of a row. Null when it begins out of sight: what it names would be opened cut in half. */
+function readLine(rows: TerminalRow[], row: number): Line | null {
+  let y = row
+  while (y > 0 && rows[y]?.isWrapContinuation) y -= 1
+  if (rows[y]?.isWrapContinuation) return null
   let text = ''
   const places: CellPoint[] = []
-  let y = first
-  for (let row = rows[y]; row; row = rows[y]) {
-    row.cells.forEach((cell, x) => {
+  for (let shown = rows[y]; shown; shown = rows[y]) {
+    shown.cells.forEach((cell, x) => {
       if (cell.wide) return
       const part = cell.text || ' '
       text += part
       for (let index = 0; index < part.length; index += 1) places.push({ x, y })
     })
-    if (!row.wrapsToNext) break
+    if (!shown.wrapsToNext) break
     y += 1
   }
-  const goesOnBelow = y >= rows.length
-  for (const match of text.matchAll(addresses)) {
-    const found = trimLinkTrailingPunctuation(match[0])
-    const start = places[match.index]
-    const end = places[match.index + found.length - 1]
-    if (!start || !end || isBefore(point, start) || isBefore(end, point)) continue
-    return goesOnBelow && match.index + match[0].length >= text.length ? null : { text: found, range: { start, end } }
-  }
-  return null
+  return { text, places, goesOnBelow: y >= rows.length }
 }

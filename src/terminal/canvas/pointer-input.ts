@@ -1,7 +1,8 @@
 import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
-import type { MouseInput } from '../core/terminal-records'
+import type { CellSpan, MouseInput } from '../core/terminal-records'
 import { surfacePadding } from './cell-metrics'
 import { ClickSequence } from './click-sequence'
+import { FileLinks } from './file-links'
 import { findLink, type TerminalLink } from './link-finder'
 import { PointerSelection } from './pointer-selection'
 import { cellAt, type Surface } from './surface'
@@ -22,7 +23,8 @@ const holdsLinkKey = (event: MouseEvent | KeyboardEvent) => (isApplePlatform() ?
  */
 export class PointerInput {
   readonly selection: PointerSelection
-  hoveredLink: TerminalLink | null = null
+  readonly files: FileLinks
+  hoveredLink: { range: CellSpan } | null = null
   private readonly clicks = new ClickSequence()
   private reported: { pointerId: number; button: number } | null = null
   private linkPointer: number | null = null
@@ -33,6 +35,7 @@ export class PointerInput {
 
   constructor(private readonly surface: Surface) {
     this.selection = new PointerSelection(surface)
+    this.files = new FileLinks(surface)
     const { canvas, input, signal } = surface
     const options = { signal }
     canvas.addEventListener('pointerdown', (event) => this.press(event), options)
@@ -97,13 +100,12 @@ export class PointerInput {
 
   private release(event: PointerEvent): void {
     if (this.isIgnored(event)) return
-    const { canvas, options } = this.surface
+    const { canvas } = this.surface
     if (canvas.hasPointerCapture(event.pointerId)) canvas.releasePointerCapture(event.pointerId)
     if (event.pointerId === this.linkPointer) {
       this.take(event)
       this.linkPointer = null
-      const link = event.type === 'pointerup' ? this.linkAt(event.clientX, event.clientY) : null
-      if (link) options.onLinkActivate?.(link.text, event)
+      if (event.type === 'pointerup') void this.openLink(event)
     } else if (event.pointerId === this.reported?.pointerId) {
       this.take(event)
       this.report('release', this.reported.button, event)
@@ -179,6 +181,15 @@ export class PointerInput {
     return snapshot && findLink(core, snapshot, cellAt(this.surface, clientX, clientY))
   }
 
+  private async openLink(event: PointerEvent): Promise<void> {
+    const { options, signal } = this.surface
+    const { clientX, clientY } = event
+    const link = this.linkAt(clientX, clientY)
+    if (link) return options.onLinkActivate?.(link.text, event)
+    const file = await this.files.find(cellAt(this.surface, clientX, clientY))
+    if (file && !signal.aborted) options.onFileActivate?.(file)
+  }
+
   private followLinkKey(event: KeyboardEvent): void {
     const isLinkKeyHeld = holdsLinkKey(event)
     if (this.hover && this.hover.isLinkKeyHeld !== isLinkKeyHeld) this.followHover({ ...this.hover, isLinkKeyHeld })
@@ -186,6 +197,7 @@ export class PointerInput {
 
   private followHover(hover: { x: number; y: number; isLinkKeyHeld: boolean } | null): void {
     this.hover = hover
+    if (!hover?.isLinkKeyHeld) this.files.forget()
     if (this.hoveredLink || hover?.isLinkKeyHeld) this.surface.requestRender()
   }
 
@@ -194,7 +206,8 @@ export class PointerInput {
     const { canvas } = this.surface
     const before = this.hoveredLink
     const { hover } = this
-    this.hoveredLink = hover?.isLinkKeyHeld ? this.linkAt(hover.x, hover.y) : null
+    this.hoveredLink = null
+    if (hover?.isLinkKeyHeld) this.hoveredLink = this.linkAt(hover.x, hover.y) ?? this.files.peek(cellAt(this.surface, hover.x, hover.y))
     canvas.style.cursor = this.hoveredLink ? 'pointer' : ''
     if (!before && !this.hoveredLink) return []
     return [before, this.hoveredLink].flatMap((link) =>

@@ -3,11 +3,12 @@ import { VtTerminal } from '../core/vt-terminal'
 import { type CellMetrics, fontText, type Grid, gridFor, measureCell, normalizeFontSize, surfacePadding } from './cell-metrics'
 import { CursorBlink } from './cursor-blink'
 import { cssColor, renderTerminalFrame } from './draw-frame'
+import type { FilePlace } from './file-places'
 import { type HeldModifiers, KeyboardInput } from './keyboard-input'
 import { PointerInput } from './pointer-input'
 import { ScreenText } from './screen-text'
 import { Scrollbar } from './scrollbar'
-import type { Surface, SurfaceOptions } from './surface'
+import { cellAt, type Surface, type SurfaceOptions } from './surface'
 import { placeElements, type SurfaceElements } from './surface-elements'
 import './terminal-canvas.css'
 
@@ -375,6 +376,10 @@ export class TerminalCanvas implements Surface {
 
   linkAt(clientX: number, clientY: number): string | null {
     return this.pointer.linkAt(clientX, clientY)?.text ?? null
+  }
+
+  async fileAt(clientX: number, clientY: number): Promise<FilePlace | null> {
+    return this.pointer.files.find(cellAt(this, clientX, clientY))
   }
 
   selectWordAt(clientX: number, clientY: number): boolean {

@@ -1,3 +1,4 @@
+import { contrastRatio, findReadableShade, readableContrast } from '../../theme/colors'
 import type { RgbColor, SurfaceTheme } from './terminal-records'
 import type { ColorRequest } from './xterm-internals'
 
@@ -32,6 +33,9 @@ export class ColorTable {
   private themed: RgbColor[] = []
   private readonly set = new Map<number, RgbColor>()
   private readonly direct = new Map<number, RgbColor>()
+
+  /** Neighbours mostly have the same colours. */
+  private lastReadable: { color: RgbColor; behind: RgbColor; version: number; result: RgbColor } | null = null
 
   constructor(theme: SurfaceTheme) {
     this.setTheme(theme)
@@ -71,10 +75,32 @@ export class ColorTable {
     return color
   }
 
+  /**
+   * Programs choose colours for others that they don't know. This is the nearest shade that can be read on what lies behind it;
+   * for usual text the colour of the background, where that will do.
+   */
+  getReadable(color: RgbColor, behind: RgbColor): RgbColor {
+    const { lastReadable: last, version } = this
+    if (last?.color === color && last.behind === behind && last.version === version) return last.result
+    const result = this.findReadable(color, behind)
+    this.lastReadable = { color, behind, version, result }
+    return result
+  }
+
+  private findReadable(color: RgbColor, behind: RgbColor): RgbColor {
+    if (isReadable(color, behind)) return color
+    if (sameColor(color, this.foreground) && isReadable(this.background, behind)) return this.background
+    return this.keep(findReadableShade(color, behind))
+  }
+
   /** Half way to what lies behind the text. */
   getFaint(color: RgbColor, behind: RgbColor): RgbColor {
     const mix = (one: number, other: number) => Math.round((one + other) / 2)
-    return this.getDirect((mix(color.r, behind.r) << 16) | (mix(color.g, behind.g) << 8) | mix(color.b, behind.b))
+    return this.keep({ r: mix(color.r, behind.r), g: mix(color.g, behind.g), b: mix(color.b, behind.b) })
+  }
+
+  private keep({ r, g, b }: RgbColor): RgbColor {
+    return this.getDirect((r << 16) | (g << 8) | b)
   }
 
   apply(requests: ColorRequest[], answer: (text: string) => void): void {
@@ -95,6 +121,12 @@ export class ColorTable {
     if (index !== undefined) this.set.delete(index)
     else for (const entry of [...this.set.keys()]) if (entry < foregroundIndex) this.set.delete(entry)
   }
+}
+
+const isReadable = (text: RgbColor, behind: RgbColor) => contrastRatio(text, behind) >= readableContrast
+
+export function sameColor(one: RgbColor, other: RgbColor): boolean {
+  return one === other || (one.r === other.r && one.g === other.g && one.b === other.b)
 }
 
 function describeColor(index: number, { r, g, b }: RgbColor): string {

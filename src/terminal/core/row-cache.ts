@@ -100,8 +100,9 @@ function makeCell(cell: IBufferCell, selected: boolean, followsText: boolean, co
   let foreground = resolve(cell.isFgRGB(), cell.isFgPalette(), cell.getFgColor(), colors.foreground)
   let background = resolve(cell.isBgRGB(), cell.isBgPalette(), cell.getBgColor(), colors.background)
   if (cell.isInverse()) [foreground, background] = [background, foreground]
-  if (cell.isDim()) foreground = colors.getFaint(foreground, background)
   const text = cell.getChars()
+  if (text !== '' && !isPicture(text) && !hasOwnColors(cell)) foreground = colors.getReadable(foreground, background)
+  if (cell.isDim()) foreground = colors.getFaint(foreground, background)
   return {
     text,
     wide: text === '' && followsText && cell.getWidth() === 0 ? 2 : 0,
@@ -115,6 +116,18 @@ function makeCell(cell: IBufferCell, selected: boolean, followsText: boolean, co
     underline: (readRawCell(cell).fg & underlineFlag) !== 0,
     selected,
   }
+}
+
+/** The program names both colours themselves. What the sixteen of the theme look like it can't know. */
+function hasOwnColors(cell: IBufferCell): boolean {
+  const isOwn = (isDirect: boolean, isIndexed: boolean, value: number) => isDirect || (isIndexed && value >= 16)
+  return isOwn(cell.isFgRGB(), cell.isFgPalette(), cell.getFgColor()) && isOwn(cell.isBgRGB(), cell.isBgPalette(), cell.getBgColor())
+}
+
+/** Lines, blocks, dots and the arrows of prompts are drawings, whose colours continue those around them. */
+function isPicture(text: string): boolean {
+  const code = text.charCodeAt(0)
+  return (code >= 0x2500 && code <= 0x259f) || (code >= 0x2800 && code <= 0x28ff) || (code >= 0xe0b0 && code <= 0xe0d7)
 }
 
 function makeEmptyCell({ foreground, background }: ColorTable): TerminalCell {

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { contrastRatio } from '../../theme/colors'
 import { createTestTerminal, testTheme } from './test-terminal'
 import { VtTerminal } from './vt-terminal'
 
@@ -83,22 +84,22 @@ test('the cursor has the shape that the program chose, and blinks like a new one
 test('tells which rows changed, and what their cells look like', async () => {
   const { terminal } = await createTestTerminal(6, 3)
   terminal.snapshot()
-  terminal.write('a\r\n\x1b[7;2;31m漢\x1b[0me\u0301\x1b[4;38;2;1;2;3mu')
+  terminal.write('a\r\n\x1b[7;2;31m漢\x1b[0me\u0301\x1b[4;38;2;201;202;203mu')
   const { dirtyRows, rowData, cursorX, cursorY } = terminal.snapshot()
   expect([...dirtyRows]).toEqual([0, 1])
   expect([cursorX, cursorY]).toEqual([4, 1])
   const [wide, second, accent, underlined] = rowData[1]!.cells
-  expect(wide).toMatchObject({ text: '漢', background: { r: 205, g: 0, b: 0 }, foreground: { r: 108, g: 5, b: 5 } })
+  expect(wide).toMatchObject({ text: '漢', background: { r: 205, g: 0, b: 0 }, foreground: { r: 217, g: 115, b: 115 } })
   expect(second).toMatchObject({ text: '', wide: 2 })
   expect(accent).toMatchObject({ text: 'e\u0301', foreground: testTheme.foreground })
-  expect(underlined).toMatchObject({ underline: true, foreground: { r: 1, g: 2, b: 3 } })
+  expect(underlined).toMatchObject({ underline: true, foreground: { r: 201, g: 202, b: 203 } })
   expect(rowData[1]!.text).toBe('漢e\u0301u')
   expect(terminal.snapshot().dirtyRows.size).toBe(0)
   terminal.write('\x1b]4;1;#00ff00\x07')
   expect(terminal.snapshot().rowData[1]!.cells[0]!.background).toEqual({ r: 0, g: 255, b: 0 })
   terminal.write('\x1bc')
-  terminal.write('\x1b[31mx')
-  expect(terminal.snapshot().rowData[0]!.cells[0]!.foreground).toEqual({ r: 205, g: 0, b: 0 })
+  terminal.write('\x1b[7;31mx')
+  expect(terminal.snapshot().rowData[0]!.cells[0]!.background).toEqual({ r: 205, g: 0, b: 0 })
 })
 
 test('a character that comes in two writes stays one', async () => {
@@ -195,4 +196,34 @@ test.each([
   }
   terminal.selectLastOutput()
   expect(terminal.selectionText()).toBe(expected)
+})
+
+test('knows for each row where the shell was by its own word', async () => {
+  const { terminal } = await createTestTerminal(20, 4)
+  const go = (folder: string) => terminal.write(`\x1b]7;file://host${folder}\x1b\\$ \r\n`)
+  terminal.write('\r\n')
+  go('/my%20code')
+  go('/other')
+  const folders = () => [0, 1, 2, 3].map((row) => terminal.folderAt(row))
+  expect(folders()).toEqual([null, '/my code', '/other', '/other'])
+  terminal.write('\r\n'.repeat(20_000))
+  expect(folders()).toEqual(['/other', '/other', '/other', '/other'])
+})
+
+const shade = (value: number) => ({ r: value, g: value, b: value })
+
+test.each([
+  ['usual text on a colour of the theme', '\x1b[41mx', 60, true],
+  ['a colour of the theme on itself', '\x1b[31;41mx', 110, true],
+  ['a colour of the program on the usual background', '\x1b[38;2;250;250;250mx', 250, true],
+  ['text that is read easily', '\x1b[30mx', 0, false],
+  ['two colours of the program', '\x1b[38;2;90;90;90;48;5;240mx', 90, false],
+  ['the arrow behind a coloured area', '\x1b[31;41m\ue0b0', 110, false],
+])('%s: changed so that it can be read?', async (_name, output, given, isChanged) => {
+  const theme = { foreground: shade(60), background: shade(255), cursor: shade(0), palette: [shade(0), shade(110)] }
+  const { terminal } = await createTestTerminal(20, 4, theme)
+  terminal.write(output)
+  const { foreground, background } = terminal.snapshot().rowData[0]!.cells[0]!
+  expect(foreground.r !== given).toBe(isChanged)
+  if (isChanged) expect(contrastRatio(foreground, background)).toBeGreaterThanOrEqual(4.5)
 })

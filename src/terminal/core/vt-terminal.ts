@@ -9,6 +9,7 @@ import { LastOutput } from './last-output'
 import { encodeMouse } from './mouse-encoder'
 import { encodePaste } from './paste-encoder'
 import { RowCache } from './row-cache'
+import { ShellFolders } from './shell-folders'
 import type { CellPoint, CellSpan, MouseInput, ScrollbarState, SurfaceTheme, TerminalSnapshot } from './terminal-records'
 import { TextSelection } from './text-selection'
 import {
@@ -34,6 +35,7 @@ export class VtTerminal {
   private readonly kittyFlags: KittyFlags
   private readonly selection: TextSelection
   private readonly lastOutput: LastOutput
+  private readonly shellFolders: ShellFolders
   private readonly cache = new RowCache()
 
   static async create(cols: number, rows: number, theme: SurfaceTheme, ptyWriter: (text: string) => void): Promise<VtTerminal> {
@@ -53,6 +55,7 @@ export class VtTerminal {
     this.kittyFlags = new KittyFlags(this.emulator, answer)
     this.selection = new TextSelection(this.emulator)
     this.lastOutput = new LastOutput(this.emulator)
+    this.shellFolders = new ShellFolders(this.emulator)
     limitRepetitions(this.emulator)
     keepClearedRows(this.emulator)
     onColorRequests(this.emulator, (requests) => this.colors.apply(requests, answer))
@@ -112,6 +115,7 @@ export class VtTerminal {
     showCursor(this.emulator)
     this.kittyFlags.reset()
     this.colors.reset()
+    this.shellFolders.reset()
   }
 
   // ---- scrolling and modes
@@ -266,6 +270,12 @@ export class VtTerminal {
     const point = this.toScreen({ x, y })
     const cell = this.emulator.buffer.active.getLine(point.y)?.getCell(point.x)
     return cell ? readLink(this.emulator, cell) : null
+  }
+
+  /** Where the shell was when it showed this row. Null when it doesn't tell. */
+  folderAt(y: number): string | null {
+    this.ensureActive()
+    return this.shellFolders.at(this.toScreen({ x: 0, y }).y)
   }
 
   viewportPointToScreen(x: number, y: number): CellPoint | null {

@@ -16,6 +16,7 @@ import type { TerminalScreen, TerminalViewportHandle } from '../viewport/viewpor
 import { AddOutputButton } from './add-output-button'
 import { addOutputToChat } from './add-output-to-chat'
 import { TerminalNotice } from './terminal-notice'
+import { useOutputFiles } from './use-output-files'
 import { useTerminal } from './use-terminal'
 
 type TerminalPaneProps = { directory: string; tab: TerminalTab; isVisible: boolean }
@@ -55,6 +56,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   }
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
+  const outputFiles = useOutputFiles(directory, tab.terminalId)
   const addToChat = () => {
     const output = viewport.current?.takeOutput()
     if (output) addOutputToChat(tab, output)
@@ -80,6 +82,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
             else if (text === '\r' && actionId === null) restart()
           }}
           onAddToChat={addToChat}
+          {...outputFiles}
           onResize={(cols, rows) => {
             resize(cols, rows)
             setMeasured(true)

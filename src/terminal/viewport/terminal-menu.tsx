@@ -5,13 +5,15 @@ import { openExternalLink } from '../../ui/external-link'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
+import type { FilePlace } from '../canvas/file-places'
 
 /** Where the menu was asked for, and what stood there and was selected then. */
-export type MenuRequest = { x: number; y: number; link: string | null; selection: string }
+export type MenuRequest = { x: number; y: number; link: string | null; file: FilePlace | null; selection: string }
 
 type TerminalMenuProps = {
   request: MenuRequest | null
   onClose: () => void
+  onOpenFile?: (file: FilePlace) => void
   onPaste: () => void
   onFind: () => void
   /** Takes the selected text, or the last output, and the focus to the chat. */
@@ -19,7 +21,7 @@ type TerminalMenuProps = {
   findFocus: () => HTMLElement | null
 }
 
-export function TerminalMenu({ request, onClose, onPaste, onFind, onAddToChat, findFocus }: TerminalMenuProps) {
+export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, onAddToChat, findFocus }: TerminalMenuProps) {
   const { t } = useI18n()
   const shown = useLastShown(request)
   const anchor = useMemo(() => shown && { getBoundingClientRect: () => DOMRect.fromRect({ x: shown.x, y: shown.y }) }, [shown])
@@ -43,6 +45,17 @@ export function TerminalMenu({ request, onClose, onPaste, onFind, onAddToChat, f
         {shown?.link && (
           <DropdownMenuItem title={shown.link} onSelect={() => void openExternalLink(shown.link!)}>
             {t('terminalView.actions.openLink')}
+          </DropdownMenuItem>
+        )}
+        {shown?.file && (
+          <DropdownMenuItem
+            title={shown.file.path}
+            onSelect={() => {
+              isLeaving.current = true
+              onOpenFile?.(shown.file!)
+            }}
+          >
+            {t('terminalView.actions.openFile')}
           </DropdownMenuItem>
         )}
         <DropdownMenuItem disabled={!shown?.selection} onSelect={() => void copy(shown?.selection ?? '')}>

@@ -4,6 +4,7 @@ import { loadMonoFont } from '../../theme/fonts/fonts'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
+import type { FilePlace } from '../canvas/file-places'
 import type { HeldModifiers } from '../canvas/keyboard-input'
 import { TerminalCanvas } from '../canvas/terminal-canvas'
 import { QuickKeys } from './quick-keys'
@@ -13,9 +14,13 @@ import { surfaceThemeOf } from './terminal-palette'
 import { followTouches } from './touch-scrolling'
 import type { TerminalViewportHandle, TerminalViewportProps } from './viewport-props'
 
+/** How long a menu waits for the server to say whether there is a file to open, in milliseconds. */
+const longestSearch = 250
+
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
   const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat } = props
+  const { findFile, onFileActivate } = props
   const { enableTouchScroll = false, hasQuickKeys = false, isVisible = true } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
@@ -45,13 +50,20 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
 
   const sendInput = useEffectEvent((text: string) => onInput(text))
   const sendSize = useEffectEvent((cols: number, rows: number) => onResize(cols, rows))
-  const openMenu = useEffectEvent((event: MouseEvent) => {
+  const findNamedFile = useEffectEvent(async (path: string, folder: string | null) => (await findFile?.(path, folder)) ?? null)
+  const openFile = useEffectEvent((file: FilePlace) => onFileActivate?.(file))
+  const openMenu = useEffectEvent(async (event: MouseEvent) => {
     if (!isVisible) return
     event.preventDefault()
     // A finger that rests may still select more: its menu comes when it leaves.
     if (enableTouchScroll && event.type === 'contextmenu' && (event as PointerEvent).pointerType === 'touch') return
     const { clientX: x, clientY: y } = event
-    setMenu({ x, y, link: surface?.linkAt(x, y) ?? null, selection: surface?.getSelection() ?? '', sessionKey })
+    const link = surface?.linkAt(x, y) ?? null
+    const selection = surface?.getSelection() ?? ''
+    // An entry that came later would move the others under the pointer.
+    const patience = new Promise<null>((resolve) => setTimeout(resolve, longestSearch, null))
+    const file = link ? null : await Promise.race([surface?.fileAt(x, y), patience])
+    setMenu({ x, y, link, file: file ?? null, selection, sessionKey })
   })
   const startFinding = useEffectEvent((event: KeyboardEvent) => {
     if (!isFindKey(event)) return true
@@ -75,7 +87,9 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       onData: sendInput,
       onResize: sendSize,
       onLinkActivate: (link) => void openExternalLink(link),
-      onContextMenu: openMenu,
+      findFile: findNamedFile,
+      onFileActivate: openFile,
+      onContextMenu: (event) => void openMenu(event),
       beforeKey: startFinding,
       onModifiersUsed: () => setHeld({}),
       onCopyFailed: () => toast.error(t('terminalView.toast.copyFailed')),
@@ -112,7 +126,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
   useEffect(() => offerScreen(surface), [surface])
   useEffect(() => {
     if (!enableTouchScroll || !surface || !container.current) return
-    return followTouches(container.current, () => surface, (event) => openMenu(event))
+    return followTouches(container.current, () => surface, (event) => void openMenu(event))
   }, [surface, enableTouchScroll])
 
   const current = useRef({ surface, sessionKey, isVisible })
@@ -156,6 +170,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       <TerminalMenu
         request={isVisible && menu?.sessionKey === sessionKey ? menu : null}
         onClose={() => setMenu(null)}
+        onOpenFile={onFileActivate}
         onPaste={() => void paste()}
         onFind={() => setFindRequest((count) => count + 1)}
         onAddToChat={onAddToChat}
