@@ -1,3 +1,4 @@
+import { readFile, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
@@ -113,6 +114,29 @@ test('what is taken back survives a waiting message, and is in the composer only
   await chat.card.getByRole('button', { name: 'Restore' }).click()
   await chat.expectEmpty()
   await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Then this'])
+})
+
+test('a message is taken back only after a question when its files have changed since', async ({ page, workspace: { agent, project } }) => {
+  const session = await agent.createSession({ title: 'Edits' })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  const chat = await openChat(page, session)
+  await expect(chat.prompts).toHaveCount(1)
+  const file = join(project, 'morvalen-demo/recipes/scale.mjs')
+  const made = await readFile(file, 'utf8')
+  // As if the user had written this a little later.
+  await writeFile(file, `${made}// mine\n`)
+  await utimes(file, new Date(), new Date(Date.now() + 5_000))
+
+  const question = page.getByRole('dialog', { name: 'Files have changed since' })
+  await chat.send('/undo ')
+  await expect(question).toContainText('scale.mjs')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(question).toBeHidden()
+  expect(await readFile(file, 'utf8')).toContain('// mine')
+  await chat.send('/undo ')
+  await question.getByRole('button', { name: 'Go on anyway' }).click()
+  await expect(chat.prompts).toHaveCount(0)
 })
 
 test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent, project } }) => {

@@ -39,9 +39,6 @@ test('starters are arranged, and one begins a session in a worktree that is set 
   const starters = page.getByRole('list', { name: 'Starters' })
   const starter = (name: string) => starters.getByRole('button', { name })
   await expect(starter('Hunt a bug')).toBeVisible()
-  await expect(starter('Explain this project')).toBeHidden()
-  await page.getByRole('button', { name: 'Choose a project' }).click()
-  await page.getByRole('option', { name: 'harbor' }).click()
 
   const bugHunt = starters.getByRole('listitem').filter({ hasText: 'Hunt a bug' })
   await bugHunt.hover()

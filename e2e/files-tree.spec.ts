@@ -11,8 +11,6 @@ const nameField = (page: Page) => page.getByRole('textbox', { name: 'Name' })
 
 async function openTree(page: Page): Promise<void> {
   await openWindow(page)
-  await page.getByRole('button', { name: 'Choose a project' }).click()
-  await page.getByRole('option', { name: 'harbor' }).click()
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
   await expect(row(page, 'README.md')).toBeVisible()
 }

@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
-import { openChat } from './composer'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 const sync = (page: Page) => page.getByRole('button', { name: /^(Sync|Publish)/ }).first()
@@ -150,29 +149,4 @@ test('a server that is killed in the middle of a sync leaves nothing half done',
   await notice(page).getByRole('button', { name: 'Try again' }).click()
   await expect(notice(page)).toHaveText('Pushed “main” to origin/main')
   expect(await git(remote, 'log', '--format=%s', '--first-parent', '-2', 'main')).toBe("Merge remote-tracking branch 'origin/main'\nmine.txt")
-})
-
-test('a message is taken back only after a question when commits were pulled since', async ({ page, workspace }) => {
-  const { agent, home, project } = workspace
-  const remote = await openGit(page, workspace)
-  await sync(page).click()
-  await expect(sync(page)).toHaveText('Sync')
-  const session = await agent.createSession({ title: 'Wish' })
-  await agent.prompt(session, 'A wish')
-  await agent.idle(session)
-  await git(home, 'clone', remote, 'theirs')
-  await commit(join(home, 'theirs'), 'theirs.txt', 'theirs\n')
-  await git(join(home, 'theirs'), 'push')
-  const chat = await openChat(page, session)
-  await sync(page).click()
-  await expect.poll(() => existsSync(join(project, 'theirs.txt'))).toBe(true)
-
-  const question = page.getByRole('dialog', { name: 'Commits were pulled since' })
-  await chat.send('/undo ')
-  await question.getByRole('button', { name: 'Cancel' }).click()
-  await expect(question).toBeHidden()
-  await expect(chat.prompts).toHaveCount(1)
-  await chat.send('/undo ')
-  await question.getByRole('button', { name: 'Go on anyway' }).click()
-  await expect(chat.prompts).toHaveCount(0)
 })

@@ -88,8 +88,6 @@ test('a new session has a panel, too, which runs the commands of its project', a
   const config = { projectPath: project, projectActions: [{ id: 'wait', name: 'Wait', command: 'sleep 60' }] }
   await page.request.put(`/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`, { data: config })
   await openChat(page)
-  await page.getByRole('button', { name: 'Choose a project' }).click()
-  await page.getByRole('option', { name: 'harbor' }).click()
   await expect(panelOf(page)).toBeHidden()
   await toggleOf(page).click()
   await panelOf(page).getByRole('button', { name: 'Run Wait' }).click()

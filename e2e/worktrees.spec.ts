@@ -1,16 +1,15 @@
+import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { openChat, readPromptTexts, shownSession } from './composer'
-import { expect, git, openWindow, test } from './workspace'
+import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test('a worktree from a branch: the draft goes there with its text, and the page of worktrees removes it', async ({ page, workspace }) => {
   const { project } = workspace
   await git(project, 'branch', 'release/2')
   await git(project, 'branch', 'fix/login')
   const chat = await openChat(page)
-  await page.getByRole('button', { name: 'Choose a project' }).click()
-  await page.getByRole('option', { name: 'harbor' }).click()
   await chat.field.fill('Mend the login')
 
   await page.getByRole('combobox', { name: 'Branch' }).click()
@@ -54,8 +53,6 @@ test('a worktree from a branch: the draft goes there with its text, and the page
 
 test('a draft goes on waiting for its worktree over a reload, and so does its first message', async ({ page, workspace }) => {
   const chat = await openChat(page)
-  await page.getByRole('button', { name: 'Choose a project' }).click()
-  await page.getByRole('option', { name: 'harbor' }).click()
   let answer!: () => void
   const held = new Promise<void>((resolve) => (answer = resolve))
   await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
@@ -87,4 +84,21 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
   const { directory } = (await workspace.agent.client.session.get({ sessionID })).location
   expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
   expect([directory, await worktrees()]).toEqual([expect.stringContaining('worktrees'), 2])
+})
+
+test('a new worktree says that its submodules are missing, and gets them when told to', async ({ page, workspace: { home, project } }) => {
+  const library = await createRepository(join(home, 'library'))
+  // Git gets no submodule from this machine unless its user allows that.
+  await writeFile(join(home, '.gitconfig'), '[protocol "file"]\n\tallow = always\n')
+  await git(project, '-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'shared/library')
+  await git(project, 'commit', '--message=Library')
+  await git(project, 'remote', 'add', 'origin', library)
+  await openChat(page)
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  const notice = page.getByRole('listitem').filter({ hasText: 'The folders of submodules are still empty' })
+  await expect(notice).toContainText('shared/library')
+  const [, worktree = ''] = (await git(project, 'worktree', 'list', '--porcelain')).split('\n\n').map((entry) => entry.split('\n')[0]!.replace('worktree ', ''))
+  expect(existsSync(join(worktree, 'shared/library/README.md'))).toBe(false)
+  await notice.getByRole('button', { name: 'Get them' }).click()
+  await expect.poll(() => existsSync(join(worktree, 'shared/library/README.md'))).toBe(true)
 })

@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { constants, type Stats } from 'node:fs'
 import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
@@ -32,6 +33,7 @@ export async function putFile(
     try {
       await fill(file)
       if (old) isReplaceable = isFolderOpen && old.nlink === 1 && (await takeOver(file, old))
+      if (old && isReplaceable) await copyAttributes(place, draft)
       await file.sync()
       version = versionOf(await file.stat())
     } finally {
@@ -72,6 +74,16 @@ async function takeOver(file: FileHandle, old: Stats): Promise<boolean> {
   const hasOwner = (uid === old.uid && gid === old.gid) || (await file.chown(old.uid, old.gid).then(() => true, () => false))
   if (hasOwner) await file.chmod(old.mode & 0o7777)
   return hasOwner
+}
+
+/**
+ * Access lists and further attributes, which Node.js knows nothing of. Without this program, and on disks that have none, the file
+ * goes on without them.
+ */
+async function copyAttributes(from: string, to: string): Promise<void> {
+  if (process.platform !== 'linux') return
+  const args = ['--attributes-only', '--preserve=mode,xattr', '--', from, to]
+  await new Promise<void>((resolve) => execFile('cp', args, { timeout: 2_000 }, () => resolve()))
 }
 
 /**

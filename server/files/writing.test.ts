@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import {
   chmodSync, existsSync, linkSync, lstatSync, mkdirSync, readFileSync, readdirSync, readlinkSync, renameSync, rmSync, statSync, symlinkSync,
 } from 'node:fs'
@@ -37,6 +38,14 @@ describe('write', () => {
     expect(text('run.sh')).toBe('new')
     expect(statSync(at('run.sh')).mode & 0o777).toBe(0o775)
     expect(readlinkSync(at('run-link'))).toBe('run.sh')
+  })
+
+  it.runIf(process.platform === 'linux')('keeps further attributes of the file', async ({ skip }) => {
+    room.put({ 'project/tagged.txt': 'old' })
+    const python = (code: string) => spawnSync('python3', ['-c', `import os, sys; ${code}`, at('tagged.txt')], { encoding: 'utf8' })
+    skip(python('os.setxattr(sys.argv[1], "user.tag", b"red")').status !== 0, 'no Python, or no attributes on this disk')
+    expect(await write('tagged.txt', 'new')).toEqual([200, true])
+    expect([text('tagged.txt'), python('print(os.getxattr(sys.argv[1], "user.tag"))').stdout]).toEqual(['new', "b'red'\n"])
   })
 
   it.each(['longer than it was before', '-'])('keeps the other names of a file (%s)', async (content) => {

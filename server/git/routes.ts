@@ -174,9 +174,8 @@ function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownChec
   http.get(path, async (context) => {
     const checkout = await findCheckout(await findInWorkspace(services.workspace, readPath(requestDirectory(context.req.raw))))
     // Chats ask about folders of any kind.
-    if (!checkout) return answerJson({ operation: null, lastPullAt: null })
-    const operations = await opening
-    return answerJson({ operation: operations.currentTransfer(checkout), lastPullAt: operations.lastPullAt(checkout) })
+    if (!checkout) return answerJson({ operation: null })
+    return answerJson({ operation: (await opening).currentTransfer(checkout) })
   })
   http.get(`${path}/:id`, async (context) => answerJson((await opening).read(context.req.param('id'))))
   http.delete(`${path}/:id`, async (context) => {

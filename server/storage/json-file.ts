@@ -63,7 +63,14 @@ export class JsonFile<Value> {
 
   /** Reads the file. A missing one gives `initial`. A damaged one is kept under another name, and its copy is taken. */
   static async open<Value>(path: string, initial: Value, parse: (raw: unknown) => Value): Promise<JsonFile<Value>> {
-    const text = await readIfThere(path)
+    let text: string | null
+    try {
+      text = await readIfThere(path)
+    } catch (error) {
+      // A busy disk is no reason to begin anew. A file of another user, as after a start with sudo, stays unreadable.
+      if (!['EACCES', 'EPERM', 'EISDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+      return JsonFile.#restore(path, initial, parse, error)
+    }
     if (text === null) return new JsonFile(path, initial)
     try {
       const value = parse(JSON.parse(text))
@@ -74,10 +81,12 @@ export class JsonFile<Value> {
     }
   }
 
-  static async #restore<Value>(path: string, initial: Value, parse: (raw: unknown) => Value): Promise<JsonFile<Value>> {
+  /** `unread`: why nobody knows what the file holds. It then must not be lost. */
+  static async #restore<Value>(path: string, initial: Value, parse: (raw: unknown) => Value, unread?: unknown): Promise<JsonFile<Value>> {
     const aside = `${path}.damaged-${Date.now()}`
     // A second name takes no room on a full disk, and leaves the first one there until something takes its place.
     const isKept = await link(path, aside).catch(() => rename(path, aside)).then(() => true, () => false)
+    if (unread && !isKept) throw unread
     const readCopy = async () => parse(JSON.parse((await readIfThere(copyOf(path))) ?? ''))
     const copy = await readCopy().then((value) => ({ value }), () => null)
     const file = new JsonFile(path, copy ? copy.value : initial)

@@ -40,6 +40,16 @@ test.each([
   expect([(await open()).value, damagedFiles.length]).toEqual([value, 1])
 })
 
+test('a file that cannot even be opened is kept, and its copy is taken', async () => {
+  await (await open()).change(() => [1])
+  await rm(join(folder, 'list.json'))
+  await mkdir(join(folder, 'list.json', 'what somebody put there'), { recursive: true })
+  expect((await open()).value).toEqual([1])
+  expect(damagedFiles).toMatchObject([{ file: 'list.json', restoredFrom: 'copy' }])
+  expect(await readdir(join(folder, damagedFiles[0]!.keptAs!))).toHaveLength(1)
+  expect(JSON.parse(await readFile(join(folder, 'list.json'), 'utf8'))).toEqual([1])
+})
+
 test('what was edited by hand and makes sense counts, and is the copy from then on', async () => {
   await (await open()).change(() => [1])
   await writeFile(join(folder, 'list.json'), '[7]')

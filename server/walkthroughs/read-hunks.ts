@@ -15,10 +15,15 @@ const longestHunk = 200_000
 /** All new files together, in bytes. What comes after that is only named: nobody has written it by hand. */
 const mostNewText = 10_000_000
 const longestNewFile = 2_000_000
+/** Git compares no lines of a file above this size: nobody reads those, and they would hold up the server for seconds. */
+const withoutLargeFiles = { GIT_CONFIG_COUNT: '1', GIT_CONFIG_KEY_0: 'core.bigFileThreshold', GIT_CONFIG_VALUE_0: '5m' }
 
 /** The change as it is now, cut into its parts. */
 export async function readHunks({ root }: Checkout, source: WalkthroughSource): Promise<WalkthroughHunk[]> {
-  const tracked = async () => readPatches(await askGit(root, ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...(await rangeOf(root, source)), '--']))
+  const tracked = async () => {
+    const args = ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...(await rangeOf(root, source)), '--']
+    return readPatches(await askGit(root, args, { variables: withoutLargeFiles }))
+  }
   const hasNewFiles = source.kind === 'working-tree' && source.scope !== 'staged'
   const [known, created] = await Promise.all([tracked(), hasNewFiles ? readNewFiles(root) : []])
   return nameHunks([...known, ...created].flatMap(cutPatch))

@@ -103,6 +103,12 @@ test('every kind of change is cut into hunks that keep their ids when lines move
   expect((await tours.read(checkout, all)).hunks.map(({ id }) => id)).toContain(before!.id)
 })
 
+test('of a very large file only the name is read, and all of the others', async () => {
+  await write({ 'a.txt': 'long\n'.repeat(1_200_000), 'src/lock.json': '2\n' })
+  const { hunks } = await (await open()).read(checkout, all)
+  expect(hunks.map(({ path, added }) => [path, added])).toEqual([['a.txt', 0], ['src/lock.json', 1]])
+})
+
 test('secrets and generated files are never told, under whatever name they come back', async () => {
   const tours = await open()
   await write({

@@ -72,7 +72,7 @@ const overStashSchema = z.object({ stash: z.string().optional() })
 export const mergeRequestSchema = overStashSchema.extend({ branch: z.string() })
 export const rebaseRequestSchema = overStashSchema.extend({ onto: z.string() })
 /** POST /cherry-pick and /revert-commit. */
-export const commitRequestSchema = overStashSchema.extend({ hash: z.string() })
+export const applyCommitRequestSchema = overStashSchema.extend({ hash: z.string() })
 
 export const mergeResultSchema = z.object({
   /** The operation stays in progress. */

@@ -131,11 +131,7 @@ export type Transfer = z.output<typeof transferSchema>
  * GET /network-operations: what runs in a checkout, or else how its last operation failed until somebody has closed that with
  * DELETE /network-operations/{id}.
  */
-export const currentTransferSchema = z.object({
-  operation: transferSchema.nullable(),
-  /** When a pull or sync last brought commits into the checkout. */
-  lastPullAt: z.number().nullable(),
-})
+export const currentTransferSchema = z.object({ operation: transferSchema.nullable() })
 
 // ---- addresses
 

@@ -5,6 +5,7 @@ import { flattenChangesTree } from '../git/changes/changes-tree'
 import { StatusLetter } from '../git/changes/status-letter'
 import { useI18n } from '../i18n/i18n-provider'
 import { toggleSetMember } from '../lib/collections'
+import { revealHiddenCharacters } from '../lib/hidden-characters'
 import { changedFileBasename } from '../lib/paths'
 import { useDeviceInfo } from '../runtime/platform'
 import { FileIcon } from '../ui/icons/file-icon'
@@ -68,7 +69,7 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
                     onClick={() => setClosed((folders) => toggleSetMember(folders, row.path))}
                   >
                     <Icon name={row.isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
-                    <bdi className="truncate">{row.label}</bdi>
+                    <bdi className="truncate">{revealHiddenCharacters(row.label)}</bdi>
                   </button>
                 )
                 : <FileRow file={row.file.file} directory={directory} depth={row.depth} isSelected={row.file.file.path === selectedPath} className={shared} style={style} onSelect={onSelect} />}
@@ -96,7 +97,7 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
       onClick={() => onSelect(path)}
     >
       <FileIcon filePath={label} className="size-4 shrink-0" />
-      <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{changedFileBasename(label)}</bdi>
+      <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(changedFileBasename(label))}</bdi>
       <CommentCount file={file} folder={directory} />
       {lines && lines.insertions + lines.deletions > 0 && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
       <StatusLetter status={status} />

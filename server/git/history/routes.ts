@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Hono } from 'hono'
 import {
-  commitRequestSchema, createStashRequestSchema, integrateRequestSchema, mergeRequestSchema, operationRequestSchema, rebaseRequestSchema,
+  applyCommitRequestSchema, createStashRequestSchema, integrateRequestSchema, mergeRequestSchema, operationRequestSchema, rebaseRequestSchema,
   resetRequestSchema, stashRequestSchema, waitingPickRequestSchema,
 } from '../../../src/contract/git-history'
 import { findToChange } from '../../files/access'
@@ -76,7 +76,7 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
     return runOverStash(checkout, stash, signal, () => rebase(checkout, onto, signal))
   })
   for (const [path, operation] of [['cherry-pick', 'cherry-pick'], ['revert-commit', 'revert']] as const) {
-    enterChange(path, commitRequestSchema, (checkout, { hash, stash }, signal) => {
+    enterChange(path, applyCommitRequestSchema, (checkout, { hash, stash }, signal) => {
       return runOverStash(checkout, stash, signal, () => applyCommit(checkout, operation, hash, signal))
     })
   }

@@ -106,10 +106,6 @@ export class NetworkOperations {
     return isOver ? null : last.operation
   }
 
-  lastPullAt({ root }: Checkout): number | null {
-    return this.#transfersOf(root).findLast(({ operation }) => operation.completedSteps.includes('pull'))?.plannedAt ?? null
-  }
-
   async close(id: string): Promise<void> {
     const entry = this.#find(id)
     if (!isTransfer(entry) || !hasOperationEnded(entry.operation)) return

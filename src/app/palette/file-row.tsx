@@ -1,3 +1,4 @@
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { CommandItem } from '../../ui/popups/command'
 import { Icon } from '../../ui/icons/icon'
@@ -10,7 +11,7 @@ type FileRowProps = { file: FileSearchHit; onSelect: () => void }
 
 /** A file by its name, with its folder behind it. Of a long one the end shows, which tells more than its beginning. */
 export function FileRow({ file, onSelect }: FileRowProps) {
-  const path = file.relativePath || file.name
+  const path = revealHiddenCharacters(file.relativePath || file.name)
   const end = path.lastIndexOf('/')
   const folder = end < 0 ? '' : path.slice(0, end)
   return (

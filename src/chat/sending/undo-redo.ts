@@ -7,6 +7,7 @@ import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 import { readMessageParts, readSessionMessages } from '../../sync/sync-reads'
 import { toast } from '../../ui/toast'
 import '../context/prompt-returns'
+import { askBesideLaterChanges } from './ask-beside-later-changes'
 import { afterOthers } from './take-backs'
 
 const previewLength = 50
@@ -24,12 +25,10 @@ export function restoreRevertedMessages(sessionId: string): Promise<boolean> {
 /** Reverts by what OpenCode holds now: another device may have written since. */
 async function revertByNewest(sessionId: string, messageId: string): Promise<boolean> {
   await refreshSessionMessages(sessionId)
-  const time = readSessionMessages(sessionId).find(({ id }) => id === messageId)?.time.created
+  const messages = readSessionMessages(sessionId)
+  const start = messages.findIndex(({ id }) => id === messageId)
   const directory = getDirectoryForSession(sessionId)
-  if (time !== undefined && directory) {
-    const { askBesidePull } = await import('../../git/network/ask-beside-pull')
-    if (!(await askBesidePull(directory, time))) return false
-  }
+  if (start >= 0 && directory && !(await askBesideLaterChanges(directory, messages.slice(start), readRevertMarker(sessionId)))) return false
   await revertToMessage(sessionId, messageId)
   return true
 }

@@ -1,3 +1,4 @@
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { mergeClassNames } from '../../ui/class-names'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { TextEffect } from '../../ui/text/text-effect'
@@ -35,14 +36,14 @@ function SplitPath(props: SplitPathProps) {
         {root && <span className={folderClassName}>{root}</span>}
         {folders && (
           <span dir="rtl" className={`truncate ${folderClassName}`}>
-            <bdi dir="ltr">{folders}</bdi>
+            <bdi dir="ltr">{revealHiddenCharacters(folders)}</bdi>
           </span>
         )}
         <TextEffect
           variant={animate ? 'generate-effect' : 'static'}
           className={`shrink-0 truncate ${showIcon ? 'max-w-[calc(100%-1.25rem)]' : 'max-w-full'} ${nameClassName}`}
         >
-          {path.slice(nameStart)}
+          {revealHiddenCharacters(path.slice(nameStart))}
         </TextEffect>
       </span>
     </span>

@@ -1,5 +1,6 @@
 import { memo, useState, type CSSProperties } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { ActionMenu, ownEvents } from '../../sidebar/rows/menus/action-menu'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
 import { IconButton } from '../../ui/icon-button'
@@ -63,7 +64,7 @@ export const SidebarFileTreeRow = memo(function SidebarFileTreeRow(props: Sideba
         <FileIcon filePath={node.path} />
       )}
       <bdi title={node.path} className="min-w-0 grow truncate">
-        {node.name}
+        {revealHiddenCharacters(node.name)}
       </bdi>
       {(isLoading || isBusy) && <span className="mv-after-a-while flex text-muted-foreground"><Spinner className="size-3.5" /></span>}
       {isFolder ? changeCount && <ChangeCount count={changeCount} /> : <FileStatusMarks isOpen={isOpen} status={status} />}

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/files/files-api'
 import { askForFocus } from '../../shell/awaited-focus'
@@ -98,9 +99,9 @@ function FileName({ relativePath, children }: { relativePath: string; children?:
   return (
     <span className="flex w-full min-w-0 items-center gap-1.5">
       <FileIcon filePath={relativePath} className="size-3.5" />
-      <bdi className="max-w-3/4 shrink-0 truncate">{pathBaseName(relativePath)}</bdi>
+      <bdi className="max-w-3/4 shrink-0 truncate">{revealHiddenCharacters(pathBaseName(relativePath))}</bdi>
       <span dir="rtl" className="min-w-0 grow truncate text-end text-meta text-muted-foreground">
-        <bdi dir="ltr">{parentDirectory(relativePath)}</bdi>
+        <bdi dir="ltr">{revealHiddenCharacters(parentDirectory(relativePath) ?? '')}</bdi>
       </span>
       {children}
     </span>

@@ -26,10 +26,14 @@ function plainBranchName(given: string | undefined, { localBranches, remoteNames
   const name = given?.trim() ?? ''
   if (name === 'HEAD' || localBranches.includes(name)) return name === 'HEAD' ? '' : name
   const plain = name.replace(/^refs\/heads\//, '').replace(/^heads\//, '').replace(/^remotes\//, '')
-  const [, remote = '', branch = ''] = /^([^/]+)\/(.*)$/s.exec(plain) ?? []
-  // Names of branches may hold "/" too.
-  if (!knownRemoteNames.has(remote)) return plain
-  return remoteNames.has(remote) ? branch.trim() || plain : ''
+  const remote = findRemote(plain, knownRemoteNames)
+  if (!remote) return plain
+  return remoteNames.has(remote) ? plain.slice(remote.length + 1).trim() || plain : ''
+}
+
+/** Whose branch "remote/branch" is. Names of remotes and of branches may hold "/" themselves. */
+export function findRemote(name: string, remotes: Iterable<string>): string | undefined {
+  return [...remotes].filter((remote) => name.startsWith(`${remote}/`)).toSorted((one, other) => other.length - one.length)[0]
 }
 
 type BaseRefOptions = {
@@ -46,8 +50,8 @@ export function resolveBaseRef(given: string | undefined, options: BaseRefOption
   const ref = given?.trim() ?? ''
   if (ref.startsWith('refs/heads/')) return localBranches.includes(ref.slice('refs/heads/'.length)) ? ref : null
   let name = ref.replace(/^refs\/remotes\//, '').replace(/^remotes\//, '')
-  const remote = /^([^/]+)\//.exec(name)?.[1]
-  if (remote && remoteNames.has(remote) && !localBranches.includes(name)) {
+  const remote = findRemote(name, remoteNames)
+  if (remote && !localBranches.includes(name)) {
     if (remote !== primaryRemote) return null
     name = name.slice(remote.length + 1)
   }

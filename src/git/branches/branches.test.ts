@@ -12,6 +12,7 @@ test.each([
   ['created from', { worktreeCreatedFromBranch: 'refs/heads/main' }, 'main'],
   ['the current branch is no base', { worktreeCreatedFromBranch: 'topic', rootBranchHint: 'remotes/origin/next' }, 'next'],
   ['another remote', { worktreeCreatedFromBranch: 'fork/x', defaultBranch: 'trunk', knownRemoteNames: new Set(['origin', 'fork']) }, 'trunk'],
+  ['a remote with a slash', { rootBranchHint: 'team/fork/fix/login', remoteNames: new Set(['team', 'team/fork']) }, 'fix/login'],
   ['a slash is no remote', { rootBranchHint: 'feature/login' }, 'feature/login'],
   ['by convention', { localBranches: ['master', 'develop'] }, 'master'],
   ['nothing at all', { localBranches: [] }, 'main'],

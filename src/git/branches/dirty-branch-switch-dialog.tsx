@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { ChangedFile, GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
@@ -134,7 +135,7 @@ function FileList({ files }: { files: readonly ChangedFile[] }) {
     <ul className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 text-meta">
       {files.slice(0, mostShownFiles).map(({ path, index }) => (
         <li key={path} className="flex gap-2">
-          <bdi className="min-w-0 flex-1 truncate font-mono" title={path}>{path}</bdi>
+          <bdi className="min-w-0 flex-1 truncate font-mono" title={path}>{revealHiddenCharacters(path)}</bdi>
           {index === '?' && <span className="text-warning">{t('gitView.dirtySwitch.newFile')}</span>}
         </li>
       ))}

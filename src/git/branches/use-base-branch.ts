@@ -2,7 +2,7 @@ import type { GitBranches } from '../../contract/git'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useGitStore } from '../state/git-store'
 import { useDirectoryBranch } from '../state/use-branches'
-import { resolveBaseRef, resolveDefaultBaseBranch } from './base-branch'
+import { findRemote, resolveBaseRef, resolveDefaultBaseBranch } from './base-branch'
 
 const emptyBranches: GitBranches = { current: '', all: [], branches: {}, defaultBranches: {} }
 
@@ -11,11 +11,12 @@ const emptyBranches: GitBranches = { current: '', all: [], branches: {}, default
  * the form of `GitBranches`. Both are empty while nothing fits.
  */
 export function useBaseBranch(directory: string): { name: string; ref: string } {
-  const { all, current, defaultBranches } = useGitStore((state) => state.directories.get(directory)?.branches) ?? emptyBranches
+  const { all, current, branches, defaultBranches } = useGitStore((state) => state.directories.get(directory)?.branches) ?? emptyBranches
   const main = useSessionUiStore(({ availableWorktrees }) => availableWorktrees.find(({ path }) => path === directory)?.projectDirectory)
   const rootBranchHint = useDirectoryBranch(main ?? directory) ?? undefined
   const remoteBranches = all.filter((name) => name.startsWith('remotes/')).map((name) => name.slice('remotes/'.length))
-  const remotes = [...new Set(remoteBranches.map((name) => name.split('/')[0]!))]
+  const known = [...Object.keys(defaultBranches), ...Object.values(branches).flatMap(({ trackedRemote }) => trackedRemote ?? [])]
+  const remotes = [...new Set(remoteBranches.map((name) => findRemote(name, known) ?? name.split('/')[0]!))]
   const primaryRemote = remotes.includes('origin') ? 'origin' : remotes[0]
   const localBranches = all.filter((name) => !name.startsWith('remotes/'))
   const remoteNames = new Set(remotes)

@@ -2,6 +2,7 @@ import { memo, type KeyboardEvent } from 'react'
 import type { ChangedFile } from '../../contract/git'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { changedFileBasename } from '../../lib/paths'
 import { Checkbox } from '../../ui/checkbox'
 import { IconButton } from '../../ui/icon-button'
@@ -65,8 +66,8 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
         onKeyDown={onKeyDown}
       >
         <FileIcon filePath={path} className="size-4 shrink-0" />
-        <bdi className={`max-w-full shrink-0 truncate ${status.letter === 'D' ? 'text-muted-foreground line-through' : ''}`}>{name}</bdi>
-        {!isTree && path !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{path.slice(0, -name.length - 1)}</bdi>}
+        <bdi className={`max-w-full shrink-0 truncate ${status.letter === 'D' ? 'text-muted-foreground line-through' : ''}`}>{revealHiddenCharacters(name)}</bdi>
+        {!isTree && path !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{revealHiddenCharacters(path.slice(0, -name.length - 1))}</bdi>}
       </button>
       {canRevert && (
         <IconButton

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import type { TranslationKey } from '../../i18n/translate'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { revertFiles } from './change-files'
@@ -63,7 +64,7 @@ export const DirectoryRow = memo(function DirectoryRow({ directory, isActive, ro
         onClick={() => onToggle(rowKey)}
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
-        <bdi className="truncate">{label}</bdi>
+        <bdi className="truncate">{revealHiddenCharacters(label)}</bdi>
         {!isOpen && <span className="text-meta tabular-nums">{files.length}</span>}
       </button>
       <span className="hidden group-has-focus-visible/row:flex group-hover/row:flex pointer-coarse:flex">

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ConflictDetails } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -84,7 +85,7 @@ function Details({ details: { unmergedFiles, headInfo } }: { details: ConflictDe
         <div>
           <dt className="mb-1 text-meta font-medium text-muted-foreground">{t('gitView.conflict.conflictedFiles')} · {unmergedFiles.length}</dt>
           <dd className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 font-mono text-meta">
-            {unmergedFiles.slice(0, 200).map((path) => <bdi key={path} className="block truncate" title={path}>{path}</bdi>)}
+            {unmergedFiles.slice(0, 200).map((path) => <bdi key={path} className="block truncate" title={path}>{revealHiddenCharacters(path)}</bdi>)}
           </dd>
         </div>
       )}

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { normalizePath, resolvePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -198,7 +199,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
                   ariaLabel={t('gitView.changes.solvedAria', { path })}
                   onChange={() => void markAsResolved(path)}
                 />
-                <button type="button" className="min-w-0 truncate py-1 text-start hover:underline" title={path} onClick={() => open(path)}><bdi>{path}</bdi></button>
+                <button type="button" className="min-w-0 truncate py-1 text-start hover:underline" title={path} onClick={() => open(path)}><bdi>{revealHiddenCharacters(path)}</bdi></button>
               </li>
             ))}
           </ul>

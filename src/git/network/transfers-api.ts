@@ -49,10 +49,6 @@ export async function getCurrentTransfer(directory: string): Promise<Transfer | 
   return (await callServer(`/api/git/${path}`, currentTransferSchema, { directory, failure })).operation
 }
 
-export async function getLastPullTime(directory: string): Promise<number | null> {
-  return (await callServer(`/api/git/${path}`, currentTransferSchema, { directory, failure })).lastPullAt
-}
-
 /** Its failure has been read. */
 export async function closeTransfer({ operationId }: Transfer): Promise<void> {
   await callServer(`/api/git/${path}/${operationId}`, gitSuccessSchema, { method: 'DELETE', failure })

@@ -4,6 +4,7 @@ import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { ChangedFile, ChangedLines, GitStatus } from '../../contract/git'
 import type { GitDiff } from '../../contract/git-changes'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { changedFileBasename } from '../../lib/paths'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { keepIfSame } from '../../sync/same-content'
@@ -72,8 +73,8 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
             />
           )}
           <DialogTitle className="flex min-w-0 items-baseline gap-2 px-0 text-ui" title={viewed.path}>
-            <bdi className="max-w-full shrink-0 truncate">{name}</bdi>
-            <bdi className="min-w-0 truncate text-meta font-normal text-muted-foreground">{viewed.path.slice(0, -name.length - 1)}</bdi>
+            <bdi className="max-w-full shrink-0 truncate">{revealHiddenCharacters(name)}</bdi>
+            <bdi className="min-w-0 truncate text-meta font-normal text-muted-foreground">{revealHiddenCharacters(viewed.path.slice(0, -name.length - 1))}</bdi>
           </DialogTitle>
           {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
           <span className="flex-1" />

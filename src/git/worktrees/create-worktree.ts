@@ -67,6 +67,8 @@ export async function createProjectWorktree(project: { path: string }, options: 
   invalidateWorktreeDiscovery(projectPath)
   publish(projectPath, worktree)
   watchWorktreeBootstrap(path, { onReady: () => setWorktreeStatus(path, 'ready'), onFailed: () => setWorktreeStatus(path, 'invalid') })
+  // What fails here shows when somebody asks for the submodules.
+  import('./offer-missing-parts').then(({ offerMissingParts }) => offerMissingParts(path)).catch(() => {})
   return worktree
 }
 

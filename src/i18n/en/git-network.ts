@@ -42,10 +42,6 @@ export const gitNetwork = {
   'gitView.publish.commitKept': 'The commit was made, but not pushed: something else is under way with the remote.',
   'gitView.commit.commitAndPush': 'Commit and push to {to}',
 
-  'gitView.sessions.pulled.title': 'Commits were pulled since',
-  'gitView.sessions.pulled.message':
-    'Files that the agent changed go back to how they were before this message, without what the pull brought into them. The difference then shows in Git as your own change.',
-
   'gitView.header.upstreamBehind': '{behind} new in {target}, {ahead} only here. Opens the way to bring them in.',
   'gitView.header.upstreamSynced': 'Nothing new in {target}, {ahead} only here.',
   'gitView.header.upstreamSame': 'up to date',

@@ -61,7 +61,7 @@ export const review = {
   'diffView.search.previous': 'Previous line',
   'diffView.search.next': 'Next line',
 
-  'diffView.binary.unavailable': 'Git compares no lines of this file: it holds no text, or the repository says so.',
+  'diffView.binary.unavailable': 'Git compares no lines of this file: it holds no text, is very large, or the repository says so.',
   'diffView.image.unavailable': 'The picture can’t be shown.',
   'diffView.image.original': 'Before',
   'diffView.image.modified': 'After',

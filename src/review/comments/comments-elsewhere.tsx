@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { resolvePath } from '../../lib/paths'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { openCommentsKey, useOpenCommentsStore } from '../../sessions/drafts/open-comments-store'
@@ -51,7 +52,7 @@ export function CommentsElsewhere({ files }: CommentsElsewhereProps) {
         <ul className="flex max-h-[40vh] flex-col gap-3 overflow-y-auto p-1">
           {comments.map((comment) => (
             <li key={comment.id} className="max-w-[46rem]">
-              <bdi className="block truncate text-meta font-medium" title={comment.fileLabel}>{comment.fileLabel}</bdi>
+              <bdi className="block truncate text-meta font-medium" title={comment.fileLabel}>{revealHiddenCharacters(comment.fileLabel)}</bdi>
               <PlacedComment place={{ comment, lines: null, isLost: true }} reason="notShown" controller={actions} />
             </li>
           ))}

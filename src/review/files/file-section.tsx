@@ -3,6 +3,7 @@ import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { changedFileBasename } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
@@ -55,8 +56,8 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
       {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
       <FileIcon filePath={label} className="size-4 shrink-0" />
       <span className="flex min-w-0 items-baseline gap-2">
-        <bdi className={`max-w-full shrink-0 truncate font-medium ${isDeleted ? 'line-through' : ''}`}>{name}</bdi>
-        {label !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{label.slice(0, -name.length - 1)}</bdi>}
+        <bdi className={`max-w-full shrink-0 truncate font-medium ${isDeleted ? 'line-through' : ''}`}>{revealHiddenCharacters(name)}</bdi>
+        {label !== name && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{revealHiddenCharacters(label.slice(0, -name.length - 1))}</bdi>}
       </span>
     </>
   )

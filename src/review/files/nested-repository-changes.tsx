@@ -16,6 +16,7 @@ import { CommentedFile } from '../comments/commented-file'
 import { RepositoryFileDiff } from './file-diff'
 import { listRepositoryFiles, type ReviewFile } from './review-files'
 import { StatusLetter } from '../../git/changes/status-letter'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 
 type NestedRepositoryChangesProps = { directory: string; isSplit: boolean; isVisible: boolean }
 
@@ -53,7 +54,7 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
             >
               <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />
               <StatusLetter status={file.status} />
-              <bdi className="min-w-0 flex-1 truncate" title={file.path}>{file.path}</bdi>
+              <bdi className="min-w-0 flex-1 truncate" title={file.path}>{revealHiddenCharacters(file.path)}</bdi>
               {file.lines && <DiffCountsText added={file.lines.insertions} removed={file.lines.deletions} />}
             </button>
             {isOpen && (

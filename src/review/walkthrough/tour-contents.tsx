@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { WalkthroughChapter } from '../../contract/walkthroughs'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { Button } from '../../ui/button'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import {
@@ -78,7 +79,7 @@ function StopButton({ stop: { stop, position, files, missing }, isActive, isVisi
           <bdi className="truncate">{stop.title}</bdi>
           {missing > 0 && <Icon name="error-warning" className="size-3.5 shrink-0 text-warning" aria-label={t('walkthrough.stop.staleShort')} />}
         </span>
-        {files.slice(0, mostPaths).map(({ path }) => <bdi key={path} title={path} className="block truncate text-meta text-muted-foreground">{path}</bdi>)}
+        {files.slice(0, mostPaths).map(({ path }) => <bdi key={path} title={path} className="block truncate text-meta text-muted-foreground">{revealHiddenCharacters(path)}</bdi>)}
         {files.length > mostPaths && <span className="block text-meta text-muted-foreground">{t('walkthrough.toc.moreFiles', { count: files.length - mostPaths })}</span>}
       </span>
     </button>

@@ -20,6 +20,7 @@ test.each<Case>([
   ['the folder on screen decides about the project', {}, {}, ['project', 'a', '/a/src']],
   ['in a chat the last project does', {}, { currentDirectory: '/chats/x' }, ['project', 'b', '/b']],
   ['a chat follows a chat', {}, { lastTarget: { projectId: null, directory: null, target: 'chat' } }, ['chat', null, null]],
+  ['a new device goes on with the project that another one used last', { automatic: true }, { lastTarget: null }, ['project', 'a', '/a/src']],
   ['a folder that belongs to nothing makes a chat', {}, { currentDirectory: '/elsewhere' }, ['chat', null, null]],
   ['unless the application opens the draft', { automatic: true }, { currentDirectory: '/elsewhere' }, ['project', null, '/elsewhere']],
   ['a chosen project', { selectedProjectId: 'b' }, {}, ['project', 'b', '/b']],

@@ -33,13 +33,16 @@ export type DraftTarget = {
   target: NewSessionDraft['target']
   project: ProjectRecord | null
   directory: string | null
-  /** Only a folder that belongs to nothing made it a chat: no choice to remember. */
+  /** Nobody chose the chat: the folder on screen belongs to nothing, or there is no project. That is nothing to remember. */
   isStray: boolean
 }
 
 /** Where a new session goes when nobody says it, or not all of it. */
 export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundings): DraftTarget {
-  const { projects, activeProjectId, worktrees, lastTarget, isChatFolder } = surroundings
+  const { projects, activeProjectId, worktrees, isChatFolder } = surroundings
+  const active = projects.find(({ id }) => id === activeProjectId)
+  // On a device that is new here the user goes on where they were on another one.
+  const lastTarget = surroundings.lastTarget ?? (active ? { projectId: active.id, directory: active.path, target: 'project' } : null)
   const ownerOf = (directory: string | null) => findProjectForDirectory(projects, worktrees, directory)?.project ?? null
   const unlessChat = (directory: string | null | undefined) => {
     const folder = normalizeCandidatePath(directory)
@@ -59,7 +62,7 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
   }
 
   const target = chooseKind()
-  if (target === 'chat') return { target, project: null, directory: null, isStray }
+  if (target === 'chat') return { target, project: null, directory: null, isStray: isStray || projects.length === 0 }
   const wished = projects.find(({ id }) => id === wish.selectedProjectId) ?? null
   const project = wished ?? chooseProject()
   const directory = requested ?? wished?.path ?? current ?? unlessChat(lastTarget?.directory) ?? project?.path
@@ -77,7 +80,6 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
   function chooseProject(): ProjectRecord | null {
     if (requested) return ownerOf(requested)
     if (current) return ownerOf(current)
-    const active = projects.find(({ id }) => id === activeProjectId)
     return remembered ?? active ?? (activeProjectId === null ? (projects[0] ?? null) : null)
   }
 }

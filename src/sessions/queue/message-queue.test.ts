@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { QueueAddition, QueueItem } from '../../contract/message-queue'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { addToQueue, reorderQueue, returnToQueue, takeForSend } from './message-queue'
+import { addToQueue, keepQueueHeld, reorderQueue, returnToQueue, takeForSend } from './message-queue'
 import { applyQueueSnapshot, applyServerSession } from './message-queue-copy'
 import { offerReturnedMessages } from './message-queue-returns'
 import { getQueueForTarget, type QueueTarget } from './message-queue-store'
@@ -81,4 +81,14 @@ test('a taken message returns to its place, and waits there until the server has
   await offerReturnedMessages()
   expect(sentBodies()).toMatchObject([{ position: 1 }, { position: 1, item: { text: 'b' } }])
   expect(shown()).toEqual(['a', 'b', 'c'])
+})
+
+test('the release of a queue never overtakes its hold', async () => {
+  let answerHold = () => {}
+  server.mockReturnValueOnce(new Promise((resolve) => (answerHold = () => resolve(null)))).mockResolvedValue(null)
+  const held = () => server.mock.calls.map(([, , { body }]) => body)
+  keepQueueHeld(target)()
+  await vi.waitFor(() => expect(held()).toEqual([{ held: true }]))
+  answerHold()
+  await vi.waitFor(() => expect(held()).toEqual([{ held: true }, { held: false }]))
 })

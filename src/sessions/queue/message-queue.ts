@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { queueChange, takenItem, takenItems } from '../../contract/message-queue'
-import { oneAtATime } from '../../lib/in-turn'
+import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
@@ -139,14 +139,21 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
   }
 }
 
+/** By session. A hold that arrived after its own release would stay. */
+const holdInTurn = oneAtATimeByKey()
+
+function changeHold(target: QueueTarget, held: boolean): Promise<void> {
+  const change = () => callQueue(target, 'PUT', '/hold', z.null(), { held })
+  return holdInTurn(`${target.runtimeKey} ${target.sessionId}`, change).then(() => {}, (error: unknown) => {
+    console.warn('[queue] failed to hold or release the queue:', error)
+  })
+}
+
 /** Until the answered function is called the server sends nothing that waits. It does so again by itself if this window goes. */
 export async function holdQueue(target: QueueTarget): Promise<() => void> {
   if (getQueueForTarget(target).length === 0) return () => {}
-  const change = (held: boolean) => callQueue(target, 'PUT', '/hold', z.null(), { held }).catch((error: unknown) => {
-    console.warn('[queue] failed to hold or release the queue:', error)
-  })
-  await change(true)
-  return () => void change(false)
+  await changeHold(target, true)
+  return () => void changeHold(target, false)
 }
 
 /** In milliseconds: the server forgets sooner or later who has gone. */
@@ -154,12 +161,11 @@ const holdRepetition = 30_000
 
 /** The same for as long as something goes on, also for what is only queued then. */
 export function keepQueueHeld(target: QueueTarget): () => void {
-  const change = (held: boolean) => void callQueue(target, 'PUT', '/hold', z.null(), { held }).catch(() => {})
-  change(true)
-  const timer = setInterval(change, holdRepetition, true)
+  void changeHold(target, true)
+  const timer = setInterval(changeHold, holdRepetition, target, true)
   return () => {
     clearInterval(timer)
-    change(false)
+    void changeHold(target, false)
   }
 }
 

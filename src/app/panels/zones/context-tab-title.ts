@@ -1,5 +1,6 @@
 import { useCallback, useRef, useSyncExternalStore } from 'react'
 import type { Translate } from '../../../i18n/translate'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { pathBaseName } from '../../../lib/paths'
 import { sessionIdOfTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
@@ -21,7 +22,7 @@ export function contextTabTitle(tab: ContextPanelTab, titles: SessionTitles, t: 
   }
   if (mode === 'browser') return previewUrlHost(targetPath ?? undefined) || label || t('contextPanel.mode.browser')
   if (label) return label
-  if (mode === 'file' && targetPath) return pathBaseName(targetPath)
+  if (mode === 'file' && targetPath) return revealHiddenCharacters(pathBaseName(targetPath))
   return surfaceLabel(mode, t)
 }
 

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { Icon } from '../../../ui/icons/icon'
@@ -60,7 +61,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
           ) : (
             <FileIcon filePath={entry.name} className="size-3.5" />
           )}
-          <MarqueeText dir="ltr" text={isSelected ? mentionPathOf(entry) : shortenPath(mentionPathOf(entry))} isActive={isSelected} />
+          <MarqueeText dir="ltr" text={revealHiddenCharacters(isSelected ? mentionPathOf(entry) : shortenPath(mentionPathOf(entry)))} isActive={isSelected} />
         </>
       ),
       choose: () => onFileSelect(entry),

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { pathBaseName } from '../../../lib/paths'
 import { disambiguateFileNames } from '../../../sessions/directories/chat-directory'
 import { FileIcon } from '../../../ui/icons/file-icon'
@@ -55,7 +56,7 @@ function ChangedFileChip({ change, folder, onOpen }: { change: TurnChangedFile; 
   const content = (
     <>
       <FileIcon filePath={file} className="size-3.5" />
-      <span className="max-w-52 truncate">{pathBaseName(file)}</span>
+      <span className="max-w-52 truncate">{revealHiddenCharacters(pathBaseName(file))}</span>
       {folder && <span className="max-w-32 truncate text-muted-foreground">{folder}</span>}
       {additions !== undefined && deletions !== undefined && <DiffCountsText added={additions} removed={deletions} />}
     </>

@@ -1,4 +1,5 @@
 import { useI18n } from '../../../i18n/i18n-provider'
+import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import type { ToolMetadata } from '../../../runtime/opencode/records'
 import { Button } from '../../../ui/button'
 import { FileIcon } from '../../../ui/icons/file-icon'
@@ -23,7 +24,7 @@ export function ChangedFilesSummary({ metadata, currentDirectory, showFileIcons 
         const content = (
           <>
             {showFileIcons && <FileIcon filePath={path} className="size-3.5" />}
-            <bdi className={`truncate font-mono text-meta font-normal ${isDeletedFile(file) ? 'line-through' : ''}`}>{name}</bdi>
+            <bdi className={`truncate font-mono text-meta font-normal ${isDeletedFile(file) ? 'line-through' : ''}`}>{revealHiddenCharacters(name)}</bdi>
             {(added !== null || removed !== null) && <DiffCountsText added={added ?? 0} removed={removed ?? 0} />}
           </>
         )

@@ -54,6 +54,9 @@ export const composer = {
   'chat.chatInput.toast.forked': 'Forked from {title}',
   'chat.chatInput.toast.forkFailed': 'The session could not be forked',
   'chat.chatInput.toast.forkNothingToFork': 'There is nothing to fork yet.',
+  'chat.revert.changed.title': 'Files have changed since',
+  'chat.revert.changed.message':
+    'Somebody has changed {files} after the agent. What was written there goes back together with the agent’s changes. You can restore it until you send the next message.',
   'chat.revert.toast.undo': 'Took back “{preview}”',
   'chat.revert.toast.redo': 'Brought the prompt back',
   'chat.revert.toast.noText': '[No text]',
