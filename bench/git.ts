@@ -5,11 +5,13 @@ import { join } from 'node:path'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { type Figure, median } from './figure'
+import { scrollDown } from './shown-frames'
 
 const rounds = 9
 const changedFiles = 5_000
 const manyCommits = 100_000
-const scrolledFrames = 300
+/** In milliseconds. */
+const scrollingTime = 5_000
 const frame = 1000 / 60
 
 /** How long a change that was made in a terminal takes to the screen, beside git's own answer to the same question. */
@@ -57,7 +59,7 @@ export async function figures(): Promise<Figure[]> {
         name: 'Git, 5,000 changed files: "Stage all", to paint', value: median(clicks), baseline: frame, unit: 'ms',
         against: 'a frame', aim: 'two frames',
       },
-      await measureGraph(page, project),
+      ...(await measureGraph(page, project)),
       await countIdleProcesses(page, workspace.home),
     ]
   } finally {
@@ -82,8 +84,8 @@ function timeToPaint(list: Locator, button: string | null, text: string): Promis
   }), [button, text] as const)
 }
 
-/** How long the main thread works for each frame while the graph is scrolled. Time in which other programs had the processor doesn't count. */
-async function measureGraph(page: Page, project: string): Promise<Figure> {
+/** With the mouse wheel, as somebody who looks for an old commit. */
+async function measureGraph(page: Page, project: string): Promise<Figure[]> {
   const commits = Array.from({ length: manyCommits }, (_, index) => {
     const message = `Commit ${index}`
     return `commit refs/heads/long\ncommitter Tester <tester@example.com> ${1_600_000_000 + index * 60} +0000\ndata ${message.length}\n${message}\n`
@@ -94,20 +96,14 @@ async function measureGraph(page: Page, project: string): Promise<Figure> {
   await list.getByText(`Commit ${manyCommits - 1}`, { exact: true }).waitFor()
   await page.waitForTimeout(2000)
   const devtools = await page.context().newCDPSession(page)
-  await devtools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readWork = async () => (await devtools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
-  const before = await readWork()
-  await list.evaluate(async (element, frames) => {
-    let scroller = element.parentElement!
-    while (scroller.scrollHeight <= scroller.clientHeight) scroller = scroller.parentElement!
-    for (let count = 0; count < frames; count += 1) {
-      scroller.scrollTop += 60
-      await new Promise(requestAnimationFrame)
-    }
-  }, scrolledFrames)
-  const value = ((await readWork()) - before) / scrolledFrames
+  const scroller = page.getByRole('dialog').locator('.overlay-scrollbar-target').filter({ has: page.getByRole('list', { name: 'Commits' }) })
+  const { stood, white, work } = await scrollDown(page, devtools, scroller, scrollingTime, 'li:has([data-commit])')
   await page.keyboard.press('Escape')
-  return { name: 'Git, graph of 100,000 commits: work a frame of scrolling', value, baseline: frame, unit: 'ms', against: 'a frame', aim: 'below it' }
+  return [
+    { name: 'Git, graph of 100,000 commits: frames that stood still in 5 s of scrolling', value: stood, baseline: 0, unit: 'frames', against: 'none' },
+    { name: 'The same: frames with white where commits belong', value: white, baseline: 0, unit: 'frames', against: 'none' },
+    { name: 'The same: main thread a second', value: work, baseline: 1_000, unit: 'ms', against: 'at most' },
+  ]
 }
 
 /** Git itself notes each of its processes, in a file of its own. */

@@ -4,16 +4,13 @@ import { join } from 'node:path'
 import { git, openWindow, startWorkspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import type { Figure } from './figure'
+import { scrollDown, type Scrolling } from './shown-frames'
 
 const fileCount = 300
 const changedLines = 100
 const rounds = 10
 /** In milliseconds. */
 const scrollingTime = 10_000
-/** In pixels: what a notch of a mouse wheel scrolls. */
-const notch = 100
-/** As quickly as a hand turns it to get somewhere: three to four screens a second. */
-const notchesPerSecond = 30
 const longFile = 20_000
 
 /** 300 changed files with 30,000 lines: opened, scrolled, closed again and again. Then one file of 20,000 lines. */
@@ -68,7 +65,8 @@ export async function figures(): Promise<Figure[]> {
     await show.click()
     return [
       { name: 'Review, 300 files: git’s first answer, to paint', value: firstPaint, baseline: 200, unit: 'ms', against: 'at most' },
-      { name: 'Review, 30,000 lines: frames lost in 10 s of scrolling', value: scrolled.lost, baseline: finished.lost, unit: 'frames', against: 'finished HTML' },
+      { name: 'Review, 30,000 lines: frames that stood still in 10 s of scrolling', value: scrolled.stood, baseline: finished.stood, unit: 'frames', against: 'finished HTML' },
+      { name: 'The same: frames with white where lines belong', value: scrolled.white, baseline: finished.white, unit: 'frames', against: 'finished HTML' },
       { name: 'The same: main thread a second', value: scrolled.work, baseline: finished.work, unit: 'ms', against: 'finished HTML' },
       { name: 'Review, closed ten times: growth of the heap', value: heaps.at(-1)! - heaps[1]!, baseline: 1, unit: 'MB', against: 'at most' },
       { name: 'Review, a file of 20,000 lines: longest block', value: await longest, baseline: 200, unit: 'ms', against: 'at most' },
@@ -99,52 +97,32 @@ function openAll(page: Page): Promise<number> {
   }))
 }
 
-/** From the top with the mouse wheel. Answers how many frames were missing, and the processor time of each second in milliseconds. */
-async function scroll(page: Page, devTools: CDPSession, time: number): Promise<{ lost: number; work: number }> {
+/** From the top with the mouse wheel. */
+async function scroll(page: Page, devTools: CDPSession, time: number): Promise<Scrolling> {
   const area = page.locator('#finished, [data-review-list] .overlay-scrollbar-target').last()
   await area.evaluate((element) => element.scrollTo(0, 0))
-  await area.hover()
-  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
-  const readBusyTime = async () => (await devTools.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'TaskDuration')!.value * 1_000
-  const before = await readBusyTime()
-  const counting = page.evaluate((span) => new Promise<number>((resolve) => {
-    const begin = performance.now()
-    let [lost, frames, last] = [0, 0, begin]
-    const count = () => {
-      const now = performance.now()
-      if (frames > 0) lost += Math.max(0, Math.round((now - last) / (1000 / 60)) - 1)
-      last = now
-      frames += 1
-      if (now - begin >= span) resolve(lost)
-      else requestAnimationFrame(count)
-    }
-    requestAnimationFrame(count)
-  }), time)
-  const begin = performance.now()
-  for (let notches = 0; performance.now() - begin < time; notches += 1) {
-    // Nobody waits for a page before turning the wheel on.
-    void page.mouse.wheel(0, notch)
-    await new Promise((resolve) => setTimeout(resolve, begin + ((notches + 1) * 1_000) / notchesPerSecond - performance.now()))
-  }
-  const lost = await counting
-  return { lost, work: ((await readBusyTime()) - before) / (time / 1_000) }
+  await page.waitForTimeout(500)
+  return scrollDown(page, devTools, area, time, '[data-content] > *, h2')
 }
 
 /** Lays the lines of a diff over the list, again and again, with nothing left to work out: so much the browser itself takes. */
 async function showFinishedLines(page: Page): Promise<void> {
-  await page.evaluate((count) => {
+  await page.evaluate((height) => {
     const list = document.querySelector('[data-review-list]')!
     const drawn = [...list.querySelectorAll('diffs-container')].map(({ shadowRoot }) => shadowRoot!).find((root) => root.querySelector('[data-line]'))!
     const finished = Object.assign(document.createElement('div'), { id: 'finished', className: 'mv-diff absolute inset-0 z-50 overflow-y-auto bg-background' })
-    for (let index = 0; index < count; index += 1) {
+    list.append(finished)
+    while (finished.scrollHeight < height) {
       const copy = document.createElement('diffs-container')
       copy.shadowRoot!.adoptedStyleSheets = drawn.adoptedStyleSheets
       copy.shadowRoot!.innerHTML = drawn.innerHTML
       copy.toggleAttribute('data-even-rows', true)
+      // It may stand for lines that weren't drawn.
+      for (const column of copy.shadowRoot!.querySelectorAll<HTMLElement>('[data-gutter], [data-content]')) column.style.paddingTop = ''
+      for (const empty of copy.shadowRoot!.querySelectorAll('[data-virtualizer-buffer]')) empty.remove()
       finished.append(copy)
     }
-    list.append(finished)
-  }, 40)
+  }, 40_000)
   await page.waitForTimeout(1_000)
 }
 

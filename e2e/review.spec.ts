@@ -81,10 +81,11 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await expect(read).toBeInViewport()
   const before = await read.boundingBox()
 
-  // Above in the same file, and a file above that.
+  // Above and below in the same file at once, then a file above that.
+  await writeFile(path, `first\nsecond\nthird\n${numbered(400, { ...own, 302: 'newest' })}`)
+  await expect(fileOf(page, 'long.txt').getByText('newest', { exact: true })).toBeAttached()
   await writeFile(join(project, 'above.txt'), numbered(30))
-  await writeFile(path, `first\nsecond\nthird\n${numbered(400, { ...own, 390: 'the end' })}`)
-  await expect(panelOf(page).getByRole('button', { name: /above\.txt/ })).toBeAttached()
+  await expect(fileOf(page, 'above.txt').getByRole('heading')).toContainText('+30')
   await expect(fileOf(page, 'long.txt').getByRole('heading')).toContainText('+104')
   // Its row may just be drawn anew.
   await expect.poll(async () => Math.abs(((await read.boundingBox())?.y ?? Infinity) - before!.y)).toBeLessThan(2)
@@ -266,4 +267,23 @@ test('whoever jumps far into unread files stays there', async ({ page, workspace
   await expect(fileOf(page, name).getByText('thirty')).toBeAttached()
   await expect(area.getByRole('status')).toHaveCount(0)
   expect(Math.abs((await fileOf(page, name).boundingBox())!.y - before)).toBeLessThan(3)
+})
+
+test('of many files that are opened at once only those on screen are read', async ({ page, workspace }) => {
+  const { project } = workspace
+  const places = Array.from({ length: 40 }, (_, index) => join(project, `part-${index + 10}.txt`))
+  for (const place of places) await writeFile(place, '')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Parts')
+  for (const place of places) await writeFile(place, numbered(60))
+  const read = new Set<string | null>()
+  page.on('request', (request) => {
+    const { pathname, searchParams } = new URL(request.url())
+    if (pathname === '/api/git/diff') read.add(searchParams.get('path'))
+  })
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Expand all' }).click()
+  await expect(fileOf(page, 'part-10.txt').getByText('line 1', { exact: true })).toBeInViewport()
+  await expect(panelOf(page).locator('.overlay-scrollbar-target').getByRole('status')).toHaveCount(0)
+  expect(read.size).toBeLessThan(8)
 })

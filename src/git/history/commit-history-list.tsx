@@ -1,4 +1,4 @@
-import { useVirtualizer } from '@tanstack/react-virtual'
+import { type Range, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
@@ -13,6 +13,10 @@ import type { History } from './use-history'
 
 /** Rows beyond what is seen, in steps: nobody scrolls into rows that aren't there yet. */
 const readAhead = 1_000
+
+/** So many rows are drawn above and below those on screen. */
+const leastAhead = 12
+const mostAhead = 100
 
 type CommitHistoryListProps = {
   directory: string
@@ -31,13 +35,14 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
   const scroller = useRef<HTMLDivElement>(null)
   // Every new function makes it lay out all rows again, with each step of scrolling.
   const getItemKey = useCallback((index: number) => rows?.[index]?.commit.hash ?? index, [rows])
+  const [rangeExtractor] = useState(createRowsAhead)
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: total,
     getScrollElement: () => scroller.current,
     estimateSize: () => height,
     getItemKey,
-    overscan: 12,
+    rangeExtractor,
     onChange: ({ range }) => range && onNeed((Math.floor(range.endIndex / readAhead) + 2) * readAhead),
   })
   const toggle = useCallback((hash: string) => setExpanded((hashes) => toggleSetMember(hashes, hash)), [])
@@ -70,10 +75,11 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
           {t('gitView.history.failed')}: {failure}
         </PanelNotice>
       )}
+      {/* With a layer of its own, on an opaque ground, the browser scrolls it without waiting for the page. */}
       <ScrollableOverlay
         ref={scroller}
         outerClassName="min-h-0 flex-1"
-        className="@container px-2"
+        className="@container bg-elevated px-2 will-change-scroll"
         preventOverscroll
         disableHorizontal
         observeMutations={false}
@@ -110,4 +116,17 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
       </ScrollableOverlay>
     </>
   )
+}
+
+/** The browser scrolls on while rows are drawn: by the next time about as far as since the last one. */
+function createRowsAhead(): (range: Range) => number[] {
+  let last = 0
+  return ({ startIndex, endIndex, count }) => {
+    const moved = startIndex - last
+    last = startIndex
+    const ahead = (way: number) => leastAhead + Math.max(0, Math.min(mostAhead, 2 * way))
+    const first = Math.max(0, startIndex - ahead(-moved))
+    const end = Math.min(count, endIndex + 1 + ahead(moved))
+    return Array.from({ length: end - first }, (_, index) => first + index)
+  }
 }

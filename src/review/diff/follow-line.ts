@@ -13,7 +13,16 @@ export function followLine(before: ParsedFileDiff, after: ParsedFileDiff, side: 
   if (same > index) return numberOf(after, side, index)
   let rest = 0
   while (rest < old.length - index && rest < fresh.length && old.at(-1 - rest) === fresh.at(-1 - rest)) rest += 1
-  return numberOf(after, side, rest === old.length - index ? index + grown : Math.min(index, fresh.length - 1))
+  return numberOf(after, side, rest === old.length - index ? index + grown : findNearest(old, fresh, index) ?? Math.min(index, fresh.length - 1))
+}
+
+/** Changed above and below at once: where the line and those beside it stand now. */
+function findNearest(old: readonly string[], fresh: readonly string[], index: number): number | undefined {
+  const isThere = (place: number) => [-1, 0, 1].every((step) => fresh[place + step] === old[index + step])
+  for (let distance = 0; distance < Math.max(old.length, fresh.length); distance++) {
+    const place = [index + distance, index - distance].find(isThere)
+    if (place !== undefined) return place
+  }
 }
 
 function rangesOf({ hunks }: ParsedFileDiff, side: Side) {

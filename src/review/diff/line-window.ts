@@ -38,6 +38,7 @@ export function createLineWindow(nearWatch: NearWatch): LineWindow {
   let area: HTMLElement | null = null
   let span: Span = { top: 0, bottom: 0 }
   let hasMoved = false
+  let drawnAt = 0
   let frame = 0
   let resizes: ResizeObserver | null = null
 
@@ -48,7 +49,8 @@ export function createLineWindow(nearWatch: NearWatch): LineWindow {
     frame = 0
     if (!area) return
     clear(area)
-    const next = approach(span, area)
+    const next = approach(span, area, area.scrollTop - drawnAt)
+    drawnAt = area.scrollTop
     const isSame = next.top === span.top && next.bottom === span.bottom
     span = next
     if (isSame && !hasMoved && changed.size + unmeasured.size === 0) return
@@ -94,7 +96,7 @@ export function createLineWindow(nearWatch: NearWatch): LineWindow {
       type: 'simple',
       config: { overscrollSize: 0, intersectionObserverMargin: 0, resizeDebugging: false },
       getWindowSpecs() {
-        if (area && span.bottom === 0) span = approach(span, area)
+        if (area && span.bottom === 0) span = approach(span, area, 0)
         // Without this a diff would draw as many lines as fit into the whole span.
         const { top = 0, height = 0 } = own ?? {}
         const [first, last] = [Math.max(span.top, top), Math.min(span.bottom, top + height)]
@@ -146,11 +148,14 @@ export function createLineWindow(nearWatch: NearWatch): LineWindow {
   }
 }
 
-/** What is on screen comes at once, what is around it piece by piece: first where somebody scrolls to. */
-function approach(now: Span, { scrollTop: top, clientHeight }: HTMLElement): Span {
+/**
+ * What is on screen comes at once, what is around it piece by piece: first where somebody scrolls to. The browser scrolls on
+ * meanwhile, by the next frame about as far as since the last one.
+ */
+function approach(now: Span, { scrollTop: top, clientHeight }: HTMLElement, moved: number): Span {
   const bottom = top + clientHeight
   if (now.bottom <= top || now.top >= bottom) return { top, bottom }
-  const next = { top: Math.min(now.top, top), bottom: Math.max(now.bottom, bottom) }
+  const next = { top: Math.min(now.top, Math.max(0, top + Math.min(0, moved))), bottom: Math.max(now.bottom, bottom + Math.max(0, moved)) }
   if (next.bottom < bottom + least) next.bottom += piece
   else if (next.top > Math.max(0, top - least)) next.top -= piece
   if (next.top < top - most) next.top = top - least - piece

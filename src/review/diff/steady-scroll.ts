@@ -82,7 +82,11 @@ export function createSteadyScroll(): SteadyScroll {
     const isSteady = Math.abs(seen - anchor.top) < 1
     if (isSteady && isScrolling && Math.abs(seen - anchor.found) < tolerance) {
       clearTimeout(resting)
-      resting = setTimeout(remember, restingTime)
+      resting = setTimeout(() => {
+        // Something may have moved it since the last frame.
+        followReader()
+        settle()
+      }, restingTime)
       anchor = { ...anchor, seen, scrollTop: area.scrollTop }
     } else if (isSteady) remember()
     else anchor = { ...anchor, seen, scrollTop: area.scrollTop }
@@ -96,7 +100,8 @@ export function createSteadyScroll(): SteadyScroll {
   return {
     renderers,
     noteDrawing(isOther) {
-      if (isOther) settle()
+      // After a jump no line is there at first, and one far above was chosen.
+      if (isOther || (anchor && anchor.found < -tolerance)) settle()
       for (const listener of listeners) listener()
     },
     onDrawn(listener) {

@@ -43,11 +43,10 @@ type FileSectionProps = SectionPlace & {
 
 /** A changed file: its name sticks at the top for as long as its lines are on screen. */
 export const FileSection = memo(function FileSection(props: FileSectionProps) {
-  const { file, isOpen, onToggle, isVisible } = props
-  const { t } = useI18n()
-  const { path, label, status, lines, isDeleted, change } = file
+  const { file, directory, panelDirectory, scope, compared, isOpen, onToggle, isVisible } = props
+  const { path, label, isDeleted } = file
   const name = changedFileBasename(label)
-  const [section, isNear] = useIsNear()
+  const [section, isNear] = useIsNear(isOpen)
   const [isMade, setMade] = useState(false)
   if (isOpen && isNear && !isMade) setMade(true)
   const height = isOpen ? estimateHeight(file) : 0
@@ -74,17 +73,10 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
         {onToggle
           ? <button type="button" aria-expanded={isOpen} className={`${titleClass} rounded-md hover:bg-hover`} onClick={() => onToggle(path, !isOpen)}>{title}</button>
           : <span className={titleClass}>{title}</span>}
-        <CommentCount file={file} folder={props.directory} />
-        {lines && lines.insertions + lines.deletions > 0 && (
-          <span className={drawnLate}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
-        )}
-        <StatusLetter status={status} />
-        {!isDeleted && !change?.nested && (
-          <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
-        )}
+        <FileTools {...{ file, directory, panelDirectory, scope, compared }} />
       </h2>
       {isOpen && (isMade ? (
-        <CommentedFile file={file} folder={props.directory} isOnDisk={props.scope === 'working' || (props.compared !== null && 'since' in props.compared)}>
+        <CommentedFile file={file} folder={directory} isOnDisk={scope === 'working' || (compared !== null && 'since' in compared)}>
           <SectionBody {...props} isNear={isNear && isVisible} />
         </CommentedFile>
       ) : <div style={{ height }} />)}
@@ -98,7 +90,27 @@ const drawnLate = 'supports-[-webkit-nbsp-mode:space]:animate-[mv-appear_150ms]'
 /** In pixels. */
 const headerHeight = 37
 
-async function openAtChange({ file, directory, panelDirectory, scope, compared }: FileSectionProps): Promise<void> {
+type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirectory' | 'scope' | 'compared'>
+
+/** They stay as they are when hundreds of files are opened at once. */
+const FileTools = memo(function FileTools(props: FileToolsProps) {
+  const { t } = useI18n()
+  const { status, lines, isDeleted, change } = props.file
+  return (
+    <>
+      <CommentCount file={props.file} folder={props.directory} />
+      {lines && lines.insertions + lines.deletions > 0 && (
+        <span className={drawnLate}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
+      )}
+      <StatusLetter status={status} />
+      {!isDeleted && !change?.nested && (
+        <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
+      )}
+    </>
+  )
+})
+
+async function openAtChange({ file, directory, panelDirectory, scope, compared }: FileToolsProps): Promise<void> {
   const { path, place, change } = file
   const patch = file.patch ?? (await readFileDiff(directory, compared ?? scope ?? 'working', { path, from: change?.from }).then(({ diff }) => diff, () => undefined))
   const line = firstChangedLine(patch)
@@ -116,10 +128,13 @@ function SectionBody({ isSought, file, directory, scope, compared, canChange, is
   return <RepositoryFileDiff {...{ directory, file, canChange, isSplit }} source={compared ?? scope ?? 'working'} isSeen={isNear} isWanted={isWanted} />
 }
 
-function useIsNear() {
+/** Of hundreds of names beside each other only a few are still near when all files are opened. */
+function useIsNear(isOpen: boolean) {
   const { nearWatch } = useDiffScroller()
   const ref = useRef<HTMLElement>(null)
-  const [isNear, setNear] = useState(false)
-  useEffect(() => nearWatch.watch(ref.current!, setNear), [nearWatch])
-  return [ref, isNear] as const
+  const [near, setNear] = useState({ isNear: false, isOpen })
+  if (near.isOpen !== isOpen) setNear({ isNear: false, isOpen })
+  useEffect(() => nearWatch.watch(ref.current!, (isNear) => setNear((known) => ({ ...known, isNear }))), [nearWatch])
+  useEffect(() => nearWatch.lookAgain(ref.current!), [nearWatch, isOpen])
+  return [ref, near.isNear && near.isOpen === isOpen] as const
 }
