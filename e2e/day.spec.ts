@@ -121,6 +121,8 @@ for (const { name, hand, options } of ways) {
         await expect(chat.field).toBeFocused()
         await keyboard.type('/show edit ')
         await send()
+        // The agent is idle, too, before the message has reached it.
+        await expect(page.getByText(/Amounts are now rounded/)).toBeVisible({ timeout: 30_000 })
         await agent.idle(await shownSession(page))
       })
 

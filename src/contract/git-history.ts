@@ -5,7 +5,10 @@ import { z } from 'zod'
 
 // ---- looking back
 
-/** GET /history: a page of commits, newest first, children before their parents. `all=true`: those of all branches and tags. */
+/**
+ * GET /history: a page of commits, newest first, children before their parents. `all=true`: those of all branches and tags. `text`:
+ * only those with it in their message, author, hash or changed lines. `path` and `line`: only those that have changed this line.
+ */
 export const historyPageSchema = z.object({
   commits: z.array(z.object({
     hash: z.string(),
@@ -21,6 +24,8 @@ export const historyPageSchema = z.object({
   /** Of the whole list. A page that was asked for with another one is refused with the code "changed". */
   version: z.string(),
 })
+/** Which commits are looked for. */
+export type WantedCommits = { text: string } | { path: string; line: number }
 export type HistoryPage = z.output<typeof historyPageSchema>
 export type HistoryCommit = HistoryPage['commits'][number]
 export type HistoryRef = HistoryCommit['refs'][number]

@@ -54,6 +54,22 @@ test('pages of the history join into what git lists, and a change between two of
   expect(late.code).toBe('changed')
 })
 
+test('commits are found by what they say, who made them, what they changed, and by the line of a file', async () => {
+  git('switch', 'topic')
+  commit('Move it down', { 'a.txt': 'zero\none\nTOPIC\nthree\n' })
+  git('mv', 'a.txt', 'c.txt')
+  commit('Rename', { 'c.txt': 'zero\none\nTOPIC again\nthree\n' })
+  const find = async (query: Record<string, string>) => (await get<HistoryPage>('history', query)).commits.map(({ subject }) => subject)
+  expect(await find({ text: 'OTHER f' })).toEqual(['Other file'])
+  expect(await find({ text: git('log', '-1', '--format=%an') })).toHaveLength(5)
+  expect(await find({ text: 'three' })).toEqual(['First'])
+  expect(await find({ text: git('rev-parse', 'main').slice(0, 7) })).toEqual(['First'])
+  expect(await find({ path: join(room.project, 'c.txt'), line: '3' })).toEqual(['Rename', 'Topic', 'First'])
+  put({ 'c.txt': 'new\nzero\none\nTOPIC again\nthree\n' })
+  expect(await find({ path: join(room.project, 'c.txt'), line: '1' })).toEqual([])
+  expect(await find({ path: join(room.project, 'c.txt'), line: '2' })).toEqual(['Move it down'])
+})
+
 test('a branch is compared with the point where it left another one, with what is not committed yet', async () => {
   commit('Meanwhile', { 'a.txt': 'one\ntwo\n' })
   git('switch', '--create=next', 'topic')
@@ -198,6 +214,13 @@ test('commits move to another branch all together, on top of what came there whi
   expect(git('log', '--format=%s', '-4').split('\n')).toEqual(['Other file', 'Topic', 'Meanwhile', 'Mine'])
   expect([text('a.txt'), text('b.txt'), git('status', '--porcelain')]).toEqual(['one\nBOTH\nthree\n', 'b\n', ''])
   expect(existsSync(place)).toBe(false)
+})
+
+test('a branch without commits of its own gets the very commits of the other one', async () => {
+  const branches = { sourceBranch: 'topic', targetBranch: 'main' }
+  const commits = (await get<Integration>('integration', branches)).commits.map(({ hash }) => hash)
+  expect((await post<IntegrationResult>('integration', { ...branches, commits })).body).toEqual({ moved: 2 })
+  expect([git('rev-parse', 'main'), text('b.txt')]).toEqual([git('rev-parse', 'topic'), 'b\n'])
 })
 
 test('only folders that were made for it are taken for a cherry-pick', async () => {

@@ -7,16 +7,18 @@ import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
 import { findBase, findCommit, readCurrentBranch } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
+import { findCommits, type Wanted } from './find-commits'
 import { cutSubject, requireCommit } from './log'
 
-type PageRequest = { isAll: boolean; skip: number; count: number; version?: string }
+type PageRequest = { isAll: boolean; skip: number; count: number; version?: string; wanted?: Wanted }
 
 const format = ['%H', '%P', '%at', '%an', '%D', '%s'].join('%x00')
 
 /** A page of a list whose order is worked out only once: for that git has to walk through the whole history. */
-export async function readHistoryPage(checkout: Checkout, { isAll, skip, count, version: known }: PageRequest): Promise<HistoryPage> {
-  const { hashes, version } = await listCommits(checkout, isAll)
+export async function readHistoryPage(checkout: Checkout, { isAll, skip, count, version: known, wanted }: PageRequest): Promise<HistoryPage> {
+  const { hashes: listed, version } = await listCommits(checkout, isAll)
   if (known && known !== version) throw new HttpFailure(409, 'There are other commits by now.', { code: 'changed' })
+  const hashes = wanted ? await findCommits(checkout, listed, wanted) : listed
   const total = hashes.length
   const input = hashes.slice(skip, skip + count).join('\n')
   if (!input) return { commits: [], total, version }

@@ -11,7 +11,7 @@ import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
-import { askGit } from '../run/run-git'
+import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
 import { findUnmergedFiles, incomingMerge } from './merging'
 
@@ -81,20 +81,24 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
   const { root } = checkout
   const { sourceBranch, commits } = branches
   const targetBranch = await requireBranchName(root, branches.targetBranch)
-  const path = await changeRepository(checkout, async () => {
+  const begun = await changeRepository(checkout, async () => {
     if (await findWaiting(root, home, sourceBranch)) {
       throw new HttpFailure(409, 'Commits of this branch are being moved already. Finish or abort that first.', { code: 'operation-in-progress' })
     }
     const missing = (await listMissing(root, sourceBranch, targetBranch)).map(({ hash }) => hash)
     if (missing.join() !== commits.join()) throw new HttpFailure(409, 'There are other commits by now. Look at the list again.', { code: 'changed' })
-    const base = await requireCommit(root, `refs/heads/${targetBranch}`)
+    const [base, tip] = await Promise.all([requireCommit(root, `refs/heads/${targetBranch}`), requireCommit(root, `refs/heads/${sourceBranch}`)])
+    // The target has nothing of its own: these very commits go there. Copies would make two histories of one.
+    if ((await tryAskGit(root, ['merge-base', '--is-ancestor', base, tip])).isFine) return { base, tip }
     await mkdir(home, { recursive: true })
     const free = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
     await runChange(root, ['worktree', 'add', '--detach', '--', free, base])
     await writeNote(free, { sourceBranch, targetBranch, base, count: commits.length })
     return free
   })
-  return changeCheckout(await requireOwn(path), () => pick(checkout, path, commits))
+  if (typeof begun === 'string') return changeCheckout(await requireOwn(begun), () => pick(checkout, begun, commits))
+  await moveBranch(checkout, { targetBranch, base: begun.base }, begun.tip)
+  return { moved: commits.length }
 }
 
 export async function continuePick(checkout: Checkout, home: string, directory: string): Promise<IntegrationResult> {
@@ -146,7 +150,7 @@ async function pick(checkout: Checkout, path: string, commits: string[] | null):
 }
 
 /** Git refuses where files would be overwritten, or when the branch has moved since. */
-async function moveBranch({ root }: Checkout, { targetBranch, base }: Note, tip: string): Promise<void> {
+async function moveBranch({ root }: Checkout, { targetBranch, base }: Pick<Note, 'targetBranch' | 'base'>, tip: string): Promise<void> {
   if (tip === base) return
   const place = (await listWorktrees(root)).find(({ branch, isMissing }) => branch === targetBranch && !isMissing)
   const target = place && (await findCheckout(place.path))

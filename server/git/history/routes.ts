@@ -37,12 +37,13 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
 
   http.get('/api/git/history', async (context) => {
-    const { all, skip, count, version } = context.req.query()
-    const page = { isAll: all === 'true', skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000), version }
+    const { all, skip, count, version, text, path, line } = context.req.query()
+    const wanted = text || path ? { text, path, line: readCount(line, 1, Infinity) } : undefined
+    const page = { isAll: all === 'true', skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000), version, wanted }
     const checkout = await checkoutOf(context)
     const read = () => readHistoryPage(checkout, page)
     // Windows ask for the newest commits again whenever somebody comes back to them.
-    const isUsual = page.skip === 0 && page.count <= 200 && !version
+    const isUsual = page.skip === 0 && page.count <= 200 && !version && !wanted
     return answerJson(await (isUsual ? remember(checkout, `history ${page.isAll} ${page.count}`, read) : read()))
   })
 

@@ -10,7 +10,7 @@ import type { ContextItem } from '../../runtime/opencode/prompts'
 import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection'
 import { notify } from '../../sessions/notify'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
-import { sendPromptOptimistic } from '../../sessions/sending/send-message'
+import { type OptimisticSendRequest, sendPromptOptimistic } from '../../sessions/sending/send-message'
 import { skillInstructionText } from './agent-notes'
 import {
   fingerprintOfContext, fingerprintOfMessage, reconcileWithFailedSends, type RetryFacts, type SendAttempt, type SendPlace, settleFailedSend,
@@ -95,34 +95,34 @@ async function sendShell({ runtimeKey, sessionId, directory, content }: SessionI
   await opencodeClient.shellSession({ runtimeKey, sessionId, directory, command: content, messageId })
 }
 
-async function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
+function sendCommand(input: SessionInput, slash: SlashInput, given: ContextItem[], begin: Begin): Promise<void> {
   const { runtimeKey, sessionId: id, directory, files, delivery, skills } = input
-  input.appendSubmissions?.()
-  await Promise.all([input.knowledgeSync, awaitOpenCodeConnection()])
   const instruction = skills?.names.length ? skills.instructionFor(skills.names) : null
-  const context = [...given, ...(instruction ? [{ text: instruction }] : [])].map((item) => ({ ...item, id: createMessageId() }))
-  const messageId = createMessageId()
-  begin(messageId, context)
-  await opencodeClient.sendCommand({
-    runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context,
-    delivery, messageId,
+  // It shows as it was typed until OpenCode tells what it stands for.
+  return sendShown(input, [...given, ...(instruction ? [{ text: instruction }] : [])], (messageId, context) => {
+    begin(messageId, context)
+    return opencodeClient.sendCommand({
+      runtimeKey, id, directory, ...resolveSendSelection(input), command: slash.name, arguments: slash.arguments, files, context,
+      delivery, messageId,
+    })
   })
 }
 
-function sendPrompt(input: SessionInput, context: ContextItem[], begin: Begin): Promise<void> {
-  const { runtimeKey, sessionId, directory, content, files, delivery, skills, agentMentionName, appendSubmissions } = input
+function sendPrompt(input: SessionInput, given: ContextItem[], begin: Begin): Promise<void> {
+  const { runtimeKey, sessionId: id, directory, content, files, delivery, skills, agentMentionName } = input
   const agentMentions = agentMentionName ? [{ name: agentMentionName }] : undefined
+  return sendShown(input, given, (messageId, context) => {
+    begin(messageId, context)
+    return opencodeClient.sendMessage({
+      runtimeKey, id, directory, ...resolveSendSelection(input), text: content, agentMentions, files, context, delivery, messageId, skills,
+    })
+  })
+}
+
+function sendShown(input: SessionInput, context: ContextItem[], send: OptimisticSendRequest['send']): Promise<void> {
+  const { runtimeKey, sessionId, directory, content, files, appendSubmissions, knowledgeSync, onShown } = input
   return sendPromptOptimistic({
-    runtimeKey, sessionId, directory, content, files, context, appendSubmissions,
-    ready: input.knowledgeSync,
-    onOptimisticInsert: input.onShown,
-    send(messageId, posted) {
-      begin(messageId, posted)
-      return opencodeClient.sendMessage({
-        runtimeKey, id: sessionId, directory, ...resolveSendSelection(input), text: content, agentMentions, files, context: posted,
-        delivery, messageId, skills,
-      })
-    },
+    runtimeKey, sessionId, directory, content, files, context, appendSubmissions, ready: knowledgeSync, onOptimisticInsert: onShown, send,
   })
 }
 

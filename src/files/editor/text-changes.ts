@@ -36,6 +36,26 @@ export function findChanges(text: string, newText: string): TextChange[] {
   return changes
 }
 
+/**
+ * What two people have made of one text, with the changes of both. Null: they have changed the same lines, and somebody has to
+ * decide.
+ */
+export function mergeTexts(text: string, mine: string, theirs: string): string | null {
+  const linesOf = ({ from, to }: TextChange) => {
+    const end = text.indexOf('\n', to)
+    return { start: text.lastIndexOf('\n', from - 1) + 1, end: end < 0 ? text.length : end }
+  }
+  const [own, others] = [findChanges(text, mine), findChanges(text, theirs)]
+  const otherLines = others.map(linesOf)
+  if (own.map(linesOf).some((one) => otherLines.some((other) => one.start <= other.end && other.start <= one.end))) return null
+  let [merged, end] = ['', 0]
+  for (const { from, to, insert } of [...own, ...others].toSorted((one, other) => one.from - other.from)) {
+    merged += text.slice(end, from) + insert
+    end = to
+  }
+  return merged + text.slice(end)
+}
+
 const quickStretch = 65_536
 
 /** Where a line begins before which both are the same. It makes a log that grows cheap, and need not be the last such line. */

@@ -39,6 +39,7 @@ const aidButtons = {
   find: { icon: 'search', label: 'filesView.actions.find' },
   symbols: { icon: 'braces', label: 'filesView.actions.symbols' },
   line: { icon: 'corner-down-right', label: 'filesView.actions.goToLine' },
+  history: { icon: 'history', label: 'filesView.actions.lineHistory' },
 } satisfies Record<FileAid, { icon: IconName; label: TranslationKey }>
 
 /** The row above a file: where it lies, and what can be done with it. */

@@ -76,6 +76,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         save_file: () => void file.save(),
         open_go_to_line: () => openAid('line'),
         open_document_symbols: () => openAid('symbols'),
+        show_line_history: () => openAid('history'),
         comment_on_lines: () => (commentable ? commentable.comment() : false),
       }
       : {},
@@ -97,7 +98,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     if (!currentTarget.contains(relatedTarget)) void file.saveUnasked()
   }
 
-  const editorAids: FileAid[] = isLong ? ['find', 'line'] : ['find', 'symbols', 'line']
+  const editorAids: FileAid[] = isLong ? ['find', 'line', 'history'] : ['find', 'symbols', 'line', 'history']
   const aids = isEditing ? editorAids : isReadable ? (['find'] as const) : []
   return (
     <section

@@ -11,6 +11,7 @@ import { getFilesApi } from '../content/files-api'
 import { saveFileDraft, type SaveOutcome } from '../content/save-draft'
 import { plainForm, readText, type TextForm } from '../content/text-form'
 import { isSavedByCommandOnly } from '../content/unsaved-files'
+import { mergeTexts } from '../editor/text-changes'
 import { isWorkspacePathMovePending } from '../tabs/workspace-path-moves'
 import { bytesFormOf } from './file-forms'
 
@@ -89,6 +90,18 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     set({ status: 'text', text: unsaved?.text ?? text, isUtf8, version, failure: null, obstacle })
   }
 
+  /** An agent often works in the same file. What it changes in other lines than the user belongs to the text at once. */
+  function takeBeside({ text: theirs, isUtf8, form, version }: Extract<Loaded, { kind: 'text' }>): boolean {
+    const draft = getFileDraft(path)
+    if (!draft || !isUtf8 || base.text === null || !isSameVersion(draft.version, base.version)) return false
+    const text = mergeTexts(base.text, draft.text, theirs)
+    if (text === null) return false
+    base = { text: theirs, form, version }
+    setFileDraft(path, { ...draft, text, form, version })
+    set({ text, version, obstacle: null })
+    return true
+  }
+
   /** Unsaved text is shown even when its file can't be. */
   function takeFailure(error: unknown): void {
     const reason = isFileSystemError(error) ? error.reason : undefined
@@ -141,7 +154,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     const draft = getFileDraft(path)
     if (!isCurrent() || loaded?.kind !== 'text') return
     const isBasedOnThis = loaded.text === base.text && isSameVersion(draft?.version, base.version)
-    if (!draft || !isBasedOnThis) return take(loaded)
+    if (!draft || !isBasedOnThis) return takeBeside(loaded) ? undefined : take(loaded)
     // Only its time is another one, or its form: what was typed still belongs to this text.
     base = loaded
     setFileDraft(path, { ...draft, form: loaded.form, version: loaded.version })
@@ -165,11 +178,19 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     if (outcome.status === 'saved') {
       base = { text: outcome.text, form, version: outcome.version }
       set({ version: outcome.version, obstacle: null, isSaving: false })
+    } else if (outcome.status === 'changed' && (await hasTakenNews())) {
+      return save(options)
     } else {
       isWorthAnotherTry = outcome.status === 'failed'
       set({ obstacle: outcome.status === 'unchanged' ? null : outcome, isSaving: false })
     }
     return outcome.status === 'saved' || outcome.status === 'unchanged'
+  }
+
+  /** Whether the text now holds what others have written into the file meanwhile. */
+  async function hasTakenNews(): Promise<boolean> {
+    const loaded = await readFromDisk(path, access).catch(() => null)
+    return runtime.isCurrent() && loaded?.kind === 'text' && takeBeside(loaded)
   }
 
   async function saveUnasked(): Promise<void> {

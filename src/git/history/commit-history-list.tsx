@@ -23,11 +23,13 @@ type CommitHistoryListProps = {
   history: History
   hasGraph: boolean
   forkPoint?: ForkPoint | null
+  /** For who looks for some commits only. */
+  emptyText?: string
   onNeed: (count: number) => void
 }
 
 /** The whole history as one list: any place of it can be scrolled to. */
-export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onNeed }: CommitHistoryListProps) {
+export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emptyText, onNeed }: CommitHistoryListProps) {
   const { t } = useI18n()
   const { rows, total, failure, refresh } = history
   const height = useUIStore((state) => state.isMobile) ? 44 : 30
@@ -66,7 +68,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
     const retry = <Button size="sm" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>
     return <Placeholder isFailure title={t('gitView.history.failed')} action={retry}>{failure}</Placeholder>
   }
-  if (total === 0) return <Placeholder icon="git-commit">{t('gitView.history.noCommits')}</Placeholder>
+  if (total === 0) return <Placeholder icon="git-commit">{emptyText ?? t('gitView.history.noCommits')}</Placeholder>
   const isStuck = failure !== null && items.some(({ index }) => !rows[index])
   return (
     <>

@@ -38,8 +38,8 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}
           <span className="min-w-0 flex-1 truncate" title={subject}>{subject}</span>
-          <span className={`${meta} hidden max-w-40 truncate @2xl:block`}>{author}</span>
-          <span className={meta}>{formatCommitTime(time)}</span>
+          <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
+          <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time)}</span>
           <span className={`${meta} hidden font-mono @2xl:block`}>{hash.slice(0, 8)}</span>
         </button>
         <CopyHash hash={hash} className="hidden opacity-0 group-hover:opacity-100 focus-visible:opacity-100 @2xl:block" />

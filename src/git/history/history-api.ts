@@ -1,11 +1,11 @@
 import { gitDiffSchema, type GitDiff } from '../../contract/git-changes'
-import { commitDetailsSchema, historyPageSchema, type CommitDetails, type CommitFile, type HistoryPage } from '../../contract/git-history'
+import { commitDetailsSchema, historyPageSchema, type CommitDetails, type CommitFile, type HistoryPage, type WantedCommits } from '../../contract/git-history'
 import { callServer } from '../../runtime/call-server'
 
-type PageOptions = { isAll: boolean; skip: number; count: number; version?: string }
+type PageOptions = { isAll: boolean; skip: number; count: number; version?: string; wanted?: WantedCommits }
 
-export function getHistoryPage(directory: string, { isAll, skip, count, version }: PageOptions): Promise<HistoryPage> {
-  const query = { all: String(isAll), skip: String(skip), count: String(count), version }
+export function getHistoryPage(directory: string, { isAll, skip, count, version, wanted }: PageOptions): Promise<HistoryPage> {
+  const query = { all: String(isAll), skip: String(skip), count: String(count), version, ...wanted, ...(wanted && 'line' in wanted && { line: String(wanted.line) }) }
   return callServer('/api/git/history', historyPageSchema, { directory, query, failure: 'Failed to read the history' })
 }
 

@@ -1,11 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
+import type { HistoryCommit, WantedCommits } from '../../contract/git-history'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
 import { getHistoryPage } from './history-api'
 
-type Loaded = { rows: readonly LanedCommit[]; slots: LaneSlots; total: number; version: string }
+type Loaded = { rows: readonly LanedCommit[]; slots: LaneSlots; total: number; version: string; wanted?: WantedCommits }
+
+/** What lies between commits that were looked for is not shown, so no line of the graph leads through it. */
+function layOut(commits: HistoryCommit[], wanted: WantedCommits | undefined, slots?: LaneSlots) {
+  return assignCommitLanes(wanted ? commits.map((commit) => ({ ...commit, parents: [] })) : commits, slots)
+}
 
 const firstPage = 200
 /** What can be laid out between two frames. */
@@ -25,9 +31,9 @@ export type History = {
 
 /**
  * The commits of the current branch, or of all of them. `needed`: how many rows, from the top, the view wants to show. They are read
- * again when `lastCommit` is another one.
+ * again when `lastCommit` is another one. `wanted`: only these. Keep it while it stays the same.
  */
-export function useHistory(directory: string, isAll: boolean, needed: number, lastCommit?: string | null): History {
+export function useHistory(directory: string, isAll: boolean, needed: number, lastCommit?: string | null, wanted?: WantedCommits): History {
   const [loaded, setLoaded] = useState<Loaded | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [revision, setRevision] = useState(0)
@@ -42,18 +48,19 @@ export function useHistory(directory: string, isAll: boolean, needed: number, la
   useEffect(() => {
     let isCurrent = true
     const count = Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
-    getHistoryPage(directory, { isAll, skip: 0, count }).then(
+    getHistoryPage(directory, { isAll, skip: 0, count, wanted }).then(
       ({ commits, total, version }) => {
         if (!isCurrent) return
         setFailure(null)
-        if (version !== known.current?.version) show({ ...assignCommitLanes(commits), total, version })
+        const isSame = version === known.current?.version && wanted === known.current.wanted
+        if (!isSame) show({ ...layOut(commits, wanted), total, version, wanted })
       },
       (error: Error) => isCurrent && setFailure(error.message),
     ).finally(() => isCurrent && setDoneRevision(revision))
     return () => {
       isCurrent = false
     }
-  }, [directory, isAll, revision, lastCommit])
+  }, [directory, isAll, revision, lastCommit, wanted])
 
   useEffect(() => {
     const stop = onGitMutation((changed) => normalizePath(changed) === directory && refresh())
@@ -71,10 +78,10 @@ export function useHistory(directory: string, isAll: boolean, needed: number, la
     // A failure is tried again when somebody refreshes.
     if (!loaded || count === 0 || failure !== null) return
     let isCurrent = true
-    getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version }).then(
+    getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version, wanted: loaded.wanted }).then(
       ({ commits }) => {
         if (!isCurrent) return
-        const { rows, slots } = assignCommitLanes(commits, loaded.slots)
+        const { rows, slots } = layOut(commits, loaded.wanted, loaded.slots)
         show({ ...loaded, rows: [...loaded.rows, ...rows], slots })
       },
       (error: Error) => {

@@ -44,7 +44,7 @@ export function ConflictResolutionDialog({ directory, onClose }: { directory: st
   }
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent>
+      <DialogContent className="max-w-xl">
         <DialogHeader>
           <DialogTitle>
             {details

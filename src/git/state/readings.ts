@@ -1,5 +1,6 @@
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { isWorktreeRemoving } from '../worktrees/worktree-removals'
 import { useGitStore, type GitDirectoryState } from './git-store'
 
 // No answer of an earlier moment paints over a later one. What stands in the store was read last, whatever arrived last.
@@ -23,6 +24,8 @@ export function beginReading(directory: string): Reading {
   const beganAt = (moment += 1)
   const pick = (answer: GitDirectoryState): GitDirectoryState => {
     if (!runtime.isCurrent() || beganAt < outdatedSince(directory)) return {}
+    // File by file it would be read as deleted.
+    if (isWorktreeRemoving(directory)) return {}
     const news = Object.entries(answer).filter(([field]) => beganAt >= (written.get(`${field}\n${directory}`) ?? 0))
     for (const [field] of news) written.set(`${field}\n${directory}`, beganAt)
     return Object.fromEntries(news)

@@ -174,7 +174,10 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           onClick={() => void pullBranch(directory, current, tracked)}
         >
           <Icon name="arrow-down" />
-          <span className="min-w-0 truncate">{t('gitView.sync.pullRebase', { from: placeOf(tracked) })}</span>
+          <span className="min-w-0">
+            <span className="block truncate">{t('gitView.sync.pull', { from: placeOf(tracked) })}</span>
+            <span className="block truncate text-meta text-muted-foreground">{t('gitView.sync.pullRebase')}</span>
+          </span>
         </DropdownMenuItem>
       )}
       {tracking && !isDetached && (

@@ -28,7 +28,7 @@ export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string
   if (draft.open && draft.pendingWorktreeRequestId) return null
   const { projects, getActiveProject } = useProjectsStore.getState()
   const project = (draft.open && projects.find(({ id }) => id === draft.selectedProjectId)) || getActiveProject()
-  if (!project || (draft.open && draft.target === 'chat')) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
+  if (!project) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
   return startDraftWorktree(project, {}, texts)
 }
 

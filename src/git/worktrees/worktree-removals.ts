@@ -14,6 +14,10 @@ export function clearWorktreeRemoving(path: string): void {
   useRemovals.setState(({ paths }) => ({ paths: new Set([...paths].filter((other) => other !== normalizePath(path))) }))
 }
 
+export function isWorktreeRemoving(path: string): boolean {
+  return useRemovals.getState().paths.has(normalizePath(path))
+}
+
 export function useWorktreeRemoving(path: string | null | undefined): boolean {
   return useRemovals((state) => state.paths.has(normalizePath(path)))
 }

@@ -17,6 +17,10 @@ export const filesEditor = {
   'codeEditor.search.close': 'Close',
   'codeEditor.vim.writeElsewhere': 'Only ":w" without a name is possible here: it saves this file.',
 
+  'filesView.conflict.keepCurrent': 'Keep current',
+  'filesView.conflict.keepIncoming': 'Keep incoming',
+  'filesView.conflict.keepBoth': 'Keep both',
+
   'filesView.artifact.binary.description': 'This file can’t be shown as text.',
   'filesView.artifact.binary.descriptionWithType': 'This {extension} file can’t be shown as text.',
   'filesView.artifact.font.loadFailed': 'This font could not be read.',

@@ -5,6 +5,7 @@ export const filesView = {
   'filesView.actions.save': 'Save',
   'filesView.actions.find': 'Find',
   'filesView.actions.goToLine': 'Go to line',
+  'filesView.actions.lineHistory': 'Who changed this line',
   'filesView.actions.symbols': 'Go to symbol',
   'filesView.actions.comment': 'Comment on the selected lines',
   'filesView.actions.quote': 'Add selection to message',

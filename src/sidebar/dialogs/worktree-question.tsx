@@ -37,7 +37,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
   const title = t(`${texts}.actions.deleteWorktree`)
   const linked = count === 0 ? 'No' : count === 1 ? 'One' : 'Many'
   const branchOptions = branch && (
-    <>
+    <div className="flex flex-col gap-2">
       <Option label={t(`${texts}.actions.deleteLocalBranch`)} checked={wantsBranchDeleted} onChange={setWantsBranchDeleted} />
       {remoteBranch && (
         <Option
@@ -46,7 +46,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
           onChange={setWantsRemoteDeleted}
         />
       )}
-    </>
+    </div>
   )
   return (
     <QuestionFrame
@@ -59,7 +59,6 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
           action={title}
           isDestructive
           isChecking={status === undefined}
-          option={branchOptions}
           onConfirm={confirm}
           onCancel={dismissQuestion}
         />
@@ -100,6 +99,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
           <SessionList sessions={sessions} />
         </div>
       )}
+      {branchOptions}
     </QuestionFrame>
   )
 }

@@ -14,11 +14,13 @@ import { CodeEditor } from '../../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../../editor/file-language'
 import { onWorkspacePathMoved, remapMovedPath } from '../../tabs/workspace-path-moves'
 import type { OpenFile } from '../open-file'
+import { conflictChoices } from './conflicts'
 import { DocumentSymbolPicker } from './document-symbol-picker'
 import { noteEditorPlace, restoreEditorPlace, restoreHistory } from './editor-places'
 import { folding } from './folding'
 import { gitGutter } from './git-gutter'
 import { GoToLineBox } from './go-to-line-box'
+import { LineHistory } from './line-history'
 import { quoteSelectedLines } from './quote-lines'
 import { offsetOfPlace, showPlace } from './show-place'
 import { useGitGutter } from './use-git-gutter'
@@ -39,7 +41,7 @@ function leaving(quote: (view: EditorView) => boolean): Extension {
 }
 
 /** What helps to find a place, one at a time. */
-export type FileAid = 'find' | 'line' | 'symbols'
+export type FileAid = 'find' | 'line' | 'symbols' | 'history'
 
 type TextEditorProps = {
   path: string
@@ -73,7 +75,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [past, quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding] : [], isProse ? EditorView.lineWrapping : []],
+    () => [past, quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding, conflictChoices] : [], isProse ? EditorView.lineWrapping : []],
     [past, quoting, language, isSmall, isProse],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
@@ -125,6 +127,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
         />
         {view && visible && aid === 'line' && <GoToLineBox view={view} onClose={() => onAidChange(null)} />}
         {view && visible && aid === 'symbols' && <DocumentSymbolPicker view={view} language={language} onClose={() => onAidChange(null)} />}
+        {view && visible && aid === 'history' && <LineHistory {...{ path, file, view }} onClose={() => onAidChange(null)} />}
       </div>
     </>
   )

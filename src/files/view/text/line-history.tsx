@@ -1,0 +1,27 @@
+import type { EditorView } from '@codemirror/view'
+import { useEffect, useState } from 'react'
+import { parentDirectory } from '../../../lib/paths'
+import { LateDialog } from '../../../ui/late-view'
+import type { OpenFile } from '../open-file'
+
+const loadHistory = () => import('../../../git/history/history-dialog').then((module) => module.HistoryDialog)
+
+type LineHistoryProps = { path: string; file: OpenFile; view: EditorView; onClose: () => void }
+
+/** The commits that have changed the line with the cursor. */
+export function LineHistory({ path, file, view, onClose }: LineHistoryProps) {
+  const [line, setLine] = useState<number | null>(null)
+  useEffect(() => {
+    const { doc, selection } = view.state
+    const { number } = doc.lineAt(selection.main.head)
+    // Git looks at the file on the disk.
+    void file.saveUnasked().then(() => setLine(number))
+  }, [view, file])
+  const close = () => {
+    onClose()
+    view.focus()
+  }
+  if (line === null) return null
+  const props = { directory: parentDirectory(path) ?? path, mode: 'history', place: { path, line }, open: true, onOpenChange: close } as const
+  return <LateDialog load={loadHistory} props={props} onFailure={onClose} />
+}
