@@ -132,7 +132,7 @@ for (const { name, hand, options } of ways) {
           await openPanel(/Changes/, 3)
           await reach(page, firstLine)
         } else {
-          await use(page.getByRole('main').getByRole('button', { name: /scale\.mjs/ }).last())
+          await use(page.getByRole('main').getByRole('button', { name: /^scale\.mjs/ }))
           await use(firstLine)
           await expect(panel.getByRole('textbox', { name: 'Comment on Line 1' })).toBeFocused()
         }

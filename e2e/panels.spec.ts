@@ -200,9 +200,9 @@ test('the rail is sorted by dragging, and its dialog hides and sorts with the ke
   // Held keys show which number opens which panel.
   await page.keyboard.down('Control')
   await page.keyboard.down('Alt')
-  await expect(railButton(page, 'Notes')).toHaveText('3')
+  await expect(railButton(page, 'Notes')).toHaveText('3', { useInnerText: true })
   await page.keyboard.up('Alt')
-  await expect(railButton(page, 'Notes')).toHaveText('')
+  await expect(railButton(page, 'Notes')).toHaveText('', { useInnerText: true })
   await page.keyboard.up('Control')
 
   const { y } = await sizeOf(railButton(page, 'Walkthrough'))

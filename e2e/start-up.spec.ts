@@ -382,3 +382,26 @@ test.describe('on a touch screen', () => {
     expect(await surface()).toBe('desktop')
   })
 })
+
+test.describe('on a phone', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 390, height: 800 } })
+
+  test('a keyboard that lies over the page, as on an iPhone, covers neither the message nor its buttons', async ({ page }) => {
+    await page.goto('/')
+    await expectReady(page)
+    const send = page.getByRole('button', { name: 'Send', exact: true })
+    const panels = page.getByRole('navigation', { name: 'Panels' })
+    await expect(panels.getByRole('button', { name: 'Git', exact: true })).toBeVisible()
+    const openKeyboard = (height: number) => page.evaluate((covered) => {
+      Object.defineProperty(visualViewport, 'height', { configurable: true, value: innerHeight - covered })
+      visualViewport!.dispatchEvent(new Event('resize'))
+    }, height)
+    const bottom = () => send.evaluate((button) => button.getBoundingClientRect().bottom)
+    await openKeyboard(350)
+    await expect.poll(bottom).toBeLessThan(450)
+    await expect(panels).toBeHidden()
+    await openKeyboard(0)
+    await expect.poll(bottom).toBeGreaterThan(700)
+    await expect(panels).toBeVisible()
+  })
+})

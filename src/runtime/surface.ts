@@ -35,14 +35,13 @@ function hasSurfaceQuery(): boolean {
 }
 
 function isNarrowTouchDevice(): boolean {
-  // A missing or zero width says nothing.
-  const width = Math.min(window.innerWidth || Infinity, globalThis.screen?.width || Infinity)
-  return width <= narrowLimit && hasTouchInput()
-}
-
-function hasTouchInput(): boolean {
   const matches = (query: string) => typeof matchMedia === 'function' && matchMedia(query).matches
-  return matches('(pointer: coarse)') || matches('(hover: none)') || navigator.maxTouchPoints > 0
+  const hasTouchOnly = matches('(pointer: coarse)') || matches('(hover: none)')
+  if (!hasTouchOnly && !(navigator.maxTouchPoints > 0)) return false
+  const { width, height } = globalThis.screen ?? {}
+  // A phone stays one when it is turned, and most then give their longer side as the width. A missing or zero size says nothing.
+  const sizes = [window.innerWidth, width, hasTouchOnly ? height : 0]
+  return Math.min(...sizes.map((size) => size || Infinity)) <= narrowLimit
 }
 
 function surfaceOfDevice(): Surface {

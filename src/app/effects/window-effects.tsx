@@ -15,6 +15,7 @@ import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
 import { useAppActiveHeartbeat } from './active-heartbeat'
 import { useHostSessionStatusReconcile } from './follow-session-statuses'
+import { giveWayToKeyboard } from './keyboard-room'
 import { useRootScrollLock } from './root-scroll-lock'
 import { useRoutingEvents } from './routing-events'
 import { useWindowTitle } from './window-title'
@@ -55,7 +56,10 @@ function useDocumentFlags(): void {
     return () => document.documentElement.classList.remove('wide-chat-layout')
   }, [isWide])
   const keyboardMode = useUIStore((state) => state.mobileKeyboardMode)
-  useEffect(() => void applyMobileKeyboardMode(keyboardMode), [keyboardMode])
+  useEffect(() => {
+    applyMobileKeyboardMode(keyboardMode)
+    return keyboardMode === 'native' ? undefined : giveWayToKeyboard()
+  }, [keyboardMode])
 }
 
 const timeToReadError = 5000

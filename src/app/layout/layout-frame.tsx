@@ -29,7 +29,7 @@ export function LayoutFrame() {
     <MainLayoutContext value>
       <div
         data-page-scroll-lock="true"
-        className="mv-main-layout main-content-safe-area relative flex h-dvh overflow-hidden bg-background text-foreground"
+        className="mv-main-layout main-content-safe-area relative flex h-[calc(100dvh-var(--mv-keyboard-inset,0px))] overflow-hidden bg-background text-foreground"
       >
         <LayoutDialogs />
         <SidebarToggleBar />

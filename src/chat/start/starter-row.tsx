@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -20,6 +21,7 @@ export function StarterRow() {
   const { t } = useI18n()
   const { global, project, pinnable, changeList, toggleShared } = useDraftStarters()
   const isMobile = useUIStore((state) => state.isMobile)
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const isStarting = useStartingMessage(useSessionUiStore((state) => state.newSessionDraft.draftId)) !== undefined
   const [isDragging, setDragging] = useState(false)
   const rowRef = useRef<HTMLUListElement>(null)
@@ -39,8 +41,8 @@ export function StarterRow() {
       item={item}
       disabled={isStarting}
       onSubmit={submit}
-      onRemove={isMobile ? undefined : remove}
-      onToggleShared={isMobile || item.group === 'global' ? undefined : toggleShared}
+      onRemove={hasTouchOnlyPointer ? undefined : remove}
+      onToggleShared={hasTouchOnlyPointer || item.group === 'global' ? undefined : toggleShared}
     />
   )
 
@@ -57,7 +59,7 @@ export function StarterRow() {
     >
       {[...global, ...project].map(chipOf)}
       <li>
-        {isMobile && isDragging ? (
+        {hasTouchOnlyPointer && isDragging ? (
           <DraftStarterTrash />
         ) : (
           <AddDraftStarterButton pinnable={pinnable} onAdd={({ group, ref }) => changeList(group, adding(ref))} />

@@ -1,5 +1,5 @@
 export const pwa = {
-  'pwa.installPrompt.description': 'Morvalen can have a window of its own, like any other application.',
+  'pwa.installPrompt.description': 'Morvalen can be installed like any other application.',
   'pwa.installPrompt.action': 'Install',
   'pwa.installPrompt.dismiss': 'No, thanks',
   'pwa.installPrompt.started': 'Morvalen is being installed',

@@ -11,6 +11,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { type PageBack, PageBackContext } from '../kit/page-back'
 import { PageScrollTrackStart } from '../kit/page-frame'
 import { useOfferedPages } from '../offered-pages'
 import { findSettingsPage, normalizeSettingsPageSlug } from '../page-registry'
@@ -42,6 +43,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   const detail = usePageDetail(page?.slug ?? null, hasOneColumn)
   const { open: openDetail } = detail
   const [target, setTarget] = useState<string | null>(null)
+  const [pageBack, setPageBack] = useState<PageBack | null>(null)
 
   /** `itemId`: the row to go to. Rows are never in the list beside a page. */
   const select = useCallback((slug: SettingsPageSlug | 'home', itemId: string | null = null) => void leaveForms(() => {
@@ -81,7 +83,8 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
 
   const isNavigation = hasOneColumn && !page && !isMissing
   const goBack = () => {
-    if (isDetail) detail.close()
+    if (pageBack) pageBack.go()
+    else if (isDetail) detail.close()
     else if (cameFromSettingsPage('home')) history.back()
     else select('home')
   }
@@ -91,7 +94,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
       {!isNavigation && (
         <IconButton
           icon="arrow-left"
-          label={t(isDetail ? 'settings.view.actions.back' : 'settings.view.actions.backToSettings')}
+          label={pageBack?.label ?? t(isDetail ? 'settings.view.actions.back' : 'settings.view.actions.backToSettings')}
           className="size-touch"
           onClick={goBack}
         />
@@ -122,7 +125,9 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
       )}
       {!isList && !isNavigation && (
         <div className="min-h-0 min-w-0 grow">
-          <PageScrollTrackStart value={hasOneColumn ? 0 : 32}>{page && <PageContent page={page} />}</PageScrollTrackStart>
+          <PageBackContext value={hasOneColumn ? setPageBack : null}>
+            <PageScrollTrackStart value={hasOneColumn ? 0 : 32}>{page && <PageContent page={page} />}</PageScrollTrackStart>
+          </PageBackContext>
           {isMissing && <MissingPage />}
         </div>
       )}

@@ -7,6 +7,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { addProject, addProjects } from '../../sessions/projects/open-projects'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
+import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 
 // Each answers whether there is a new project now, and tells the user when there is none.
@@ -36,8 +37,11 @@ async function add(paths: readonly string[], work: (assertCurrent: () => void) =
     for (const path of paths) await requestFolderAccess(path)
     runtime.assertCurrent()
     const [first] = await work(runtime.assertCurrent)
-    if (first) openNewSessionDraft({ target: 'project', selectedProjectId: first.id, directoryOverride: first.path })
-    else {
+    if (first) {
+      openNewSessionDraft({ target: 'project', selectedProjectId: first.id, directoryOverride: first.path })
+      // On a phone the list of sessions lies over it.
+      useUIStore.getState().setSessionSwitcherOpen(false)
+    } else {
       const description = translateNow('directoryExplorerDialog.toast.selectValidDirectoryPath')
       toast.error(translateNow('directoryExplorerDialog.toast.failedToAddProject'), { description })
     }

@@ -1,4 +1,4 @@
-import { useId, useMemo, useState, type FormEvent } from 'react'
+import { useId, useMemo, useRef, useState, type FormEvent } from 'react'
 import { isValidGitRemoteUrl } from '../../contract/git-network'
 import { commitAs } from '../../git/identities/commit-as'
 import { useProjectIdentity } from '../../git/identities/project-identity'
@@ -6,6 +6,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { formatPathForDisplay, normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
 import { isDesktopLocalRuntime, pickDesktopDirectory } from '../../runtime/desktop-bridge'
+import { useDeviceInfo } from '../../runtime/platform'
 import { findChatInput } from '../../sessions/chat-scope'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -36,6 +37,8 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set())
   const [isAdding, setAdding] = useState(false)
   const isClone = mode === 'clone'
+  const dialogRef = useRef<HTMLDivElement>(null)
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const clone = useClone(isClone)
   const isCloning = clone.state.step === 'running'
   const isBusy = isAdding || isCloning
@@ -100,7 +103,13 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
       onOpenChangeComplete={(isShown) => isShown || onClosed()}
     >
       {/* Of one height: what comes and goes takes its room from the list, and the buttons stay where they are. */}
-      <DialogContent className="h-152 max-w-xl" finalFocus={() => !isAdding || findChatInput()}>
+      <DialogContent
+        ref={dialogRef}
+        className="h-152 max-w-xl"
+        // A finger goes through the list, which a keyboard on the screen would cover.
+        initialFocus={hasTouchOnlyPointer && !isClone ? dialogRef : undefined}
+        finalFocus={() => !isAdding || findChatInput()}
+      >
         <DialogHeader>
           <DialogTitle>{t('directoryExplorerDialog.title')}</DialogTitle>
           <DialogDescription>{t(`directoryExplorerDialog.description.${mode}`)}</DialogDescription>

@@ -1,5 +1,6 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../runtime/platform'
 import { StatusBadge } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
@@ -56,7 +57,11 @@ export function FolderBrowser(props: FolderBrowserProps) {
 
   // A path that is typed or pasted takes the place of the one that stands there.
   const inputRef = useRef<HTMLInputElement>(null)
-  useEffect(() => inputRef.current?.select(), [])
+  const { hasTouchOnlyPointer } = useDeviceInfo()
+  useEffect(() => {
+    // It would bring up the keyboard, too.
+    if (!hasTouchOnlyPointer) inputRef.current?.select()
+  }, [hasTouchOnlyPointer])
 
   const hasFolders = entries.some(({ type }) => type === 'directory')
   return (

@@ -66,7 +66,7 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
           // What holds this component in its tree may be a row that can be pressed.
           onClick={(event) => event.stopPropagation()}
           className={mergeClassNames(
-            'mv-sheet-layer mv-keyboard-inset-surface mv-bottom-safe-surface fixed inset-0 flex flex-col justify-end',
+            'mv-sheet-layer mv-keyboard-inset-surface mv-bottom-safe-surface fixed inset-x-0 top-0 bottom-(--mv-keyboard-inset,0px) flex flex-col justify-end',
             'pr-(--mv-chat-inset-right,0px) pl-(--mv-chat-inset-left,0px)',
             !isSettled && 'mv-keyboard-inset-snap',
           )}
@@ -77,7 +77,7 @@ function Sheet({ open, title, onClose, ...content }: MobileOverlayProps) {
             finalFocus={returnFocus}
             className={mergeClassNames(
               'mv-sheet-panel mv-surface-elevated pwa-overlay-panel relative mx-auto flex',
-              'max-h-[calc(100dvh-0.75rem)] w-full max-w-lg flex-col',
+              'max-h-[calc(100%-0.75rem)] w-full max-w-lg flex-col',
               'rounded-t-xl bg-elevated text-elevated-foreground shadow-dialog outline-none',
               content.className,
             )}

@@ -30,6 +30,11 @@ type ContextRailButtonProps = {
   onSelect: (surface: ContextRailSurface) => void
 }
 
+export const railButtonLook = mergeClassNames(
+  'mv-rail-button rounded-md text-muted-foreground',
+  'hover:bg-hover hover:text-foreground active:bg-active aria-pressed:bg-selection aria-pressed:text-primary',
+)
+
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
   const { direction } = useI18n()
   const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: surface.id })
@@ -48,19 +53,19 @@ export function ContextRailButton({ surface, label, description, isActive, badge
               aria-pressed={isActive}
               data-context-surface={surface.id}
               data-context-mode={surface.mode}
-              className={mergeClassNames(
-                'relative grid size-7 place-items-center rounded-md text-muted-foreground',
-                'hover:bg-hover hover:text-foreground active:bg-active aria-pressed:bg-selection aria-pressed:text-primary',
-              )}
+              className={railButtonLook}
               onClick={() => onSelect(surface)}
               {...listeners}
             >
-              <SurfaceIcon surface={surface} />
-              {digit !== null ? (
-                <Mark className="bg-elevated text-foreground ring-1 ring-border">{digit}</Mark>
-              ) : (
-                badge && <Mark className="bg-info text-info-foreground">{badge.count > 99 ? '99+' : badge.count}</Mark>
-              )}
+              <span className="relative grid">
+                <SurfaceIcon surface={surface} />
+                {digit !== null ? (
+                  <Mark className="bg-elevated text-foreground ring-1 ring-border">{digit}</Mark>
+                ) : (
+                  badge && <Mark className="bg-info text-info-foreground">{badge.count > 99 ? '99+' : badge.count}</Mark>
+                )}
+              </span>
+              <span className="mv-rail-name">{label}</span>
             </button>
           </TooltipTrigger>
         </ContextMenuTrigger>
@@ -90,7 +95,7 @@ function Mark({ className, children }: { className: string; children: ReactNode 
     <span
       aria-hidden="true"
       className={mergeClassNames(
-        'absolute -end-1 -top-1 grid h-3.5 min-w-3.5 place-items-center rounded-full px-0.75',
+        'absolute -end-2.25 -top-2.25 grid h-3.5 min-w-3.5 place-items-center rounded-full px-0.75',
         'text-[0.5625rem] leading-none font-semibold tabular-nums',
         className,
       )}

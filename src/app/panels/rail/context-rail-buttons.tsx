@@ -8,14 +8,18 @@ import type { SurfaceDrag } from '../../../shell/context-panel/context-surface-v
 import { contextZones, zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
 import { setSurfaceNotices, useRailFacts } from '../../../shell/context-panel/rail-facts-store'
 import { moveItem } from '../../../shell/move-item'
+import { showChat } from '../../../shell/show-chat'
+import { getOpenMainSurface } from '../../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
+import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
+import { Icon } from '../../../ui/icons/icon'
 import { LateView } from '../../../ui/late-view'
 import { SortableList } from '../../../ui/sorting/sortable-list'
 import type { Point } from '../dragging/drop-targets'
 import { startSurfaceDrag } from '../dragging/surface-drag'
 import { useZoneViews } from '../zones/zone-view'
-import { ContextRailButton } from './context-rail-button'
+import { ContextRailButton, railButtonLook } from './context-rail-button'
 import { railBadge } from './rail-badge'
 import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
 import { useOrderHints } from './use-order-hints'
@@ -29,6 +33,7 @@ export function RailButtons({ directory }: { directory: string }) {
   const views = useZoneViews(directory)
   const { changedFiles, notices, looks } = useRailFacts()
   const hasHints = useOrderHints()
+  const isPageOpen = useUIStore((state) => getOpenMainSurface(state) !== null)
   const [isConfiguring, setConfiguring] = useState(false)
   const [wasConfigured, setWasConfigured] = useState(false)
   if (isConfiguring && !wasConfigured) setWasConfigured(true)
@@ -42,7 +47,16 @@ export function RailButtons({ directory }: { directory: string }) {
     if (mode === 'terminal' && !activeModes.includes(mode)) askForFocus(mode)
   }
   return (
-    <nav aria-label={t('contextRail.aria.rail')} className="flex flex-col items-center gap-1 py-2">
+    <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">
+      <button
+        type="button"
+        aria-pressed={!isPageOpen && !views.left.isOpen && !views.right.isOpen}
+        className={mergeClassNames(railButtonLook, 'mv-rail-chat')}
+        onClick={showChat}
+      >
+        <Icon name="chat-4" className="size-4.5" />
+        <span className="mv-rail-name">{t('contextRail.chat')}</span>
+      </button>
       <SortingArea surfaces={surfaces} directory={directory}>
         {surfaces.map((known, index) => {
           const surface = { ...known, ...looks[known.mode] }
@@ -65,6 +79,7 @@ export function RailButtons({ directory }: { directory: string }) {
       <IconButton
         icon="equalizer-2"
         label={t('contextRail.configure.open')}
+        className="pointer-coarse:size-10"
         tooltipSide={direction === 'rtl' ? 'right' : 'left'}
         onClick={() => setConfiguring(true)}
       />

@@ -54,7 +54,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
       <div ref={setHeaderSlot} className="flex shrink-0 items-center gap-1 empty:hidden" />
       <div className="flex shrink-0 items-center">
         <IconButton
-          className="mv-expand-panel"
+          className="@max-[680px]/workspace:hidden"
           icon={isExpanded ? 'fullscreen-exit' : 'fullscreen'}
           label={t(isExpanded ? 'contextPanel.actions.restore' : 'contextPanel.actions.expand')}
           onClick={() => toggleContextPanelExpanded(directory, zone)}

@@ -8,11 +8,15 @@ import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { openAddProjectDialog } from '../../../sidebar/projects/add-project-request'
 import { Button } from '../../../ui/button'
+import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 import { DraftStarters } from '../../start/draft-starters'
 
 // The screen of a new session: a title above the composer, and ways to begin below it.
+
+/** Beside the keyboard of a phone held sideways there is only room for the composer. */
+const hiddenWhenLow = '[@media(max-height:18rem)]:hidden'
 
 export function DraftTitle() {
   const { t } = useI18n()
@@ -23,7 +27,9 @@ export function DraftTitle() {
   })
   const name = project && projectName(project)
   return (
-    <div className="mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5">
+    <div
+      className={mergeClassNames('mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5', hiddenWhenLow)}
+    >
       <h1 className="text-center text-title font-semibold tracking-tight text-balance wrap-anywhere">
         {name ? t('chat.emptyState.draftTitleWithProject', { project: name }) : t('chat.emptyState.draftTitle')}
       </h1>
@@ -35,7 +41,7 @@ export function DraftBeginnings() {
   const { t } = useI18n()
   const needsProject = useProjectsStore((state) => state.hasServerSnapshot && state.projects.length === 0) && !isVSCodeWebView()
   return (
-    <div className="mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4">
+    <div className={mergeClassNames('mv-draft-beginnings chat-input-column flex flex-col items-center gap-6 pb-4', hiddenWhenLow)}>
       {needsProject && (
         <div className="flex flex-col items-center gap-2.5 pt-2 text-center text-muted-foreground">
           <p>{t('chat.start.noProjects')}</p>
@@ -60,7 +66,7 @@ function DemonstrationNote() {
   const send = () => useComposerInputStore.getState().requestPresetSubmit(showCommand, 'command')
   const [before, after] = t('chat.start.demonstration').split('{command}')
   return (
-    <div className="mt-auto text-center text-meta text-balance text-muted-foreground">
+    <div className="mt-auto text-center text-meta text-balance text-muted-foreground [@media(max-height:26rem)]:hidden">
       <p>
         {before}
         <LinkButton dir="ltr" className="font-mono" onClick={send}>

@@ -10,7 +10,7 @@ export const transcript = {
 
   'chat.emptyState.draftTitle': 'What shall we work on?',
   'chat.emptyState.draftTitleWithProject': 'What shall we work on in {project}?',
-  'chat.start.noProjects': 'Add a project to work on its files, or just ask something above.',
+  'chat.start.noProjects': 'Add a project to work on its files, or just ask something.',
   'chat.start.addProject': 'Add a project',
   'chat.start.demonstration': 'The demonstration agent answers here. Send {command} to list the runs it can play.',
   'chat.start.ownAgent': 'Work with your own OpenCode',
