@@ -58,7 +58,10 @@ const program: UserConfig = {
         target: 'node20',
         copyPublicDir: false,
         rolldownOptions: {
-          input: { main: 'server/main.ts', agent: 'server/agent/main.ts', speech: 'server/voice/local/engine-process.ts' },
+          input: {
+            main: 'server/main.ts', agent: 'server/agent/main.ts', speech: 'server/voice/local/engine-process.ts',
+            'starter-process': 'server/processes/starter-process.js',
+          },
           output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
         },
       },

@@ -1,8 +1,9 @@
-import { spawn, type ChildProcess } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { mkdtemp, open, rm, type FileHandle } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
 import { HttpFailure } from '../http/failure'
 import { outerVariables } from './outer-variables'
 
@@ -70,10 +71,20 @@ async function readWhole(file: FileHandle): Promise<string> {
   return buffer.toString('utf8', 0, bytesRead)
 }
 
-const running = new Set<ChildProcess>()
+/** What is needed of a child process here. */
+export type RunningProgram = {
+  pid?: number
+  stdin: Writable | null
+  stdout: Readable | null
+  stderr: Readable | null
+  kill(): unknown
+  on(event: 'error' | 'exit' | 'close', listener: (code: number | null) => void): unknown
+}
+
+const running = new Set<RunningProgram>()
 process.on('exit', () => running.forEach(end))
 
-function end(child: ChildProcess): void {
+function end(child: RunningProgram): void {
   try {
     if (process.platform === 'win32' || !child.pid) child.kill()
     else process.kill(-child.pid)
@@ -85,7 +96,7 @@ function end(child: ChildProcess): void {
 /** In milliseconds, after the end of a program. What it leaves running in the background may keep its pipes open for good. */
 const longestSilence = 200
 
-export function follow(child: ChildProcess, folder: string, options: RunOptions, printsMessages = false): Promise<RunResult> {
+export function follow(child: RunningProgram, folder: string, options: RunOptions, printsMessages = false): Promise<RunResult> {
   const { signal, onMessage, input = '', enough } = options
   let [output, messages, pieces] = ['', '', 0]
   const hear = (text: string) => {

@@ -5,7 +5,7 @@ import { HttpFailure } from '../../http/failure'
 import { follow } from '../../processes/run-program'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
-import { startGit } from './start-git'
+import { startQuestion } from './start-git'
 
 // Git compares files after it has sent them through the filters that the configuration names, and those are programs.
 // There is no switch for all of them: each has to be taken back by its name.
@@ -62,7 +62,7 @@ type Value = { isOwn: boolean; key: string; value: string }
 async function readValues(root: string, values: Value[], checkouts: Set<string>, signal?: AbortSignal): Promise<void> {
   checkouts.add(root)
   const ask = async (args: string[], input?: string) => {
-    const { code, output } = await follow(startGit(root, 'read', args), root, { signal, input })
+    const { code, output } = await follow(startQuestion(root, args, { input }), root, { signal })
     // A filter that it had no time to name would run.
     if (code === null) throw new HttpFailure(500, 'Git was ended before it could answer.')
     return output

@@ -3,7 +3,7 @@ import { HttpFailure } from '../../http/failure'
 import { follow, withOutputFiles, type RunOptions, type RunResult } from '../../processes/run-program'
 import { findCheckout, type Checkout } from '../checkout'
 import { withoutFilters } from './file-programs'
-import { startGit, startLastingGit } from './start-git'
+import { startGit, startLastingGit, startQuestion } from './start-git'
 
 // Two ways to git: "ask" only reads, and starts nothing that the repository names; "run" is for changes that somebody has
 // asked for. Each comes in two forms: one answers what git prints and rejects with git's own words, the other one is for
@@ -36,7 +36,10 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
     const { signal = AbortSignal.timeout(longestReading), variables } = options
     const ask = async () => {
       const settings = isPlain ? {} : await withoutFilters(options.checkout ?? (await findCheckout(folder)), signal)
-      return follow(startGit(folder, 'read', args, { settings, variables }), folder, { ...options, signal })
+      const details = { settings, variables, input: options.input }
+      // Thousands of changed files take longer through another process than the start does.
+      const git = command === 'status' ? startGit(folder, 'read', args, details) : startQuestion(folder, args, details)
+      return follow(git, folder, { ...options, signal })
     }
     return options.signal ? ask() : Promise.race([ask(), refuseAtEnd(signal)])
   })

@@ -1,7 +1,8 @@
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { HttpFailure } from '../../http/failure'
 import { outerVariables } from '../../processes/outer-variables'
-import { ownGroup, type OutputFiles } from '../../processes/run-program'
+import { ownGroup, type OutputFiles, type RunningProgram } from '../../processes/run-program'
+import { startApart } from '../../processes/start-apart'
 
 // The only place that starts git.
 
@@ -51,6 +52,11 @@ type StartOptions = {
 export function startGit(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions = {}): ChildProcessWithoutNullStreams {
   const command = describeCommand(folder, purpose, args, options)
   return spawn('git', command.args, command.options)
+}
+
+/** For questions, of which a window has many. `input` is all that git hears. */
+export function startQuestion(folder: string, args: readonly string[], options: StartOptions & { input?: string } = {}): RunningProgram {
+  return startApart({ file: 'git', ...describeCommand(folder, 'read', args, options), input: options.input ?? '' })
 }
 
 /** A change that can go on when the server is gone. */
