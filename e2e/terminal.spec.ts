@@ -114,6 +114,27 @@ test('tabs are made and changed by keyboard, and the panel closes with the last 
   await expect(panel(page)).toBeHidden()
 })
 
+test('a program that rings out of sight marks its tab, and an emptied scrollback stays empty', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type("printf '\\033]2;long build\\007'; seq 200; until [ -e go ]; do sleep 0.1; done; printf '\\007'; cat\n")
+  const scrollbar = panel(page).getByRole('scrollbar').locator('visible=true')
+  await expect(scrollbar).toBeVisible()
+  await page.keyboard.press('Alt+Shift+T')
+  const tab = panel(page).getByRole('tab', { name: 'long build' })
+  await expect(tab).toHaveAttribute('title', 'long build')
+  await page.keyboard.type('touch go\n')
+  await expect(tab).toHaveAttribute('title', /bell/)
+  await page.keyboard.press('Alt+Shift+ArrowLeft')
+  await expect(tab).toHaveAttribute('title', 'long build')
+  await expect(scrollbar).toBeVisible()
+  await page.keyboard.press('Alt+Shift+K')
+  await expect(scrollbar).toBeHidden()
+  await page.reload()
+  await expect(panel(page).getByRole('log', { name: 'Terminal output' }).locator('visible=true')).toContainText('200')
+  await expect(scrollbar).toBeHidden()
+})
+
 test('a shell that is gone is replaced only when somebody asks', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to fetch/, /50\d/)
   const { agent, project } = workspace

@@ -41,6 +41,24 @@ export function tryShell(folder: string, command: string, options: RunOptions): 
   return follow(spawn(command, { ...ownGroup(folder), env, shell: true }), folder, options, true)
 }
 
+type ProgramOptions = Pick<RunOptions, 'signal' | 'input'> & {
+  /** In milliseconds. After that it is ended, and has failed. */
+  longest: number
+  /** Left out: `outerVariables`. */
+  env?: NodeJS.ProcessEnv
+  shell?: boolean
+}
+
+/** A program of the machine's, which needs no certain folder. One that can't be started has failed, too. */
+export async function runProgram(program: string, args: readonly string[], { longest, signal, input, env = outerVariables(), shell }: ProgramOptions) {
+  const folder = process.cwd()
+  const child = spawn(program, args, { ...ownGroup(folder), env, shell })
+  const limit = AbortSignal.timeout(longest)
+  const failure: RunResult = { isFine: false, code: null, output: '', messages: '' }
+  const result = await follow(child, folder, { input, signal: signal ? AbortSignal.any([signal, limit]) : limit }).catch(() => failure)
+  return { ...result, isMissing: child.pid === undefined }
+}
+
 /** In a group of its own a program has no terminal to ask on, and can be ended with its children. */
 export function ownGroup(cwd: string) {
   return { cwd, detached: process.platform !== 'win32', windowsHide: true }

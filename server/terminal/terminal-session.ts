@@ -15,6 +15,7 @@ const timeToDraw = 60
  * their own hear of the change only by this. The cursor stays.
  */
 const wholeScreenScrolls = '\x1b7\x1b[r\x1b8'
+const emptyScrollback = '\x1b[3J'
 const timeToEnd = 2_000
 const timeToInterrupt = 1_000
 const timeToFinish = 10_000
@@ -160,6 +161,12 @@ export class TerminalSession {
     } catch {
       // It has ended, and will say so in a moment.
     }
+  }
+
+  /** As if the program had asked for it: so it holds for every window, and for those that come back. */
+  clear(): void {
+    this.#flow.catchUp()
+    this.#publishOutput(emptyScrollback)
   }
 
   // ---- its end

@@ -43,6 +43,7 @@ export function serveTerminals(socket: WebSocket, terminals: TerminalBook): void
     const { session, follower } = followed.get(request.s) ?? {}
     if (!session || !follower) return
     if (request.t === 'resize') session.resize(request.cols, request.rows)
+    else if (request.t === 'clear') session.clear()
     else if (request.t === 'read') session.read(follower, request.n)
     else session.write(follower, request.d, request)
   }

@@ -1,8 +1,8 @@
-import { execFile } from 'node:child_process'
 import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { SystemVoice } from '../../src/contract/voice'
+import { runProgram } from '../processes/run-program'
 import { SpeechFailure } from './speech-service'
 
 // The voices of the machine that this server runs on.
@@ -36,9 +36,10 @@ const patience = 60_000
 /** None where the machine can't speak. */
 export async function listSystemVoices(platform = process.platform): Promise<SystemVoice[]> {
   const engine = engines[platform]
-  const list = engine && (await run(engine.program, engine.listArguments).catch(() => ''))
-  if (!list) return []
-  const voices = [...list.matchAll(engine.voiceLine)].map(({ groups }): [name: string, locale: string] => {
+  if (!engine) return []
+  const list = await runProgram(engine.program, engine.listArguments, { longest: patience })
+  if (!list.isFine) return []
+  const voices = [...list.output.matchAll(engine.voiceLine)].map(({ groups }): [name: string, locale: string] => {
     const { language = '', name = language } = groups ?? {}
     return [name, language.replace('_', '-')]
   })
@@ -52,21 +53,11 @@ export async function speakWithSystemVoice(text: string, voice: string, signal: 
   const folder = await mkdtemp(join(tmpdir(), 'morvalen-speech-'))
   try {
     const file = join(folder, 'speech.wav')
-    await run(engine.program, engine.speakArguments(voice, file), text, signal)
-    return await readFile(file)
-  } catch {
+    const { isFine } = await runProgram(engine.program, engine.speakArguments(voice, file), { input: text, signal, longest: patience })
+    if (isFine) return await readFile(file)
     signal.throwIfAborted()
-    throw new SpeechFailure(`The computer that Morvalen runs on cannot speak: "${engine.program}" failed or is missing.`)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
-}
-
-function run(program: string, args: string[], input = '', signal?: AbortSignal): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const child = execFile(program, args, { timeout: patience, signal, windowsHide: true }, (error, output) => (error ? reject(error) : resolve(output)))
-    // A program that ended before it read everything closes the pipe.
-    child.stdin?.on('error', () => {})
-    child.stdin?.end(input)
-  })
+  throw new SpeechFailure(`The computer that Morvalen runs on cannot speak: "${engine.program}" failed or is missing.`)
 }

@@ -68,6 +68,8 @@ export const terminalRequestSchema = z.discriminatedUnion('t', [
   /** The size is that of the window in which somebody types: two windows may show the same terminal. */
   z.object({ t: z.literal('write'), s: session, d: z.string(), ...size }),
   z.object({ t: z.literal('resize'), s: session, ...size }),
+  /** Empties the scrollback, in every window. */
+  z.object({ t: z.literal('clear'), s: session }),
   /** So many characters of the output are drawn. A program that prints more than can be drawn waits for its reader. */
   z.object({ t: z.literal('read'), s: session, n: z.number().int().min(0) }),
   z.object({ t: z.literal('ping') }),

@@ -9,6 +9,7 @@ import { readRepository } from '../sessions/worktrees/read-repository'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
+import { LoadFailure } from '../ui/load-failure'
 import { Placeholder } from '../ui/placeholder'
 import { ChangedFiles } from './changed-files'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
@@ -80,11 +81,11 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
   useEffect(() => void getDiffWorkers(), [])
 
   const draw = () => {
-    if (!folder) return <Placeholder>{t('diffView.state.selectSessionDirectory')}</Placeholder>
+    if (!folder) return <Placeholder icon="folder">{t('diffView.state.selectSessionDirectory')}</Placeholder>
     if (scope === 'turn') {
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
       if (files.length === 0 && turn.failure) {
-        return <Placeholder isFailure title={t('diffView.state.failedToLoadDiff')} action={<Button size="sm" variant="outline" onClick={turn.reload}>{t('diffView.actions.retry')}</Button>}>{turn.failure}</Placeholder>
+        return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={turn.reload}>{turn.failure}</LoadFailure>
       }
     } else {
       if (!status && statusError) return <UnreadableRepository directory={folder} failure={statusError} />
@@ -92,7 +93,7 @@ function Changes({ folder, directory, tab, visible }: SurfacePlace & { folder: s
       if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
     if (files.length === 0) {
-      if (scope === 'branch' || scope === 'commit') return <Placeholder>{comparison?.emptyText}</Placeholder>
+      if (scope === 'branch' || scope === 'commit') return <Placeholder icon="git-commit">{comparison?.emptyText}</Placeholder>
       return <NothingChanged scope={scope} counts={counts} onScopeChange={setScope} />
     }
     const list = `${getRuntimeKey()} ${folder} ${scope} ${comparison ? JSON.stringify(comparison.source) : ''}`
@@ -145,7 +146,7 @@ function NothingChanged({ scope, counts, onScopeChange }: NothingChangedProps) {
   const { t } = useI18n()
   const elsewhere = (['working', 'staged', 'turn'] as const).find((other) => other !== scope && counts[other])
   const action = elsewhere && <Button size="sm" variant="outline" onClick={() => onScopeChange(elsewhere)}>{t(leads[elsewhere])}</Button>
-  return <Placeholder action={action}>{t(emptyTexts[scope])}</Placeholder>
+  return <Placeholder icon="git-commit" action={action}>{t(emptyTexts[scope])}</Placeholder>
 }
 
 /** Git names files from there. */

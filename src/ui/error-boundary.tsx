@@ -28,7 +28,7 @@ export function ErrorBoundary(props: ErrorBoundaryProps) {
     description: t('errorBoundary.description'),
     detailsSummary: t('errorBoundary.actions.errorDetails'),
     componentStackLabel: t('errorBoundary.state.componentStackLabel'),
-    tryAgain: t('errorBoundary.actions.tryAgain'),
+    tryAgain: t('common.tryAgain'),
     copied: t('errorBoundary.actions.copied'),
     copy: t('errorBoundary.actions.copy'),
   }

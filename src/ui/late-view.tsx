@@ -1,9 +1,8 @@
 import { createElement, useEffect, useEffectEvent, useState, type ComponentType } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
-import { Button } from './button'
 import { useKeysAhead } from './keys-ahead'
 import { lateModule, useLateModule, type LateModule } from './late-module'
-import { Placeholder } from './placeholder'
+import { LoadFailure } from './load-failure'
 import { Spinner } from './spinner'
 import { toast } from './toast'
 
@@ -38,6 +37,7 @@ type LateViewProps<Props> = {
 
 /** Fetches the view when it is first drawn. Until it is there, its place stays empty. */
 export function LateView<Props extends object>({ load, props, onFailure }: LateViewProps<Props>) {
+  const { t } = useI18n()
   const late = moduleOf(load)
   const View = useLateModule(late)
   const [failed, setFailed] = useState<object | null>(null)
@@ -54,7 +54,7 @@ export function LateView<Props extends object>({ load, props, onFailure }: LateV
   }, [late, View, hasFailed])
 
   if (View) return createElement(View, props)
-  return hasFailed && <LoadFailure onTryAgain={() => setFailed(null)} />
+  return hasFailed && <LoadFailure title={t('layout.view.loadFailed')} onTryAgain={() => setFailed(null)} />
 }
 
 type LateDialogProps<Props> = Required<LateViewProps<Props>> & {
@@ -102,15 +102,4 @@ export function lateView<Props extends object>(load: LoadView<Props>) {
   const late = lateModule(load)
   modules.set(load, late)
   return Object.assign((props: Props) => <LateView load={load} props={props} onFailure={leaveOut} />, { load: late.load })
-}
-
-function LoadFailure({ onTryAgain }: { onTryAgain: () => void }) {
-  const { t } = useI18n()
-  return (
-    <Placeholder
-      isFailure
-      title={t('layout.view.loadFailed')}
-      action={<Button variant="outline" size="sm" onClick={onTryAgain}>{t('layout.view.tryAgain')}</Button>}
-    />
-  )
 }

@@ -96,7 +96,7 @@ function Actions({ state: { status, text, isUnderWay, isSlow, dictation } }: { s
       <>
         <IconButton icon="delete-bin" label={t('chat.dictation.discard')} className={touchSize} onClick={() => dictation.discard()} />
         {insertPart}
-        <Button size="sm" className="pointer-coarse:h-touch" onClick={() => void dictation.retry()}>{t('chat.dictation.retry')}</Button>
+        <Button size="sm" className="pointer-coarse:h-touch" onClick={() => void dictation.retry()}>{t('common.tryAgain')}</Button>
       </>
     )
   }

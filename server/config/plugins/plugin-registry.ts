@@ -1,8 +1,8 @@
-import { execFile } from 'node:child_process'
 import { access, constants } from 'node:fs/promises'
 import type { PluginRegistryResult } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
 import { isMissing } from '../../files/file-failures'
+import { runProgram } from '../../processes/run-program'
 
 // What the package registry says about plugins. npm itself asks it: so the user's own registry, proxy and keys count.
 
@@ -57,13 +57,11 @@ async function describePath(path: string) {
   }
 }
 
-function askNpm(name: string): Promise<Package> {
+async function askNpm(name: string): Promise<Package> {
   const args = ['view', name, 'versions', 'dist-tags', '--json', '--fetch-retries=0', `--fetch-timeout=${longestAnswer}`]
   // On Windows npm is a script, which only a shell can start. The name holds nothing that means something there.
-  const options = { timeout: longestAnswer, maxBuffer: 16 * 1024 * 1024, shell: process.platform === 'win32', windowsHide: true }
-  return new Promise((resolve) => {
-    execFile('npm', args, options, (_error, output) => resolve(readAnswer(output)))
-  })
+  const { output } = await runProgram('npm', args, { longest: longestAnswer, env: process.env, shell: process.platform === 'win32' })
+  return readAnswer(output)
 }
 
 function readAnswer(output: string): Package {

@@ -1,10 +1,10 @@
-import { execFile } from 'node:child_process'
 import { open } from 'node:fs/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { runProgram } from '../../processes/run-program'
 import { openTestRoom, type TestRoom } from '../test-room'
 
 vi.mock('node:fs/promises', { spy: true })
-vi.mock('node:child_process', { spy: true })
+vi.mock('../../processes/run-program', { spy: true })
 
 let room: TestRoom
 beforeEach(() => void (room = openTestRoom()))
@@ -66,11 +66,10 @@ test('tells for each spec what the registry knows, and hands npm nothing but nam
     far: '',
   }
   const asked: string[] = []
-  const run = (program: string, [, name = '']: string[], _options: object, done: (error: null, output: string) => void) => {
+  vi.mocked(runProgram).mockImplementation(async (program, [, name = '']) => {
     if (program === 'npm') asked.push(name)
-    done(null, answers[name] ?? '')
-  }
-  vi.mocked(execFile).mockImplementation(run as unknown as typeof execFile)
+    return { isFine: true, code: 0, output: answers[name] ?? '', messages: '', isMissing: false }
+  })
   const expected = [
     { spec: '@acme/tool@1.9.0', kind: 'npm-ok', name: '@acme/tool', latestVersion: '1.10.0', hasUpdate: true },
     { spec: '@acme/tool@1.10.0-beta.1', kind: 'npm-ok', hasUpdate: true },

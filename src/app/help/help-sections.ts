@@ -76,6 +76,7 @@ const sections: readonly Section[] = [
       { action: 'toggle_terminal_expanded', textKey: 'helpDialog.item.toggleTerminalExpanded', icon: 'window' },
       { action: 'add_terminal_output', icon: 'terminal-box' },
       { action: 'new_terminal', icon: 'add' },
+      { action: 'clear_terminal', icon: 'delete-bin' },
       { action: 'previous_terminal', icon: 'arrow-left' },
       { action: 'next_terminal', icon: 'arrow-right' },
       { digitsOf: 'switch_context_surface', digits: '1...0', textKey: 'helpDialog.item.switchContextSurface', icon: 'layout-right' },

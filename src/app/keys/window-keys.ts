@@ -19,12 +19,14 @@ import { createChatInputRedirect } from './chat-input-redirect'
 import { isInSideConversation, isInTerminal, isLayerInvolved } from './places'
 import { createSelectionKeys } from './selection-keys'
 import { createStopPrompt } from './stop-run'
+import { useWaitingChord } from './waiting-chord'
 
 const bindingOf = (id: string) => getShortcutBinding(id, useUIStore.getState().shortcutOverrides)
 
 /** The only shortcuts that a terminal does not get as typing. */
 const terminalActions: ShortcutActionId[] = [
-  'toggle_terminal', 'toggle_terminal_expanded', 'add_terminal_output', 'new_terminal', 'previous_terminal', 'next_terminal',
+  'toggle_terminal', 'toggle_terminal_expanded', 'add_terminal_output', 'new_terminal', 'clear_terminal', 'previous_terminal',
+  'next_terminal',
 ]
 
 /** Modifiers that take a digit with them. */
@@ -60,7 +62,11 @@ export function listenToWindowKeys(): () => void {
 
   const capture = { capture: true, signal }
   window.addEventListener('keydown', intercept, capture)
-  const dispatcher = new ShortcutDispatcher({ registry: shortcutActionRegistry, getBinding: bindingOf })
+  const dispatcher = new ShortcutDispatcher({
+    registry: shortcutActionRegistry,
+    getBinding: bindingOf,
+    onWaiting: (chord) => useWaitingChord.setState({ chord }),
+  })
   const detachShortcuts = attachShortcutKeys(dispatcher, {
     isForeign: isInTerminal,
     before: [cycleAgentBack, (event) => takeDigit(event, heldKeys)],

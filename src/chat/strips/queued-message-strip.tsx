@@ -1,6 +1,3 @@
-import { restrictToParentElement } from '@dnd-kit/modifiers'
-import { useSortable } from '@dnd-kit/sortable'
-import { CSS } from '@dnd-kit/utilities'
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -10,9 +7,8 @@ import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../ses
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionBusy } from '../../sync/sync-hooks'
-import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
-import { SortableList } from '../../ui/sorting/sortable-list'
+import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
@@ -68,12 +64,16 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
       {rows.length === 1 ? <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} {...rows[0]!} /> : (
         <StripList icon="time" title={`${title} ${rows.length}`} hint={hint} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
           <SortableList
+            role="list"
             ids={messages.map(({ id }) => id)}
             labelOf={(id) => messages.filter((message) => message.id === id).map(queuedMessagePreview).join()}
-            modifiers={[restrictToParentElement]}
-            onDragEnd={({ active, over }) => over && void reorderQueue(target, String(active.id), String(over.id))}
+            onSort={(id, overId) => void reorderQueue(target, id, overId)}
           >
-            <div role="list">{rows.map((row) => <SortableQueuedMessageRow key={row.message.id} {...row} />)}</div>
+            {rows.map((row) => (
+              <div key={row.message.id} role="listitem" data-sortable={row.message.id}>
+                <QueuedMessageRow lead={<SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px]" />} {...row} />
+              </div>
+            ))}
           </SortableList>
         </StripList>
       )}
@@ -91,33 +91,6 @@ type RowProps = {
   onEdit(): void
   onSend(): void
   onRemove(): void
-}
-
-function SortableQueuedMessageRow(props: RowProps) {
-  const { t } = useI18n()
-  const { attributes, listeners, setNodeRef, setActivatorNodeRef, transform, transition, isDragging } = useSortable({ id: props.message.id })
-  const handle = (
-    <button
-      ref={setActivatorNodeRef}
-      type="button"
-      aria-label={t('chat.queuedMessage.reorderAria')}
-      className="-mx-[5px] grid size-6 shrink-0 cursor-grab place-items-center rounded-md hover:bg-hover hover:text-foreground active:bg-active"
-      {...attributes}
-      {...listeners}
-    >
-      <Icon name="draggable" className="size-3.5" />
-    </button>
-  )
-  return (
-    <div
-      ref={setNodeRef}
-      role="listitem"
-      style={{ transform: CSS.Translate.toString(transform), transition }}
-      className={mergeClassNames(isDragging && 'relative z-10 opacity-70')}
-    >
-      <QueuedMessageRow lead={handle} {...props} />
-    </div>
-  )
 }
 
 function QueuedMessageRow({ message, lead, hint, isSending, onTakeBack, ...actions }: RowProps & { lead: ReactNode; hint?: ReactNode }) {

@@ -79,7 +79,7 @@ function ServerRow({ name, status, directory }: McpServerStatus & { directory: s
           )}
           {status.status === 'failed' && (
             <WorkStatusPillButton tone="error" isDisabled={isBusy} onClick={() => void change(true)}>
-              {t('chat.workStatus.mcp.failed')}
+              {t('common.tryAgain')}
             </WorkStatusPillButton>
           )}
         </>

@@ -10,6 +10,7 @@ import { useFilesViewShowGitignored } from '../../shell/file-listing-switches'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
+import { Placeholder } from '../../ui/placeholder'
 import { useLastShown } from '../../ui/use-last-shown'
 import { openFileToUse } from '../content/open-file-to-use'
 import { useFilesApi } from '../content/files-api'
@@ -32,7 +33,7 @@ export function SidebarFilesTree({ visible }: { visible: boolean }) {
   const root = normalizePath(useChatDirectory())
   // A chat without a project gets its own folder there with its first message.
   const chatsRoot = normalizePath(useChatsRoot())
-  if (!root || root === chatsRoot) return <p className="m-auto p-6 text-center text-muted-foreground">{t('sidebarFilesTree.empty.noFolder')}</p>
+  if (!root || root === chatsRoot) return <Placeholder icon="folder">{t('sidebarFilesTree.empty.noFolder')}</Placeholder>
   return <WorkspaceTree key={root} root={root} visible={visible} />
 }
 

@@ -4,8 +4,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { placeOfContextMenu } from '../../sidebar/rows/menus/action-menu'
 import type { MenuPlace } from '../../sidebar/sidebar-view-store'
-import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
+import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { useSharedRef } from '../../ui/shared-ref'
 import { onWorkspacePathMoved, remapMovedPath } from '../tabs/workspace-path-moves'
@@ -159,14 +159,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
 function RootFailure({ message, onRetry }: { message: string; onRetry(): void }) {
   const { t } = useI18n()
   return (
-    <Placeholder
-      isFailure
-      className="h-auto"
-      title={t('sidebarFilesTree.state.listingFailed')}
-      action={<Button variant="outline" size="sm" onClick={onRetry}>{t('filesView.error.tryAgain')}</Button>}
-    >
-      {message}
-    </Placeholder>
+    <LoadFailure className="h-auto" title={t('sidebarFilesTree.state.listingFailed')} onTryAgain={onRetry}>{message}</LoadFailure>
   )
 }
 

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
+import { TryAgainButton } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { DownloadButton } from '../previews/download-button'
 import type { OpenFileState } from './open-file'
@@ -23,7 +24,7 @@ export function FileFailure({ failure, directory, path, onTryAgain }: FileFailur
     </Button>
   ) : (
     <>
-      <Button variant="outline" size="sm" onClick={onTryAgain}>{t('filesView.error.tryAgain')}</Button>
+      <TryAgainButton onClick={onTryAgain} />
       <DownloadButton {...{ path, directory }} />
     </>
   )

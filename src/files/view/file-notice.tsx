@@ -13,7 +13,7 @@ export function SaveObstacleNotice({ file, obstacle }: { file: OpenFile; obstacl
   }
   const { status } = obstacle
   const isFailure = status === 'failed'
-  const saveLabel = isFailure ? 'tryAgain' : status === 'changed' ? 'keepMine' : 'createAgain'
+  const saveLabel = isFailure ? 'common.tryAgain' : status === 'changed' ? 'filesView.notice.keepMine' : 'filesView.notice.createAgain'
   const actions = (
     <>
       {!isFailure && (
@@ -22,7 +22,7 @@ export function SaveObstacleNotice({ file, obstacle }: { file: OpenFile; obstacl
         </Button>
       )}
       <Button variant="outline" size="xs" onClick={() => void file.save({ overwrite: !isFailure })}>
-        {t(`filesView.notice.${saveLabel}`)}
+        {t(saveLabel)}
       </Button>
     </>
   )

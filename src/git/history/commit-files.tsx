@@ -7,6 +7,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
+import { FailureLine } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
 import { fileStatusOf } from '../changes/file-status'
 import { StatusLetter } from '../changes/status-letter'
@@ -35,7 +37,7 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
     setAttempt(attempt + 1)
   }
   if (failure !== null) {
-    return <button type="button" className="py-1 text-start text-error" onClick={retry}>{failure} {t('gitView.history.retry')}</button>
+    return <FailureLine className="py-1" onTryAgain={retry}>{failure}</FailureLine>
   }
   if (!details) {
     return <p role="status" className="flex items-center gap-2 py-1 text-muted-foreground"><Spinner />{t('gitView.history.loadingFiles')}</p>
@@ -50,9 +52,9 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
       {files.length === 0 && <p className="py-1 text-muted-foreground">{t('gitView.history.noFiles')}</p>}
       <ul>{files.slice(0, count).map((file) => <FileRow key={file.path} directory={directory} hash={hash} file={file} />)}</ul>
       {files.length > count && (
-        <button type="button" className="py-1 text-primary hover:underline" onClick={() => setCount(count + shownAtOnce)}>
+        <LinkButton className="py-1" onClick={() => setCount(count + shownAtOnce)}>
           {t('gitView.history.moreFiles', { count: Math.min(shownAtOnce, files.length - count) })}
-        </button>
+        </LinkButton>
       )}
     </>
   )
@@ -107,11 +109,11 @@ function FileDiff({ directory, hash, file }: FileProps) {
     return (
       <p className={note}>
         {t('gitView.history.largeDiffTitle', { count: lines })}{' '}
-        <button type="button" className="text-primary hover:underline" onClick={() => setForced(true)}>{t('gitView.history.renderDiffAnyway')}</button>
+        <LinkButton onClick={() => setForced(true)}>{t('gitView.history.renderDiffAnyway')}</LinkButton>
       </p>
     )
   }
-  if (diff === 'failed') return <button type="button" className={note} onClick={() => setDiff(null)}>{t('gitView.history.diffError')}</button>
+  if (diff === 'failed') return <FailureLine className="p-3" onTryAgain={() => setDiff(null)}>{t('gitView.history.diffError')}</FailureLine>
   if (!diff) return <Spinner className="m-3" />
   return (
     <>

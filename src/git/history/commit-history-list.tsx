@@ -3,7 +3,7 @@ import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent } fr
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useUIStore } from '../../shell/ui-store'
-import { Button } from '../../ui/button'
+import { LoadFailure, TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -65,15 +65,14 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
   }
   if (!rows) {
     if (failure === null) return <Placeholder isBusy />
-    const retry = <Button size="sm" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>
-    return <Placeholder isFailure title={t('gitView.history.failed')} action={retry}>{failure}</Placeholder>
+    return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>
   }
   if (total === 0) return <Placeholder icon="git-commit">{emptyText ?? t('gitView.history.noCommits')}</Placeholder>
   const isStuck = failure !== null && items.some(({ index }) => !rows[index])
   return (
     <>
       {isStuck && (
-        <PanelNotice role="alert" tone="failure" actions={<Button size="xs" variant="outline" onClick={refresh}>{t('gitView.history.retry')}</Button>}>
+        <PanelNotice role="alert" tone="failure" actions={<TryAgainButton size="xs" onClick={refresh} />}>
           {t('gitView.history.failed')}: {failure}
         </PanelNotice>
       )}

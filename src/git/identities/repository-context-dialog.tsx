@@ -5,6 +5,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { useRepositoryBinding } from '../../source-control/repository-bindings'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { FailureLine } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { CheckoutParts } from './checkout-parts'
 import { loadIdentities } from './identities-state'
@@ -29,12 +30,7 @@ export function RepositoryContextDialog({ directory: path, open, onOpenChange }:
           <DialogTitle>{t('gitView.context.title')}</DialogTitle>
           <DialogDescription className="text-ui">{t('gitView.context.description')}</DialogDescription>
         </DialogHeader>
-        {failure && (
-          <p role="alert" className="flex items-center gap-3 text-error">
-            <span className="min-w-0 flex-1 wrap-anywhere">{t('gitView.context.failed')} {failure}</span>
-            <Button variant="outline" size="sm" onClick={reload}>{t('gitView.failed.retry')}</Button>
-          </p>
-        )}
+        {failure && <FailureLine onTryAgain={reload}>{t('gitView.context.failed')} {failure}</FailureLine>}
         {!read && !failure && <Placeholder isBusy className="h-auto" />}
         {read && <RemoteIdentities directory={directory} binding={read} />}
         {read && <CheckoutParts directory={directory} binding={read} onFetch={() => onOpenChange(false)} />}

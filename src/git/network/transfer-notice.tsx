@@ -103,6 +103,6 @@ function WayOut({ directory, transfer }: { directory: string; transfer: Transfer
     : error?.code === 'UNKNOWN_HOST' ? [t('gitView.transfer.checkHost'), trustAndTry] as const
     : error?.code === 'REJECTED' && 'to' in target
       ? [t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const
-      : [t('gitView.transfer.tryAgain'), () => runTransfer(directory, target)] as const
+      : [t('common.tryAgain'), () => runTransfer(directory, target)] as const
   return <Button size="xs" variant="outline" onClick={() => void act()}>{label}</Button>
 }

@@ -7,6 +7,7 @@ import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { lateView } from '../../ui/late-view'
+import { TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { editChangedFile } from '../changes/change-files'
@@ -19,9 +20,10 @@ import { InProgressOperationBanner } from '../merging/in-progress-operation-bann
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
 import { WaitingStashNotice } from '../stashes/waiting-stash-notice'
+import { fetchStatus } from '../state/git-state'
 import { GitDialogs, GitHeader, type GitDialogName } from './git-header'
 import { RepositoryDiscovery } from './repository-discovery'
-import { RetryButton, UnreadableRepository } from './unreadable-repository'
+import { UnreadableRepository } from './unreadable-repository'
 import { useRepository } from './use-repository'
 
 const RecentHistory = lateView(() => import('./recent-history').then((module) => module.RecentHistory))
@@ -72,7 +74,7 @@ function Repository({ directory, visible }: GitViewProps) {
       <WaitingStashNotice directory={directory} status={status} />
       <UnsavedFilesNotice directory={directory} />
       {statusError && (
-        <PanelNotice role="alert" tone="warning" actions={<RetryButton directory={directory} size="xs" />}>
+        <PanelNotice role="alert" tone="warning" actions={<TryAgainButton size="xs" onClick={() => fetchStatus(directory)} />}>
           {t('gitView.failed.outdated')} {statusError}
         </PanelNotice>
       )}

@@ -5,6 +5,7 @@ import { isPathWithin, normalizePath, relativePath } from '../../lib/paths'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { LoadFailure } from '../../ui/load-failure'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { Placeholder } from '../../ui/placeholder'
 import {
@@ -38,8 +39,7 @@ export function RepositoryDiscovery({ directory: path, visible, children }: Repo
   }, [visible, discover])
 
   if (!repositories && failure !== null) {
-    const retry = <Button size="sm" variant="outline" onClick={() => void discover()}>{t('gitView.failed.retry')}</Button>
-    return <Placeholder isFailure title={t('gitView.empty.discoverFailed')} action={retry}>{failure}</Placeholder>
+    return <LoadFailure title={t('gitView.empty.discoverFailed')} onTryAgain={discover}>{failure}</LoadFailure>
   }
   if (!repositories) return <Placeholder isBusy>{t('gitView.empty.discoveringRepositories')}</Placeholder>
   if (repositories.length === 0) return <RepositoryDiscoveryEmptyState directory={directory} />

@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { Button, type ButtonSize } from '../../ui/button'
+import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { TryAgainButton } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { toast } from '../../ui/toast'
 import { trustGitDirectory } from '../api/changes-api'
@@ -19,15 +20,10 @@ export function UnreadableRepository({ directory, failure }: { directory: string
   }
   const action = isForeign
     ? <Button size="sm" variant="outline" onClick={() => void trust()}>{t('gitView.foreign.trust')}</Button>
-    : <RetryButton directory={directory} />
+    : <TryAgainButton onClick={() => fetchStatus(directory)} />
   return (
     <Placeholder isFailure title={t('gitView.failed.title')} action={action}>
       <span className="block font-mono text-meta wrap-anywhere whitespace-pre-wrap select-text">{failure}</span>
     </Placeholder>
   )
-}
-
-export function RetryButton({ directory, size = 'sm' }: { directory: string; size?: ButtonSize }) {
-  const { t } = useI18n()
-  return <Button size={size} variant="outline" onClick={() => void fetchStatus(directory)}>{t('gitView.failed.retry')}</Button>
 }

@@ -10,6 +10,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
+import { TryAgainButton } from '../../ui/load-failure'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { BranchSelect } from '../branches/branch-select'
 import { fetchBranches } from '../state/git-state'
@@ -140,7 +141,7 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
       {(failure ?? checkFailure) && (
         <div role="alert" className="flex items-center gap-2 text-error">
           <p className="min-w-0 flex-1 wrap-anywhere">{failure ?? checkFailure}</p>
-          {failure && <Button variant="outline" size="sm" onClick={retry}>{t('session.newWorktree.actions.retry')}</Button>}
+          {failure && <TryAgainButton onClick={retry} />}
         </div>
       )}
       <DialogFooter>

@@ -11,6 +11,7 @@ import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { Spinner } from '../../ui/spinner'
 import { useGitStore } from '../state/git-store'
@@ -59,14 +60,7 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
         {t('session.newWorktree.title')}
       </Button>
       {failure !== null && (
-        <Placeholder
-          isFailure
-          className="h-auto"
-          title={t('worktree.page.failed')}
-          action={<Button variant="outline" size="sm" onClick={retry}>{t('session.newWorktree.actions.retry')}</Button>}
-        >
-          {failure}
-        </Placeholder>
+        <LoadFailure className="h-auto" title={t('worktree.page.failed')} onTryAgain={retry}>{failure}</LoadFailure>
       )}
       {worktrees === null && failure === null && (
         <Placeholder isBusy className="h-auto">{t('worktree.page.loading')}</Placeholder>

@@ -40,4 +40,5 @@ export const common: Dictionary = {
   'common.failure.folderUnknown': 'مجلد الجلسة غير معروف. أعد تحميل الصفحة، ثم حاول مرة أخرى.',
   'common.loading': 'جارٍ التحميل',
   'common.unavailable': 'غير متاح',
+  'common.tryAgain': 'إعادة المحاولة',
 }

@@ -4,7 +4,6 @@ export const errorBoundary: Dictionary = {
   'errorBoundary.title': 'توقف هذا الجزء من النافذة عن العمل',
   'errorBoundary.description': 'عملك محفوظ. حاول مرة أخرى، أو انسخ التفاصيل لإرفاقها ببلاغ.',
   'errorBoundary.actions.errorDetails': 'التفاصيل',
-  'errorBoundary.actions.tryAgain': 'إعادة المحاولة',
   'errorBoundary.actions.copy': 'نسخ التفاصيل',
   'errorBoundary.actions.copied': 'تم النسخ',
   'errorBoundary.state.unknownError': 'خطأ غير معروف',

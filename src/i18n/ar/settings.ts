@@ -25,7 +25,6 @@ export const settings: Dictionary = {
   'settings.common.status.saveFailed': 'تعذّر الحفظ',
   'settings.common.status.notSavedYet': 'لم يُحفظ بعد. سيُرسل مرة أخرى مع تغييرك التالي، وحالما يعود الخادم.',
   'settings.common.actions.saving': 'جارٍ الحفظ',
-  'settings.common.actions.tryAgain': 'إعادة المحاولة',
   'settings.view.home.title': 'الإعدادات',
   'settings.view.nav.aria': 'الصفحات',
   'settings.view.nav.group.general': 'Morvalen',

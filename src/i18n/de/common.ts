@@ -40,4 +40,5 @@ export const common: Dictionary = {
   'common.failure.folderUnknown': 'Der Ordner der Sitzung ist nicht bekannt. Lade die Seite neu und versuche es noch einmal.',
   'common.loading': 'Lädt',
   'common.unavailable': 'Nicht verfügbar',
+  'common.tryAgain': 'Noch einmal versuchen',
 }

@@ -4,7 +4,6 @@ export const errorBoundary: Dictionary = {
   'errorBoundary.title': 'Dieser Teil des Fensters funktioniert nicht mehr',
   'errorBoundary.description': 'Deine Arbeit ist sicher. Versuche es noch einmal, oder kopiere die Details für eine Meldung.',
   'errorBoundary.actions.errorDetails': 'Details',
-  'errorBoundary.actions.tryAgain': 'Noch einmal versuchen',
   'errorBoundary.actions.copy': 'Details kopieren',
   'errorBoundary.actions.copied': 'Kopiert',
   'errorBoundary.state.unknownError': 'Unbekannter Fehler',

@@ -26,7 +26,6 @@ export const settings: Dictionary = {
   'settings.common.status.notSavedYet':
     'Noch nicht gespeichert. Es wird mit deiner nächsten Änderung noch einmal gesendet, und sobald der Server wieder da ist.',
   'settings.common.actions.saving': 'Speichert',
-  'settings.common.actions.tryAgain': 'Noch einmal versuchen',
   'settings.view.home.title': 'Einstellungen',
   'settings.view.nav.aria': 'Seiten',
   'settings.view.nav.group.general': 'Morvalen',

@@ -37,5 +37,6 @@ export const common = {
   'common.failure.serverChanged': 'You switched to another server meanwhile.',
   'common.failure.folderUnknown': 'The folder of the session is not known. Reload the page, then try again.',
   'common.loading': 'Loading',
+  'common.tryAgain': 'Try again',
   'common.unavailable': 'Unavailable',
 } as const

@@ -12,7 +12,6 @@ export const filesView = {
 
   'filesView.error.missing': 'This file no longer exists.',
   'filesView.error.readFileFailed': 'This file could not be read.',
-  'filesView.error.tryAgain': 'Try again',
   'filesView.error.closeFile': 'Close the file',
   'filesView.error.previewUnavailable': 'The preview could not be drawn. Switch to the text to see the file.',
   'filesView.warning.largeFilePreviewLimited': 'This document is long ({sizeKb} KB). The preview shows only its beginning.',
@@ -25,7 +24,6 @@ export const filesView = {
   'filesView.notice.keepMine': 'Keep mine',
   'filesView.notice.discard': 'Discard my text',
   'filesView.notice.createAgain': 'Save it again',
-  'filesView.notice.tryAgain': 'Try again',
   'filesView.toast.textDropped': 'Your unsaved text was dropped',
   'filesView.toast.undo': 'Undo',
 

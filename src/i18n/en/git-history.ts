@@ -8,7 +8,6 @@ export const gitHistory = {
   'gitView.history.refresh': 'Refresh',
   'gitView.history.noCommits': 'No commits yet. What you commit shows here.',
   'gitView.history.failed': 'The history could not be loaded',
-  'gitView.history.retry': 'Try again',
   'gitView.history.listAria': 'Commits',
   'gitView.history.count': '{count} commits',
   'gitView.history.countSingle': '1 commit',
@@ -22,7 +21,7 @@ export const gitHistory = {
   'gitView.history.renamedNoDiff': 'Renamed from {path}, nothing else changed.',
   'gitView.history.largeDiffTitle': '{count} changed lines',
   'gitView.history.renderDiffAnyway': 'Show them',
-  'gitView.history.diffError': 'The change could not be loaded. Try again',
+  'gitView.history.diffError': 'The change could not be loaded.',
   'gitView.history.actionsAria': 'What to do with this commit',
 
   'gitView.history.actions.amend': 'Amend',

@@ -84,7 +84,6 @@ export const gitNetwork = {
   'gitView.transfer.cancelFailed': 'It could not be cancelled',
   'gitView.transfer.close': 'Close',
   'gitView.transfer.checkHost': 'Check its key…',
-  'gitView.transfer.tryAgain': 'Try again',
   'gitView.transfer.syncInstead': 'Sync',
   'gitView.transfer.replace': 'Replace…',
   'gitView.transfer.replaceTitle': 'Replace {to}?',

@@ -9,7 +9,6 @@ export const gitView = {
   'gitView.empty.worktreeSetupDescription': 'Its changes show here as soon as its files are there.',
   'gitView.loading.checkingRepository': 'Loading the repository…',
   'gitView.failed.title': 'The repository could not be loaded',
-  'gitView.failed.retry': 'Try again',
   'gitView.failed.outdated': 'This list may be outdated:',
 
   'gitView.foreign.trust': 'Trust this repository…',

@@ -4,5 +4,4 @@ export const layout = {
   'layout.rightSidebar.git': 'Git',
   'layout.view.loadFailed': 'This part of Morvalen could not be loaded.',
   'layout.view.opening': 'Opening…',
-  'layout.view.tryAgain': 'Try again',
 } as const

@@ -6,7 +6,6 @@ export const projectActions = {
   'projectActions.dialog.none': 'This project has no actions yet. Add the commands you run often: a development server, the tests, a build.',
   'projectActions.dialog.noProject': 'Open a session of a project to run its actions.',
   'projectActions.dialog.failed': 'The actions could not be loaded.',
-  'projectActions.dialog.tryAgain': 'Try again',
   'projectActions.dialog.configure': 'Set up actions…',
   'projectActions.dialog.shared': 'Shared',
   'projectActions.dialog.runAria': 'Run {name}',

@@ -16,7 +16,6 @@ export const review = {
   'diffView.actions.unfoldAll': 'Expand all',
   'diffView.actions.openFile': 'Open the file at its first change',
   'diffView.actions.renderAnyway': 'Show it',
-  'diffView.actions.retry': 'Try again',
   'diffView.actions.showChanged': 'Show what isn’t staged',
   'diffView.actions.showStaged': 'Show what is staged',
   'diffView.actions.showLastTurn': 'Show the agent’s last turn',

@@ -19,7 +19,6 @@ export const session = {
   'session.newWorktree.folderName': 'Folder name',
   'session.newWorktree.actions.create': 'Create worktree',
   'session.newWorktree.actions.cancel': 'Cancel',
-  'session.newWorktree.actions.retry': 'Try again',
   'session.newWorktree.actions.change': 'Change',
   'session.newWorktree.error.noActiveProject': 'Choose a project first.',
   'session.newWorktree.error.branchNameRequired': 'A worktree needs a branch.',

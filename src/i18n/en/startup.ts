@@ -8,7 +8,6 @@ export const startup = {
   'startup.initRecovery.lastError': 'What went wrong',
   'startup.initRecovery.binary': 'Program',
   'startup.initRecovery.error': 'Message',
-  'startup.initRecovery.retry': 'Try again',
   'startup.initRecovery.retrying': 'Trying…',
 
   'startup.serverOutdated.title': 'The server is too old',
@@ -26,5 +25,4 @@ export const startup = {
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
   'startup.connection.description': 'Morvalen keeps trying.',
-  'startup.connection.retry': 'Try now',
 } as const

@@ -3,6 +3,7 @@ export const terminalView = {
   'terminalView.preview.openTitle': 'Open in the application’s own browser',
   'terminalView.tabs.new': 'New terminal',
   'terminalView.tabs.rename': 'Rename…',
+  'terminalView.tabs.rang': '{label}: the bell has rung',
   'terminalView.tabs.close': 'Close',
   'terminalView.close.title': 'Close “{name}”?',
   'terminalView.close.message': 'This still runs in it, and ends with it: {commands}',
@@ -16,5 +17,4 @@ export const terminalView = {
   'terminalView.ended.restart': 'Start a new one',
   'terminalView.failed.start': 'The terminal could not be started.',
   'terminalView.failed.list': 'The terminals could not be loaded.',
-  'terminalView.failed.tryAgain': 'Try again',
 } as const

@@ -21,6 +21,7 @@ export const terminalViewport = {
   'terminalView.actions.copy': 'Copy',
   'terminalView.actions.paste': 'Paste',
   'terminalView.actions.find': 'Find…',
+  'terminalView.actions.clear': 'Clear scrollback',
   'terminalView.actions.addToChat': 'Add to message',
   'terminalView.actions.addLastToChat': 'Add last output to message',
   'terminalView.toast.copyFailed': 'The text could not be copied',

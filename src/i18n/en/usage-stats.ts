@@ -19,7 +19,6 @@ export const usageStats = {
   'usageStats.empty.title': 'Nothing was used in this period',
   'usageStats.empty.description': 'Choose a longer one, or another project.',
   'usageStats.error.title': 'The usage could not be read',
-  'usageStats.error.retry': 'Try again',
 
   'usageStats.unknown': 'not known',
   'usageStats.note.source': 'The sums of what OpenCode reports for the sessions that still exist.',

@@ -9,7 +9,6 @@ export const voice = {
   'chat.dictation.insert': 'Insert',
   'chat.dictation.insertAndSend': 'Insert and send',
   'chat.dictation.discard': 'Discard',
-  'chat.dictation.retry': 'Try again',
   'chat.dictation.insertPart': 'Insert what is there',
   'chat.dictation.goesOn': 'The recording goes on.',
   'chat.dictation.kept': 'Your recording is kept.',

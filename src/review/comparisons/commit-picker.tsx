@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { formatCommitTime } from '../../git/history/commit-time'
 import { useI18n } from '../../i18n/i18n-provider'
-import { Button } from '../../ui/button'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
+import { FailureLine } from '../../ui/load-failure'
 import { CommandEmpty, CommandGroup, CommandItem } from '../../ui/popups/command'
 import { Spinner } from '../../ui/spinner'
 import { ComparisonPicker } from './comparison-picker'
@@ -29,9 +29,7 @@ export function CommitPicker({ commits, selectedHash, isLoading, error, refresh,
         if (isLoading && commits.length === 0) return <Spinner className="m-4" />
         if (error) {
           return (
-            <p role="alert" className="flex flex-wrap items-center gap-2 p-3">
-              {t('commitComparison.loadError')} {error} <Button size="xs" variant="outline" onClick={refresh}>{t('diffView.actions.retry')}</Button>
-            </p>
+            <FailureLine className="p-3" onTryAgain={refresh}>{t('commitComparison.loadError')} {error}</FailureLine>
           )
         }
         return (

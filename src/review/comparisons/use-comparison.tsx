@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { Button } from '../../ui/button'
+import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import type { ReviewFile } from '../files/review-files'
 import type { ComparedPoint } from '../files/diff-source'
@@ -44,14 +44,13 @@ export function useComparison({ scope, folder, root, branch, version }: Options)
   const { files, point, failure, reload } = useComparisonFiles({ root, directory: folder }, wanted, version)
   if (!scope) return null
 
-  const retry = (again: () => void) => <Button size="sm" variant="outline" onClick={again}>{t('diffView.actions.retry')}</Button>
   if (scope === 'branch') {
     const baseName = base.ref ? formatBranchRefLabel(base.ref) : ''
     const draw = () => {
-      if (!branch) return <Placeholder title={t('diffView.branch.noBranchTitle')}>{t('diffView.branch.noBranch')}</Placeholder>
+      if (!branch) return <Placeholder icon="git-branch" title={t('diffView.branch.noBranchTitle')}>{t('diffView.branch.noBranch')}</Placeholder>
       if (!wanted && !base.isResolved) return <Placeholder isBusy>{t('diffView.branch.resolvingBase')}</Placeholder>
-      if (!wanted) return <Placeholder title={t('diffView.branch.noBaseTitle')}>{t('gitView.pr.toast.baseBranchRequired')}</Placeholder>
-      if (failure) return <Placeholder isFailure title={t('diffView.branch.loadError')} action={retry(reload)}>{failure}</Placeholder>
+      if (!wanted) return <Placeholder icon="git-branch" title={t('diffView.branch.noBaseTitle')}>{t('gitView.pr.toast.baseBranchRequired')}</Placeholder>
+      if (failure) return <LoadFailure title={t('diffView.branch.loadError')} onTryAgain={reload}>{failure}</LoadFailure>
       return <Placeholder isBusy>{t('diffView.branch.loadingFiles')}</Placeholder>
     }
     return {
@@ -63,9 +62,9 @@ export function useComparison({ scope, folder, root, branch, version }: Options)
     }
   }
   const draw = () => {
-    if (failure) return <Placeholder isFailure title={t('diffView.state.failedToLoadDiff')} action={retry(reload)}>{failure}</Placeholder>
-    if (!wanted && commit.error) return <Placeholder isFailure title={t('commitComparison.loadError')} action={retry(commit.refresh)}>{commit.error}</Placeholder>
-    if (!wanted && !commit.isLoading) return <Placeholder>{t('commitComparison.noCommits')}</Placeholder>
+    if (failure) return <LoadFailure title={t('diffView.state.failedToLoadDiff')} onTryAgain={reload}>{failure}</LoadFailure>
+    if (!wanted && commit.error) return <LoadFailure title={t('commitComparison.loadError')} onTryAgain={commit.refresh}>{commit.error}</LoadFailure>
+    if (!wanted && !commit.isLoading) return <Placeholder icon="git-commit">{t('commitComparison.noCommits')}</Placeholder>
     return <Placeholder isBusy>{t('diffView.state.loadingDiff')}</Placeholder>
   }
   return {

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { isImageFile } from '../../lib/file-kinds'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
+import { TryAgainButton } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
 import { useDiffComments } from '../comments/diff-comments'
 import { DiffFileViewer } from '../diff/diff-file-viewer'
@@ -71,7 +72,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
   return (
     <div ref={frame}>
       {failure && (
-        <Note isAlert action={<Button variant="outline" size="xs" onClick={() => void reload()}>{t('diffView.actions.retry')}</Button>}>
+        <Note isAlert action={<TryAgainButton size="xs" onClick={reload} />}>
           {t('diffView.state.failedToLoadDiff')} {failure}
         </Note>
       )}

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { isStaged } from '../../git/changes/changes-rows'
-import { RetryButton } from '../../git/view/unreadable-repository'
+import { fetchStatus } from '../../git/state/git-state'
 import { useRepository } from '../../git/view/use-repository'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
@@ -10,6 +10,7 @@ import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { addProject } from '../../sessions/projects/open-projects'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { FailureLine } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { CommentedFile } from '../comments/commented-file'
@@ -40,7 +41,7 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
         <Button variant="outline" size="sm" onClick={() => void openAsProject()}>{t('diffView.nestedRepository.openAsProject')}</Button>
       </div>
       {!files && !statusError && <p role="status" className="flex items-center gap-2 text-muted-foreground"><Spinner /> {t('diffView.nestedRepository.loading')}</p>}
-      {!files && statusError && <p role="alert" className="flex items-center gap-2">{t('diffView.nestedRepository.loadFailed')} {statusError} <RetryButton directory={directory} /></p>}
+      {!files && statusError && <FailureLine onTryAgain={() => fetchStatus(directory)}>{t('diffView.nestedRepository.loadFailed')} {statusError}</FailureLine>}
       {files?.length === 0 && <p className="text-muted-foreground">{t('diffView.nestedRepository.noChanges')}</p>}
       {files?.map((file) => {
         const isOpen = open.has(file.path)

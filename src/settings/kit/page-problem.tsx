@@ -1,10 +1,8 @@
-import { useI18n } from '../../i18n/i18n-provider'
-import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { TryAgainButton } from '../../ui/load-failure'
 
 /** On top of a page: what it shows could not be loaded, or what was changed on it could not be saved. */
 export function PageProblem({ text, onRetry }: { text: string; onRetry: () => unknown }) {
-  const { t } = useI18n()
   return (
     <div
       role="alert"
@@ -12,7 +10,7 @@ export function PageProblem({ text, onRetry }: { text: string; onRetry: () => un
     >
       <Icon name="error-warning" className="size-4 text-error" />
       <p className="min-w-0 flex-[1_1_14rem] wrap-anywhere">{text}</p>
-      <Button variant="outline" size="sm" onClick={() => void onRetry()}>{t('settings.common.actions.tryAgain')}</Button>
+      <TryAgainButton onClick={onRetry} />
     </div>
   )
 }

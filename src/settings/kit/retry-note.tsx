@@ -6,7 +6,7 @@ export function RetryNote({ problem, onRetry }: { problem: string; onRetry: () =
   const { t } = useI18n()
   return (
     <p role="alert" className="text-meta text-error">
-      {problem} <LinkButton onClick={onRetry}>{t('settings.common.actions.tryAgain')}</LinkButton>
+      {problem} <LinkButton onClick={onRetry}>{t('common.tryAgain')}</LinkButton>
     </p>
   )
 }

@@ -21,7 +21,7 @@ export function SettingsSaveStatus() {
         <span className="flex items-center gap-1.5 text-error"><Icon name="error-warning" />{t('settings.common.status.saveFailed')}</span>
       )}
       {state === 'error' && hasFailedSettings() && (
-        <LinkButton onClick={sendFailedSettings}>{t('settings.common.actions.tryAgain')}</LinkButton>
+        <LinkButton onClick={sendFailedSettings}>{t('common.tryAgain')}</LinkButton>
       )}
       {isSlow && (
         <span className="flex items-center gap-1.5 text-muted-foreground"><Spinner className="size-3.5" />{t('settings.common.actions.saving')}</span>

@@ -40,6 +40,7 @@ const defaultBindings = {
     toggle_terminal_expanded: 'mod+shift+j',
     add_terminal_output: 'mod+shift+l',
     new_terminal: 'alt+shift+t',
+    clear_terminal: 'alt+shift+k',
     previous_terminal: 'alt+shift+arrowleft',
     next_terminal: 'alt+shift+arrowright',
     toggle_sidebar: 'mod+b',
@@ -133,7 +134,7 @@ const actionsOfViews = new Set<ShortcutActionId>([
   'cycle_favorite_model_backward', 'toggle_permission_auto_accept', 'open_draft_project_picker', 'open_draft_worktree_picker',
   'open_timeline_dialog', 'toggle_prompt_navigator', 'background_session_work', 'open_session_list', 'switch_session_previous',
   'switch_session_next', 'session_history_back', 'session_history_forward', 'rename_current_session', 'archive_current_session',
-  'switch_context_surface', 'add_terminal_output', 'new_terminal', 'previous_terminal', 'next_terminal',
+  'switch_context_surface', 'add_terminal_output', 'new_terminal', 'clear_terminal', 'previous_terminal', 'next_terminal',
 ])
 
 /** The actions that the user may choose keys for, as far as there is something in this window that carries them out. */

@@ -5,7 +5,7 @@ import { isModifierKey } from './event-keys'
 import { matchesChord } from './matching'
 
 /** How long the first chord of two waits for the second, in milliseconds. */
-const chordTimeout = 3000
+export const chordTimeout = 3000
 
 export type ShortcutDispatcherOptions = {
   registry: ShortcutActionRegistry
@@ -13,6 +13,8 @@ export type ShortcutDispatcherOptions = {
   getBinding: (id: string) => string
   now?: () => number
   timeoutMs?: number
+  /** Told the first chord of two when it begins to wait, and null when a key or the loss of the focus ends that. */
+  onWaiting?: (chord: string | null) => void
 }
 
 type Candidate = { chords: ShortcutChord[]; handler: ShortcutHandler }
@@ -27,7 +29,7 @@ export class ShortcutDispatcher {
   private readonly capturedPrefixEvents = new WeakSet<KeyboardEvent>()
 
   constructor(options: ShortcutDispatcherOptions) {
-    this.options = { now: () => Date.now(), timeoutMs: chordTimeout, ...options }
+    this.options = { now: () => Date.now(), timeoutMs: chordTimeout, onWaiting: () => {}, ...options }
   }
 
   /** Answers whether the key press was used, be it only as the first chord of two. */
@@ -88,6 +90,7 @@ export class ShortcutDispatcher {
   }
 
   clear(): void {
+    if (this.prefix) this.options.onWaiting(null)
     this.prefix = null
   }
 
@@ -109,7 +112,7 @@ export class ShortcutDispatcher {
   }
 
   private startPrefix(event: KeyboardEvent, candidates: Candidate[]): boolean {
-    const { registry, now, timeoutMs } = this.options
+    const { registry, now, timeoutMs, onWaiting } = this.options
     const [first] = candidates.find(({ chords: [start, second] }) => start && second && matchesChord(event, start))?.chords ?? []
     if (!first) return false
     this.prefix = {
@@ -118,6 +121,7 @@ export class ShortcutDispatcher {
       expiresAt: now() + timeoutMs,
       suspensionVersion: registry.getSuspensionVersion(),
     }
+    onWaiting(this.prefix.chord)
     return true
   }
 }

@@ -6,6 +6,7 @@ import { syncDesktopSettings } from '../../shell/preferences/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
+import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import type { EmptyRow } from '../model/sidebar-row'
 import { openAddProjectDialog } from '../projects/add-project-request'
@@ -27,13 +28,7 @@ function NoProjects() {
   const isKnown = useProjectsStore((state) => state.hasServerSnapshot) || areProjectsOfEditor
   const hasFailed = useProjectsStore((state) => state.serverSnapshotFailed)
   if (!isKnown && hasFailed) {
-    return (
-      <Placeholder
-        isFailure
-        title={t('sessions.sidebar.empty.projectsFailed')}
-        action={<Button variant="outline" size="sm" onClick={() => void syncDesktopSettings()}>{t('sessions.sidebar.group.empty.retry')}</Button>}
-      />
-    )
+    return <LoadFailure title={t('sessions.sidebar.empty.projectsFailed')} onTryAgain={syncDesktopSettings} />
   }
   if (!isKnown) return <Placeholder isBusy>{t('sessions.sidebar.empty.loadingProjects')}</Placeholder>
   return (

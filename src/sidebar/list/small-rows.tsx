@@ -55,7 +55,7 @@ export const GroupStatusRow = memo(function GroupStatusRow({ row: { status, grou
       {status.canGrantAccess && (
         <LinkButton data-row-main onClick={grantAccess}>{t('sessions.sidebar.group.empty.grantAccess')}</LinkButton>
       )}
-      {state !== 'loading' && <LinkButton data-row-main onClick={retry}>{t('sessions.sidebar.group.empty.retry')}</LinkButton>}
+      {state !== 'loading' && <LinkButton data-row-main onClick={retry}>{t('common.tryAgain')}</LinkButton>}
     </div>
   )
 })

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { copyText } from '../../ui/copy-text'
 import { openExternalLink } from '../../ui/external-link'
+import { TryAgainButton } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
 import { hostNameOf } from '../accounts-store'
 import { cancelCodeSignIn, startCodeSignIn, type CodeSignIn } from '../code-sign-ins'
@@ -19,7 +20,7 @@ export function CodeSignInRow({ signIn }: { signIn: CodeSignIn }) {
       <div className="flex flex-wrap items-center gap-2 px-3.5 py-2.5">
         <p role="alert" className="min-w-0 flex-[1_1_14rem] text-ui text-error wrap-anywhere">{signIn.message}</p>
         {cancel}
-        <Button variant="outline" size="sm" onClick={() => void startCodeSignIn(host)}>{t('settings.common.actions.tryAgain')}</Button>
+        <TryAgainButton onClick={() => void startCodeSignIn(host)} />
       </div>
     )
   }

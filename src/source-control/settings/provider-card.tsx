@@ -35,7 +35,7 @@ export function ProviderCard({ provider, accounts }: { provider: Provider; accou
       {unreachable.map((status) => (
         <p key={status.instance} role="alert" className="px-3.5 py-2.5 text-meta text-warning">
           {t('settings.integrations.unreachable', { host: hostNameOf(status) })}{' '}
-          <LinkButton onClick={() => void loadAccounts()}>{t('settings.common.actions.tryAgain')}</LinkButton>
+          <LinkButton onClick={() => void loadAccounts()}>{t('common.tryAgain')}</LinkButton>
         </p>
       ))}
       {accounts.map((listed) => (

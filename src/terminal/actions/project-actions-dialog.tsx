@@ -1,9 +1,9 @@
 import { type ReactNode, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
-import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
 import { Icon } from '../../ui/icons/icon'
+import { LoadFailure } from '../../ui/load-failure'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList, CommandSeparator } from '../../ui/popups/command'
 import { Placeholder } from '../../ui/placeholder'
 import { actionIcon } from './action-icons'
@@ -45,10 +45,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
   const [chosen, setChosen] = useState<string | null>(null)
   if (actions === 'failed') {
     return (
-      <Hint>
-        {t('projectActions.dialog.failed')}
-        <Button variant="outline" size="sm" onClick={reload}>{t('projectActions.dialog.tryAgain')}</Button>
-      </Hint>
+      <LoadFailure title={t('projectActions.dialog.failed')} onTryAgain={reload} className="h-auto" />
     )
   }
   // Enter does once more what was done last.

@@ -20,6 +20,10 @@ export type TerminalTab = {
   exitCode: number | null
   /** Why there was no starting it. */
   failure?: string
+  /** As the program in it calls its window. */
+  title?: string
+  /** Its program has rung the bell while nobody saw it. */
+  hasRung?: boolean
   /** Where the server that the action has started is found. */
   address?: string
 }
@@ -94,9 +98,14 @@ export function newTab(fields: Partial<TerminalTab> & { label: string }): Termin
 
 const defaultLabel = 'Terminal'
 
+const numberedLabel = /^Terminal(?: (\d{1,9}))?$/
+
+/** Nobody has named it. */
+export const isDefaultLabel = (label: string) => numberedLabel.test(label)
+
 function nextTerminalLabel(tabs: readonly TerminalTab[]): string {
   const numbers = tabs.flatMap(({ label }) => {
-    const [match, number = '1'] = /^Terminal(?: (\d{1,9}))?$/.exec(label) ?? []
+    const [match, number = '1'] = numberedLabel.exec(label) ?? []
     return match ? Number(number) : []
   })
   return numbers.length === 0 ? defaultLabel : `${defaultLabel} ${Math.max(...numbers) + 1}`

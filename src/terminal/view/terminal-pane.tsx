@@ -9,6 +9,7 @@ import { useActionPlaceOf } from '../actions/action-place'
 import { runAction, stopAction } from '../actions/run-action'
 import { isActionLive } from '../actions/use-project-actions'
 import { startShell } from '../sessions/start-shell'
+import { clearTerminal } from '../sessions/clear-terminal'
 import type { TerminalTab } from '../sessions/terminal-store'
 import { themeToTerminalPalette } from '../viewport/terminal-palette'
 import { TerminalViewport } from '../viewport/terminal-viewport'
@@ -81,6 +82,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
             // No stray key may deploy something once more.
             else if (text === '\r' && actionId === null) restart()
           }}
+          onClear={() => clearTerminal(directory)}
           onAddToChat={addToChat}
           {...outputFiles}
           onResize={(cols, rows) => {

@@ -1,6 +1,7 @@
 import { askForFocus } from '../../shell/awaited-focus'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { isTerminalElement } from '../../ui/terminal-element'
+import { clearTerminal } from '../sessions/clear-terminal'
 import { getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
 
 /** For whoever works in a terminal: elsewhere these keys change text. */
@@ -19,6 +20,7 @@ export function TerminalTabKeys({ directory, onAdd }: { directory: string; onAdd
   }
   useShortcutActions({
     new_terminal: inTerminal(onAdd),
+    clear_terminal: inTerminal(() => clearTerminal(directory)),
     previous_terminal: inTerminal(() => step(-1)),
     next_terminal: inTerminal(() => step(1)),
   })

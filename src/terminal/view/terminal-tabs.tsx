@@ -5,7 +5,7 @@ import { Icon } from '../../ui/icons/icon'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/popups/dropdown-menu'
 import { SortableTabsStrip } from '../../ui/tabs/sortable-tab-strip'
 import { actionIcon } from '../actions/action-icons'
-import { changeTab, type FolderTerminals, moveTab, setActiveTab, type TerminalTab } from '../sessions/terminal-store'
+import { changeTab, type FolderTerminals, isDefaultLabel, moveTab, setActiveTab, type TerminalTab } from '../sessions/terminal-store'
 import { TerminalTabRenameDialog } from './terminal-tab-rename-dialog'
 
 type TerminalTabsProps = { directory: string; terminals: FolderTerminals; onClose: (tab: TerminalTab) => void }
@@ -21,9 +21,9 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
     <>
       <SortableTabsStrip
         className="h-8 shrink-0 border-b"
-        items={tabs.map(({ id, label, actionId, icon, status }) => {
-          const name = actionId === null ? 'terminal-box' : actionIcon({ icon })
-          return { id, label, icon: <Icon name={name} className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'} /> }
+        items={tabs.map((tab) => {
+          const label = labelOf(tab)
+          return { id: tab.id, label, title: tab.hasRung ? t('terminalView.tabs.rang', { label }) : undefined, icon: <TabIcon tab={tab} /> }
         })}
         activeId={activeTabId}
         onSelect={(id) => {
@@ -47,5 +47,19 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
         onClose={() => setRenamedId(null)}
       />
     </>
+  )
+}
+
+/** The name that somebody gave it, else what its program calls itself. */
+function labelOf({ label, title, actionId }: TerminalTab): string {
+  return actionId === null && isDefaultLabel(label) && title ? title : label
+}
+
+function TabIcon({ tab: { actionId, icon, status, hasRung } }: { tab: TerminalTab }) {
+  return (
+    <span className="relative grid">
+      <Icon name={actionId === null ? 'terminal-box' : actionIcon({ icon })} className={status === 'running' ? 'size-3.5' : 'size-3.5 opacity-50'} />
+      {hasRung && <span className="absolute -end-0.5 -top-0.5 size-1.5 rounded-full bg-info" />}
+    </span>
   )
 }

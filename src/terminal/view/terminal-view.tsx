@@ -4,8 +4,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { askForFocus } from '../../shell/awaited-focus'
-import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
+import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { endTabTerminal } from '../sessions/close-terminal'
@@ -55,7 +55,7 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
     if (visible && isEmpty) createTab(directory)
   }, [visible, isEmpty, directory])
 
-  if (!folder) return hasFailed ? <ListFailure onTryAgain={load} /> : <Placeholder isBusy />
+  if (!folder) return hasFailed ? <LoadFailure title={t('terminalView.failed.list')} onTryAgain={load} /> : <Placeholder isBusy />
   return (
     <div className="flex size-full flex-col bg-background">
       {visible && <TerminalTabKeys directory={directory} onAdd={add} />}
@@ -88,15 +88,4 @@ function useLoading(directory: string, isWanted: boolean) {
     if (isWanted) load()
   }, [isWanted, load])
   return { load, hasFailed: failed === directory }
-}
-
-function ListFailure({ onTryAgain }: { onTryAgain: () => void }) {
-  const { t } = useI18n()
-  return (
-    <Placeholder
-      isFailure
-      title={t('terminalView.failed.list')}
-      action={<Button variant="outline" size="sm" onClick={onTryAgain}>{t('terminalView.failed.tryAgain')}</Button>}
-    />
-  )
 }

@@ -3,14 +3,15 @@ import type { TerminalMessage } from '../../contract/terminal'
 import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
 import { changeTab, type TerminalTab } from '../sessions/terminal-store'
+import { readSignals } from './program-signals'
 import type { TerminalScreen } from '../viewport/viewport-props'
 
 type Size = { cols: number; rows: number }
 
-/** Connects a view with the terminal of its tab, for as long as the view is seen. */
+/** Connects a view with the terminal of its tab. While nobody sees it, only what the program signals counts. */
 export function useTerminal(
   directory: string,
-  { id: tabId, terminalId, status }: TerminalTab,
+  { id: tabId, terminalId, status, title, hasRung }: TerminalTab,
   isVisible: boolean,
   screen: TerminalScreen | null,
 ) {
@@ -40,12 +41,19 @@ export function useTerminal(
   }
 
   const take = useEffectEvent((message: TerminalMessage) => {
-    show(message)
+    if (message.t === 'snapshot' || message.t === 'output') {
+      const signals = readSignals(message.t === 'output' ? message.d : message.history)
+      if (signals.title !== undefined && signals.title !== title) changeTab(directory, tabId, { title: signals.title })
+      // Old output rang long ago.
+      if (signals.hasRung && message.t === 'output' && !isVisible && !hasRung) changeTab(directory, tabId, { hasRung: true })
+    }
+    // Out of sight the screen rests. It gets everything when it is seen again.
+    if (isVisible) show(message)
     if (message.t === 'unknown') return changeTab(directory, tabId, { status: 'lost' })
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) {
       changeTab(directory, tabId, { status: 'exited', exitCode: message.exitCode })
     }
-    if (message.t !== 'snapshot') return
+    if (message.t !== 'snapshot' || !isVisible) return
     announceSize()
     const typed = early.current
     early.current = null
@@ -55,10 +63,14 @@ export function useTerminal(
   const isThere = terminalId !== null && !['new', 'starting', 'lost'].includes(status)
   useEffect(() => void (shown.current = -1), [terminalId, screen])
   useEffect(() => {
-    if (isThere && isVisible && screen) return terminalSocket().follow(terminalId, { tell: (message) => take(message) })
+    if (isThere && screen) return terminalSocket().follow(terminalId, { tell: (message) => take(message), isUnseen: !isVisible })
   }, [terminalId, isThere, isVisible, screen])
   // What was meant for a shell that did not come must not run in a later one.
   useEffect(() => void (early.current = terminalId === null ? '' : (early.current ?? '')), [terminalId])
+
+  useEffect(() => {
+    if (isVisible && hasRung) changeTab(directory, tabId, { hasRung: false })
+  }, [isVisible, hasRung, directory, tabId])
 
   const returnToWindow = useEffectEvent(announceSize)
   useEffect(() => {

@@ -16,12 +16,13 @@ type TerminalMenuProps = {
   onOpenFile?: (file: FilePlace) => void
   onPaste: () => void
   onFind: () => void
+  onClear?: () => void
   /** Takes the selected text, or the last output, and the focus to the chat. */
   onAddToChat?: () => void
   findFocus: () => HTMLElement | null
 }
 
-export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, onAddToChat, findFocus }: TerminalMenuProps) {
+export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, onClear, onAddToChat, findFocus }: TerminalMenuProps) {
   const { t } = useI18n()
   const shown = useLastShown(request)
   const anchor = useMemo(() => shown && { getBoundingClientRect: () => DOMRect.fromRect({ x: shown.x, y: shown.y }) }, [shown])
@@ -70,6 +71,7 @@ export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, on
         >
           {t('terminalView.actions.find')}
         </DropdownMenuItem>
+        {onClear && <DropdownMenuItem onSelect={onClear}>{t('terminalView.actions.clear')}</DropdownMenuItem>}
         {onAddToChat && (
           <DropdownMenuItem
             onSelect={() => {

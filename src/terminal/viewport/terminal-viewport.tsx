@@ -20,7 +20,7 @@ const longestSearch = 250
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
   const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat } = props
-  const { findFile, onFileActivate } = props
+  const { findFile, onFileActivate, onClear } = props
   const { enableTouchScroll = false, hasQuickKeys = false, isVisible = true } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
@@ -173,6 +173,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
         onOpenFile={onFileActivate}
         onPaste={() => void paste()}
         onFind={() => setFindRequest((count) => count + 1)}
+        onClear={onClear}
         onAddToChat={onAddToChat}
         findFocus={findInput}
       />

@@ -19,6 +19,8 @@ export type TerminalViewportProps = Pick<SurfaceOptions, 'findFile' | 'onFileAct
   monoFont: string
   fontFamily: string
   fontSize: number
+  /** Empties the scrollback. The menu offers it. */
+  onClear?: () => void
   /** The menu offers it for the selected text, or for the last output. */
   onAddToChat?: () => void
   /** A finger scrolls, and selects after a long press. */

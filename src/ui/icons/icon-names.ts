@@ -12,7 +12,7 @@ export const iconNames = [
   'eye-off', 'file', 'file-add', 'file-code', 'file-copy', 'file-edit', 'file-image', 'file-list-2', 'file-pdf', 'file-search',
   'file-text', 'filter-3', 'fingerprint', 'flashlight', 'flask', 'folder', 'folder-3', 'folder-3-fill', 'folder-6',
   'folder-add', 'folder-open', 'folder-received', 'folder-shared', 'folders', 'fullscreen', 'fullscreen-exit', 'gift', 'git-branch',
-  'git-close-pull-request', 'git-commit', 'git-merge', 'git-pr-draft', 'git-pull-request', 'git-repository', 'github',
+  'git-close-pull-request', 'git-commit', 'git-fork', 'git-merge', 'git-pr-draft', 'git-pull-request', 'git-repository', 'github',
   'github-fill', 'gitlab', 'global', 'hammer', 'history', 'image-download', 'inbox-archive', 'inbox-unarchive', 'inbox-unarchive-fill',
   'information', 'key', 'layout-bottom', 'layout-column', 'layout-left', 'layout-right', 'link', 'list-check-2', 'list-unordered', 'loader',
   'loader-4', 'lock', 'lock-unlock', 'macbook', 'markup', 'menu-2', 'menu-fold-2', 'menu-search', 'mic', 'money-dollar-circle', 'more', 'more-2',

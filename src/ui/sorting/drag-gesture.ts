@@ -1,5 +1,5 @@
 // Tells drags from clicks and from scrolling. One listener on a list serves all its items, so an item costs nothing for it.
-// For long lists and for what the first screen draws. Any other list is sorted with sortable-list.tsx, which also knows the keys.
+// A short list is sorted with sortable-list.tsx, which also knows the keys.
 
 export type Point = { x: number; y: number }
 
@@ -18,9 +18,9 @@ type DragOptions = {
 }
 
 /** In pixels, and the hold in ms. A finger that moves before the hold is over scrolls. */
-export const mouseDistance = 8
-export const touchHold = 200
-export const touchTolerance = 6
+const mouseDistance = 8
+const touchHold = 200
+const touchTolerance = 6
 const scrollEdge = 28
 const fastestScroll = 16
 

@@ -1,51 +1,124 @@
-import {
-  closestCenter, DndContext, KeyboardSensor, MouseSensor, TouchSensor, useSensor, useSensors, type DndContextProps,
-} from '@dnd-kit/core'
-import { restrictToVerticalAxis } from '@dnd-kit/modifiers'
-import { SortableContext, sortableKeyboardCoordinates, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { useEffect, useRef, useState, type ComponentProps, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { mouseDistance, touchHold, touchTolerance } from './drag-gesture'
+import { mergeClassNames } from '../class-names'
+import { Icon } from '../icons/icon'
+import { watchDrags } from './drag-gesture'
+import { beginSortDrag, liftItem, type DragOut, type LiftedItem, type SortableItem } from './lifted-item'
 
-// The way to let a short list be sorted; its rows call dnd-kit's `useSortable`. Every row pays for that and the library is big,
-// so long lists and what the first screen draws use drag-gesture.ts instead.
-
-type SortableListProps = Pick<DndContextProps, 'children' | 'modifiers' | 'onDragStart' | 'onDragEnd' | 'onDragCancel'> & {
-  ids: string[]
-  /** Names a row to screen readers while it moves. Left out, keys don't sort: for rows that have another use for Space and Enter. */
-  labelOf?: (id: string) => string
+type SortableListProps = ComponentProps<'div'> & {
+  ids: readonly string[]
+  /** Names an item to screen readers while it moves. */
+  labelOf: (id: string) => string
+  onSort: (id: string, overId: string) => void
+  dragOut?: (id: string) => DragOut | null
 }
 
-/** Draws no element of its own around the rows. */
-export function SortableList({ ids, labelOf, modifiers = [], children, ...handlers }: SortableListProps) {
+/**
+ * A column that can be sorted. Each item carries `data-sortable` with its id, and is taken by its `SortHandle`, or anywhere when
+ * it has none. An item that comes or goes ends a drag.
+ */
+export function SortableList({ ids, labelOf, onSort, dragOut, children, ...props }: SortableListProps) {
   const { t } = useI18n()
-  const keyboard = useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates })
-  const sensors = useSensors(
-    useSensor(MouseSensor, { activationConstraint: { distance: mouseDistance } }),
-    useSensor(TouchSensor, { activationConstraint: { delay: touchHold, tolerance: touchTolerance } }),
-    labelOf && keyboard,
-  )
-  const tellPlace = (id: string | number, overId: string | number) => {
-    const position = ids.indexOf(String(overId)) + 1
-    return labelOf && t('contextRail.configure.position', { label: labelOf(String(id)), position, count: ids.length })
+  const listRef = useRef<HTMLDivElement>(null)
+  const ownerRef = useRef({ onSort, dragOut })
+  useEffect(() => {
+    ownerRef.current = { onSort, dragOut }
+  })
+  const heldRef = useRef<{ id: string; lifted: LiftedItem } | null>(null)
+  const [announcement, setAnnouncement] = useState('')
+  const idsText = JSON.stringify(ids)
+
+  useEffect(() => {
+    const list = listRef.current!
+    const area = findScrollArea(list)
+    const stop = watchDrags(area, {
+      axis: 'y',
+      begin(pressed, start) {
+        const row = list.contains(pressed) ? pressed.closest<HTMLElement>('[data-sortable]') : null
+        if (!row || (row.querySelector(handle) && !pressed.closest(handle))) return null
+        const { onSort, dragOut } = ownerRef.current
+        return beginSortDrag(area, { items: listItems(list), draggedId: row.dataset.sortable!, axis: 'y', start, onSort, dragOut })
+      },
+    })
+    return () => {
+      stop()
+      heldRef.current?.lifted.putDown()
+      heldRef.current = null
+    }
+  }, [idsText])
+
+  const tellPlace = (id: string, position: number) => {
+    setAnnouncement(t('contextRail.configure.position', { label: labelOf(id), position, count: ids.length }))
   }
-  const accessibility: DndContextProps['accessibility'] = {
-    announcements: {
-      onDragStart: ({ active }) => tellPlace(active.id, active.id),
-      onDragOver: ({ active, over }) => (over ? tellPlace(active.id, over.id) : undefined),
-      onDragEnd: ({ active, over }) => (over ? tellPlace(active.id, over.id) : t('contextRail.configure.dragCancelled')),
-      onDragCancel: () => t('contextRail.configure.dragCancelled'),
-    },
-    screenReaderInstructions: { draggable: labelOf ? t('contextRail.configure.dragInstructions') : '' },
+
+  function putDown(isDropped: boolean): void {
+    const held = heldRef.current
+    if (!held) return
+    heldRef.current = null
+    const overId = held.lifted.putDown()
+    if (!isDropped) setAnnouncement(t('contextRail.configure.dragCancelled'))
+    else if (overId !== null) onSort(held.id, overId)
   }
+
+  /** Space takes and drops what has a handle. With Alt and Shift the arrows move an item at once, as they do with tabs. */
+  function handleKeys(event: KeyboardEvent<HTMLElement>): void {
+    const target = event.target as HTMLElement
+    const id = target.closest<HTMLElement>('[data-sortable]')?.dataset.sortable
+    const step = { ArrowUp: -1, ArrowDown: 1 }[event.key] as 1 | -1 | undefined
+    const isHeld = heldRef.current !== null
+    const isGrip = target.matches(handle) && [' ', 'Enter'].includes(event.key)
+    const isMove = event.altKey && event.shiftKey && step !== undefined
+    if (id === undefined || (!isHeld && !isGrip && !isMove) || event.key === 'Tab') return
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.repeat && isGrip) return
+    if (isHeld && (isGrip || event.key === 'Escape')) return putDown(isGrip)
+    const lifted = heldRef.current?.lifted ?? liftItem(listItems(listRef.current!), id, 'y')
+    if (!lifted) return
+    heldRef.current = { id, lifted }
+    if (isGrip) tellPlace(id, ids.indexOf(id) + 1)
+    if (step) tellPlace(id, lifted.step(step))
+    if (!isHeld && isMove) putDown(true)
+  }
+
   return (
-    <DndContext
-      sensors={sensors}
-      collisionDetection={closestCenter}
-      modifiers={[restrictToVerticalAxis, ...modifiers]}
-      accessibility={accessibility}
-      {...handlers}
-    >
-      <SortableContext items={ids} strategy={verticalListSortingStrategy}>{children}</SortableContext>
-    </DndContext>
+    <>
+      <div ref={listRef} onKeyDown={handleKeys} onBlur={() => putDown(false)} {...props}>{children}</div>
+      <span role="status" className="sr-only">{announcement}</span>
+    </>
   )
+}
+
+const handle = '[data-sort-handle]'
+
+/** Takes hold of the item that it lies in. */
+export function SortHandle({ label, className }: { label: string; className?: string }) {
+  const { t } = useI18n()
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      aria-description={t('contextRail.configure.dragInstructions')}
+      data-sort-handle
+      className={mergeClassNames(
+        'grid size-6 shrink-0 cursor-grab place-items-center rounded-md text-muted-foreground',
+        'hover:bg-hover hover:text-foreground active:cursor-grabbing active:bg-active',
+        className,
+      )}
+    >
+      <Icon name="draggable" className="size-3.5" />
+    </button>
+  )
+}
+
+function listItems(list: HTMLElement): SortableItem[] {
+  return [...list.querySelectorAll<HTMLElement>('[data-sortable]')].map((element) => ({ id: element.dataset.sortable!, element }))
+}
+
+/** The list itself, or what scrolls around it. */
+function findScrollArea(list: HTMLElement): HTMLElement {
+  for (let element: HTMLElement | null = list; element; element = element.parentElement) {
+    if (/auto|scroll/.test(getComputedStyle(element).overflowY)) return element
+  }
+  return list
 }

@@ -8,6 +8,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'
+import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -100,13 +101,6 @@ function Body({ entry: { stats, isLoading, error }, hasScope, onRetry }: { entry
   }
   if (isLoading) return <Placeholder isBusy className="py-16">{t('usageStats.loading')}</Placeholder>
   return (
-    <Placeholder
-      isFailure
-      className="py-16"
-      title={t('usageStats.error.title')}
-      action={<Button variant="outline" size="sm" onClick={onRetry}>{t('usageStats.error.retry')}</Button>}
-    >
-      {error}
-    </Placeholder>
+    <LoadFailure className="py-16" title={t('usageStats.error.title')} onTryAgain={onRetry}>{error}</LoadFailure>
   )
 }

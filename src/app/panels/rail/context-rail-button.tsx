@@ -1,5 +1,3 @@
-import { useSortable } from '@dnd-kit/sortable'
-import { CSS } from '@dnd-kit/utilities'
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
@@ -37,15 +35,10 @@ export const railButtonLook = mergeClassNames(
 
 export function ContextRailButton({ surface, label, description, isActive, badge, digit, onSelect }: ContextRailButtonProps) {
   const { direction } = useI18n()
-  const { setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: surface.id })
   return (
     <ContextMenu>
       <Tooltip>
-        <ContextMenuTrigger
-          ref={setNodeRef}
-          className={mergeClassNames('flex', isDragging && 'relative z-10 opacity-70')}
-          style={{ transform: CSS.Translate.toString(transform), transition }}
-        >
+        <ContextMenuTrigger className="flex" data-sortable={surface.id}>
           <TooltipTrigger asChild>
             <button
               type="button"
@@ -55,7 +48,6 @@ export function ContextRailButton({ surface, label, description, isActive, badge
               data-context-mode={surface.mode}
               className={railButtonLook}
               onClick={() => onSelect(surface)}
-              {...listeners}
             >
               <span className="relative grid">
                 <SurfaceIcon surface={surface} />

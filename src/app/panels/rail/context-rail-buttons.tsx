@@ -1,10 +1,8 @@
-import type { DragEndEvent } from '@dnd-kit/core'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { askForFocus } from '../../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
-import type { SurfaceDrag } from '../../../shell/context-panel/context-surface-views'
 import { contextZones, zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
 import { setSurfaceNotices, useRailFacts } from '../../../shell/context-panel/rail-facts-store'
 import { moveItem } from '../../../shell/move-item'
@@ -97,37 +95,28 @@ const leavingDistance = 16
 function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
   const { t, direction } = useI18n()
   const ordered = useOrderedRailSurfaces()
-  const dragRef = useRef<SurfaceDrag | null>(null)
-  const cancel = () => {
-    dragRef.current?.cancel()
-    dragRef.current = null
-  }
-  useEffect(() => cancel, [])
+  const labelOf = (id: string) => surfaces.filter((surface) => surface.id === id).map((surface) => railSurfaceLabel(surface, t)).join()
 
-  const start = (id: string) => {
-    cancel()
+  const dragOut = (id: string) => {
     const surface = surfaces.find((candidate) => candidate.id === id)
     const rail = document.querySelector('.mv-rail')?.getBoundingClientRect()
-    if (!surface || !rail) return
+    if (!surface || !rail) return null
     const from = zoneOfSurface(useUIStore.getState().contextSurfaceZones, surface.mode)
     const hasLeft = ({ x }: Point) => (direction === 'rtl' ? x > rail.right + leavingDistance : x < rail.left - leavingDistance)
-    dragRef.current = startSurfaceDrag({ mode: surface.mode, label: railSurfaceLabel(surface, t), from }, directory, hasLeft)
+    return startSurfaceDrag({ mode: surface.mode, label: labelOf(id), from }, directory, hasLeft)
   }
-  const end = ({ active, over }: DragEndEvent) => {
-    const drag = dragRef.current
-    dragRef.current = null
-    if (drag?.finish() || !over) return
-    const ids = ordered.map(({ id }) => id)
-    const moved = moveItem(ids, ids.indexOf(String(active.id)), ids.indexOf(String(over.id)))
-    if (moved !== ids) useUIStore.getState().setContextRailOrder(moved)
+  const sort = (id: string, overId: string) => {
+    const ids = ordered.map((surface) => surface.id)
+    useUIStore.getState().setContextRailOrder(moveItem(ids, ids.indexOf(id), ids.indexOf(overId)))
   }
 
   return (
     <SortableList
       ids={surfaces.map(({ id }) => id)}
-      onDragStart={({ active }) => start(String(active.id))}
-      onDragEnd={end}
-      onDragCancel={cancel}
+      labelOf={labelOf}
+      onSort={sort}
+      dragOut={dragOut}
+      className="flex flex-col items-center gap-1"
     >
       {children}
     </SortableList>

@@ -43,7 +43,7 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
       toast.loading(t(diagnostics ? 'startup.connection.openCodeUnavailable' : 'startup.connection.serverUnreachable'), {
         id,
         description: diagnostics?.error ? `${diagnostics.error.replace(/\.$/, '')}. ${description}` : description,
-        action: { label: t('startup.connection.retry'), onClick: () => void refreshRuntimeConnection() },
+        action: { label: t('common.tryAgain'), onClick: () => void refreshRuntimeConnection() },
       })
     }
     return () => {

@@ -45,7 +45,7 @@ function ErrorNotice({ error: { path, message }, directory }: { error: ProjectCo
         )}
         <p className="text-meta text-muted-foreground">{t('projectConfigError.toast.hint')}</p>
         <Button variant="secondary" size="xs" className="mt-1" disabled={isRetrying} onClick={() => void retry()}>
-          {t(isRetrying ? 'projectConfigError.toast.retrying' : 'projectConfigError.toast.retry')}
+          {t(isRetrying ? 'projectConfigError.toast.retrying' : 'common.tryAgain')}
         </Button>
       </div>
     </div>

@@ -35,7 +35,7 @@ export function StartFailure() {
         </>
       )}
       <Button variant="secondary" size="sm" disabled={isRetrying} onClick={retry}>
-        {t(isRetrying ? 'startup.initRecovery.retrying' : 'startup.initRecovery.retry')}
+        {t(isRetrying ? 'startup.initRecovery.retrying' : 'common.tryAgain')}
       </Button>
     </div>
   )

@@ -6,6 +6,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { getApiBaseUrl } from '../../../runtime/endpoint'
 import { isDesktopShell, isPhoneShell, useDeviceInfo } from '../../../runtime/platform'
 import { SettingsPageFrame } from '../../../settings/kit/page-frame'
+import { RetryRow } from '../../../settings/kit/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../settings/kit/settings-card'
 import { readShellVersion } from '../../../shell/updates/update-actions'
 import { useThemeSystem } from '../../../theme/theme-system'
@@ -26,11 +27,7 @@ export function AboutPage() {
   return (
     <SettingsPageFrame title={t('settings.page.about.title')}>
       <SettingsCard title={t('settings.morvalen.about.section.versions')} settingsItem="about.versions">
-        {facts === null && (
-          <SettingsCardRow label={<span role="alert" className="text-error">{t('settings.morvalen.about.failed')}</span>}>
-            <Button variant="outline" size="sm" onClick={retry}>{t('settings.morvalen.about.retry')}</Button>
-          </SettingsCardRow>
-        )}
+        {facts === null && <RetryRow problem={t('settings.morvalen.about.failed')} onRetry={retry} />}
         {isInShell && <VersionRow label={t('settings.morvalen.about.field.appVersion')} version={readShellVersion()} />}
         <VersionRow label={serverLabel} version={facts && facts.system.morvalenVersion} />
         <OpenCodeRow facts={facts} />

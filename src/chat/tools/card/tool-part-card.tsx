@@ -6,9 +6,9 @@ import { firstText, isFinishedToolStatus, metadataOf } from '../../../runtime/op
 import { summarizeToolCall } from '../../../runtime/opencode/tool-calls/tool-call-summary'
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { useUIStore } from '../../../shell/ui-store'
-import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { Spinner } from '../../../ui/spinner'
 import { TextEffect } from '../../../ui/text/text-effect'
 import { BodyNote } from '../body/body-notes'
@@ -135,7 +135,7 @@ function OpenCard({ id, directory, part, onShowPopup }: ToolPartCardProps & { id
       {restored.status === 'failed' && (
         <BodyNote>
           {t('chat.toolPart.outputLoadFailed')}
-          <Button variant="outline" size="xs" onClick={restored.retry}>{t('chat.toolPart.outputRetry')}</Button>
+          <TryAgainButton size="xs" onClick={restored.retry} />
         </BodyNote>
       )}
     </div>

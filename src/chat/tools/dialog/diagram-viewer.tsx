@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { MarkdownContent } from '../../../markdown/markdown-content'
-import { Button } from '../../../ui/button'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { Spinner } from '../../../ui/spinner'
 import type { ToolOutputPopup } from '../popup'
 import { type DiagramSource, loadDiagramSource } from './diagram-source'
@@ -59,9 +59,7 @@ export function DiagramViewer(props: ViewerProps & { diagram: NonNullable<ToolOu
           <div role="status" className="flex h-full items-center justify-center gap-2 p-4 text-muted-foreground">
             {result ? t(result.errorKey) : <><Spinner />{t('chat.toolOutputDialog.mermaid.loading')}</>}
             {result && (
-              <Button variant="outline" size="sm" onClick={() => setAttempt(attempt + 1)}>
-                {t('chat.toolOutputDialog.mermaid.retry')}
-              </Button>
+              <TryAgainButton onClick={() => setAttempt(attempt + 1)} />
             )}
           </div>
         )}

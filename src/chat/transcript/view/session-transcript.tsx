@@ -1,7 +1,6 @@
 import { memo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { Button } from '../../../ui/button'
-import { Placeholder } from '../../../ui/placeholder'
+import { LoadFailure } from '../../../ui/load-failure'
 import { Skeleton } from '../../../ui/skeleton'
 import { useTranscriptModel } from '../turns/transcript-model'
 import { ChatViewBody, type TranscriptProps } from './chat-view-body'
@@ -10,6 +9,7 @@ import { useShownSession } from './use-shown-session'
 
 /** One session's transcript, or what stands for it while it loads. Give it the session as its key. */
 export const SessionTranscript = memo(function SessionTranscript(props: TranscriptProps) {
+  const { t } = useI18n()
   const { messages, history, streamingMessageId, retryOverlay, reload } = useShownSession(props.sessionId, props.directory)
   const canLoadEarlier = !history.complete && history.cursor !== undefined
   const model = useTranscriptModel(messages, retryOverlay, history.resolved && !canLoadEarlier)
@@ -19,7 +19,9 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
   const [stage, setStage] = useState<'waiting' | 'shown' | 'shown-late'>(isReady ? 'shown' : 'waiting')
   if (stage === 'waiting' && isReady) setStage((history.updatedAt ?? 0) - openedAt > skeletonDelay ? 'shown-late' : 'shown')
 
-  if (stage === 'waiting' && history.status === 'error' && !isReady) return <LoadFailure error={history.error} onTryAgain={reload} />
+  if (stage === 'waiting' && history.status === 'error' && !isReady) {
+    return <LoadFailure className="pb-(--chat-composer-inset)" title={t('chat.transcript.loadFailed')} onTryAgain={reload}>{history.error?.message}</LoadFailure>
+  }
   if (stage === 'waiting') return <MessageSkeletons />
   return (
     <ChatViewBody
@@ -33,20 +35,6 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
     />
   )
 })
-
-function LoadFailure({ error, onTryAgain }: { error: Error | null; onTryAgain(): void }) {
-  const { t } = useI18n()
-  return (
-    <Placeholder
-      isFailure
-      className="pb-(--chat-composer-inset)"
-      title={t('chat.transcript.loadFailed')}
-      action={<Button variant="outline" size="sm" onClick={onTryAgain}>{t('chat.transcript.tryAgain')}</Button>}
-    >
-      {error?.message}
-    </Placeholder>
-  )
-}
 
 /** Most sessions are there sooner, and show no placeholders at all. */
 const skeletonDelay = 200

@@ -2,7 +2,6 @@ export const transcript = {
   'chat.transcript.aria': 'Conversation',
   'chat.transcript.loading': 'Loading the conversation',
   'chat.transcript.loadFailed': 'This conversation could not be loaded.',
-  'chat.transcript.tryAgain': 'Try again',
   'chat.transcript.messageNotFound': 'That message is not in this conversation.',
   'chat.history.loadOlder': 'Load older messages',
   'chat.history.loadFailed': 'Older messages could not be loaded.',

@@ -55,7 +55,6 @@ export const workStatus = {
 
   'chat.workStatus.mcp.toggle': 'Connect {name}',
   'chat.workStatus.mcp.needsAuth': 'Sign in',
-  'chat.workStatus.mcp.failed': 'Try again',
   'chat.workStatus.mcp.needsAuthHint': '{name} wants you to sign in',
   'chat.workStatus.mcp.openSettings': 'Open settings',
 

@@ -110,7 +110,6 @@ export const sessionList = {
   'sessions.sidebar.group.empty.initializationFailed': 'The agent could not start in this folder.',
   'sessions.sidebar.group.empty.permissionDenied': 'The system denies access to this folder.',
   'sessions.sidebar.group.empty.grantAccess': 'Grant access',
-  'sessions.sidebar.group.empty.retry': 'Try again',
   'sessions.sidebar.group.empty.noArchivedSessions': 'No archived sessions',
 
   'sessions.sidebar.empty.noSessions.title': 'No sessions yet',

@@ -31,5 +31,4 @@ export const about = {
   'settings.morvalen.about.diagnostics.copy': 'Copy',
   'settings.morvalen.about.diagnostics.copied': 'Copied',
   'settings.morvalen.about.failed': 'The server does not answer.',
-  'settings.morvalen.about.retry': 'Try again',
 } as const

@@ -7,7 +7,6 @@ export const opencodeProgram = {
   'settings.morvalen.opencodeCli.atWork.settings': 'Version 2 or later. Leave it empty for the demonstration agent.',
   'settings.morvalen.opencodeCli.atWork.address': 'OpenCode runs by itself. OPENCODE_URL tells Morvalen where.',
   'settings.morvalen.opencodeCli.loadFailed': 'Could not find out which OpenCode is running.',
-  'settings.morvalen.opencodeCli.retry': 'Try again',
   'settings.morvalen.opencodeCli.actions.browse': 'Choose the program',
   'settings.morvalen.opencodeCli.actions.saveAndReload': 'Use it',
   'settings.morvalen.opencodeCli.actions.trying': 'Trying it…',

@@ -102,7 +102,6 @@ export const providers = {
   'settings.providers.page.actions.complete': 'Finish',
   'settings.providers.page.actions.saveKey': 'Connect',
   'settings.providers.page.actions.saving': 'Checking',
-  'settings.providers.page.actions.tryAgain': 'Try again',
   'settings.providers.page.actions.open': 'Open',
   'settings.providers.page.actions.copy': 'Copy',
   'settings.providers.page.actions.copyCode': 'Copy code',

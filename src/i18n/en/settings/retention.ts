@@ -17,7 +17,6 @@ export const retention = {
   'settings.morvalen.sessionRetention.manualCleanup.one': 'One session is old enough.',
   'settings.morvalen.sessionRetention.manualCleanup.many': '{count} sessions are old enough.',
   'settings.morvalen.sessionRetention.actions.runCleanupNow': 'Clean up',
-  'settings.morvalen.sessionRetention.actions.loadAgain': 'Try again',
   'settings.morvalen.sessionRetention.actions.cleaningUp': 'Cleaning up…',
   'settings.morvalen.sessionRetention.field.enableAutoCleanup': 'Clean up every day',
   'settings.morvalen.sessionRetention.question.archive.one': 'Archive one old session?',

@@ -8,7 +8,6 @@ export const screen = {
   'settings.common.status.notSavedYet': 'Not saved yet. It is sent again with your next change, and as soon as the server is back.',
   'settings.common.actions.cancel': 'Cancel',
   'settings.common.actions.saving': 'Saving',
-  'settings.common.actions.tryAgain': 'Try again',
   'settings.view.home.title': 'Settings',
   'settings.view.nav.aria': 'Pages',
   'settings.view.nav.group.general': 'Morvalen',

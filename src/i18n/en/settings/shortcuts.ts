@@ -64,6 +64,7 @@ export const shortcuts = {
   'settings.morvalen.keyboardShortcuts.action.add_terminal_output.label': 'Add terminal output to message',
   'settings.morvalen.keyboardShortcuts.action.new_terminal.label': 'New terminal beside this one',
   'settings.morvalen.keyboardShortcuts.action.previous_terminal.label': 'Previous terminal',
+  'settings.morvalen.keyboardShortcuts.action.clear_terminal.label': 'Clear scrollback of terminal',
   'settings.morvalen.keyboardShortcuts.action.next_terminal.label': 'Next terminal',
   'settings.morvalen.keyboardShortcuts.action.toggle_sidebar.label': 'Show or hide sidebar',
   'settings.morvalen.keyboardShortcuts.action.toggle_source_board.label': 'Show or hide source board',

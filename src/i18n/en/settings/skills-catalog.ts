@@ -13,7 +13,6 @@ export const skillsCatalog = {
   'settings.skills.catalog.page.error.catalogTitle': 'The catalogs could not be loaded',
   'settings.skills.catalog.page.error.sourceTitle': '{name} could not be read',
   'settings.skills.catalog.page.error.signIn': 'Git on the machine that Morvalen runs on must be able to clone it without asking.',
-  'settings.skills.catalog.page.actions.retry': 'Try again',
   'settings.skills.catalog.page.actions.editCatalog': 'Edit catalog',
   'settings.skills.catalog.page.actions.refreshTitle': 'Look for new versions',
   'settings.skills.catalog.page.actions.removeCatalogTitle': 'Remove catalog',

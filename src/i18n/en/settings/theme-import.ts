@@ -9,7 +9,6 @@ export const themeImport = {
   'settings.themeImport.offline': 'The catalog on the internet can’t be reached. These come with Morvalen.',
   'settings.themeImport.catalogError': 'The catalog can’t be reached. Check the connection, or use a theme file.',
   'settings.themeImport.packageError': 'These themes could not be read. Try again later, or choose another one.',
-  'settings.themeImport.tryAgain': 'Try again',
   'settings.themeImport.paste': 'Text of a theme file',
   'settings.themeImport.pasteHint': 'Paste a theme file here, or drop it',
   'settings.themeImport.chooseFile': 'Choose a file',

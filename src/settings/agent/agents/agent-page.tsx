@@ -9,6 +9,7 @@ import type { AgentRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { Placeholder } from '../../../ui/placeholder'
 import { fieldWidth } from '../../kit/field-width'
 import { SettingsPageFrame } from '../../kit/page-frame'
@@ -136,7 +137,7 @@ function StoredAgent({ agent, directory }: StoredAgentProps) {
   if (problem === null) return <Placeholder isBusy />
   return (
     <EmptyPage icon="error-warning" title={t('settings.agents.page.loadFailed', { name: agent.name })} description={problem || (agent.path ?? undefined)}>
-      <Button variant="outline" size="sm" onClick={retry}>{t('settings.common.actions.tryAgain')}</Button>
+      <TryAgainButton onClick={retry} />
     </EmptyPage>
   )
 }

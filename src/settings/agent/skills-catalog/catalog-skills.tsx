@@ -8,6 +8,7 @@ import { useConfirmDialog } from '../../../ui/dialogs/confirm-dialog'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { GradualChildren } from '../../../ui/gradual-children'
 import { IconButton } from '../../../ui/icon-button'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { Placeholder } from '../../../ui/placeholder'
 import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
@@ -193,9 +194,7 @@ function NoItems({ query, source, onEdit }: NoItemsProps) {
         <p>{error.message}</p>
         {error.kind === 'authRequired' && <p>{t('settings.skills.catalog.page.error.signIn')}</p>}
         <span className="flex flex-wrap justify-center gap-2 pt-2">
-          <Button variant="outline" size="sm" onClick={() => void useSkillsCatalogStore.getState().loadSource(source.id, { refresh: true })}>
-            {t('settings.skills.catalog.page.actions.retry')}
-          </Button>
+          <TryAgainButton onClick={() => void useSkillsCatalogStore.getState().loadSource(source.id, { refresh: true })} />
           {isUserCatalog(source.id) && (
             <Button variant="outline" size="sm" onClick={() => onEdit({ catalogId: source.id })}>
               {t('settings.skills.catalog.page.actions.editCatalog')}

@@ -5,8 +5,8 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { formatFileSize } from '../../../lib/file-size'
 import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { StatusBadge } from '../../../ui/badges'
-import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
+import { FailureLine } from '../../../ui/load-failure'
 import { Spinner } from '../../../ui/spinner'
 
 type PreviewState = {
@@ -44,10 +44,7 @@ export function SkillPreviewPanel({ preview: { skills, problem, reload } }: { pr
     <div className="max-h-[38vh] min-h-24 overflow-y-auto rounded-lg border border-border bg-background">
       {skills && <SkillFiles skills={skills} />}
       {problem && (
-        <div role="alert" className="flex flex-wrap items-center gap-2 p-3 text-ui">
-          <p className="min-w-0 flex-[1_1_12rem] break-words text-error">{problem}</p>
-          <Button variant="outline" size="sm" onClick={reload}>{t('settings.skills.catalog.page.actions.retry')}</Button>
-        </div>
+        <FailureLine className="p-3" onTryAgain={reload}>{problem}</FailureLine>
       )}
       {!skills && !problem && (
         <p role="status" className="flex items-center gap-2 p-3 text-ui text-muted-foreground">

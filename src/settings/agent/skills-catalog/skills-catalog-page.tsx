@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useSkillsCatalogStore } from '../../../config/catalogues/skills-catalog-store'
 import type { SkillCatalogItem } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { Button } from '../../../ui/button'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SearchInput } from '../../../ui/search-input'
 import { SettingsProjectSelector } from '../kit/project-selector'
@@ -77,9 +77,7 @@ function ListFailure({ directory }: { directory: string | null }) {
         <p className="font-medium">{t('settings.skills.catalog.page.error.catalogTitle')}</p>
         <p className="text-muted-foreground">{error.message}</p>
       </div>
-      <Button variant="outline" size="sm" onClick={() => void useSkillsCatalogStore.getState().loadCatalog({ refresh: true, directory })}>
-        {t('settings.skills.catalog.page.actions.retry')}
-      </Button>
+      <TryAgainButton onClick={() => void useSkillsCatalogStore.getState().loadCatalog({ refresh: true, directory })} />
     </div>
   )
 }

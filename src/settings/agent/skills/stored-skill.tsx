@@ -3,7 +3,7 @@ import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import { useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { SkillDetailAnswer } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { Button } from '../../../ui/button'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { Placeholder } from '../../../ui/placeholder'
 import { SettingsPageFrame } from '../../kit/page-frame'
 import { SettingsCard } from '../../kit/settings-card'
@@ -51,7 +51,7 @@ export function StoredSkill({ skill, directory }: StoredSkillProps) {
   if (!problem) return <Placeholder isBusy />
   return (
     <EmptyPage icon="error-warning" title={t('settings.skills.page.loadFailed', { name: skill.name })} description={problem}>
-      <Button variant="outline" size="sm" onClick={() => void reload()}>{t('settings.common.actions.tryAgain')}</Button>
+      <TryAgainButton onClick={reload} />
     </EmptyPage>
   )
 }

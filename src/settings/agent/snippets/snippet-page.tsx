@@ -28,10 +28,15 @@ export function SnippetPage() {
   const snippet = useSnippetsStore((state) => {
     return selectSnippetsForDirectory(state, directory).find((one) => one.name === name && one.scope === scope)
   })
+  const hasSnippets = useSnippetsStore((state) => selectSnippetsForDirectory(state, directory).length > 0)
   if (isDraft) return <NewSnippet directory={directory} />
   if (snippet) return <StoredSnippet key={snippet.filePath} snippet={snippet} directory={directory} />
   return (
-    <EmptyPage icon="file-text" title={t('settings.snippets.page.empty.title')} description={t('settings.snippets.page.empty.description')}>
+    <EmptyPage
+      icon="file-text"
+      title={t(hasSnippets ? 'settings.snippets.page.empty.title' : 'settings.snippets.sidebar.empty.title')}
+      description={t('settings.snippets.page.empty.description')}
+    >
       <Button variant="outline" size="sm" onClick={() => beginSnippet(directory)}>{t('settings.snippets.sidebar.actions.create')}</Button>
     </EmptyPage>
   )

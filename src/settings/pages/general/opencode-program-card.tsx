@@ -7,6 +7,7 @@ import { isDesktopLocalRuntime, pickDesktopFile } from '../../../runtime/desktop
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
+import { RetryRow } from '../../kit/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../kit/settings-card'
 
 const example = navigator.userAgent.includes('Windows') ? 'C:\\Users\\you\\opencode.exe' : '~/.opencode/bin/opencode'
@@ -39,11 +40,7 @@ export function OpenCodeProgramCard({ onRestarted }: { onRestarted: () => void }
 
   return (
     <SettingsCard title={t('settings.morvalen.opencodeCli.title')}>
-      {hasFailed && (
-        <SettingsCardRow label={t('settings.morvalen.opencodeCli.loadFailed')}>
-          <Button variant="outline" size="sm" onClick={() => void readAgain()}>{t('settings.morvalen.opencodeCli.retry')}</Button>
-        </SettingsCardRow>
-      )}
+      {hasFailed && <RetryRow problem={t('settings.morvalen.opencodeCli.loadFailed')} onRetry={readAgain} />}
       {known && !hasFailed && (known.source === 'address' ? (
         <SettingsCardRow label={t('settings.morvalen.opencodeCli.atWork.address')} settingsItem="sessions.opencode-binary" />
       ) : (

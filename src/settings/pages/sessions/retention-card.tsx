@@ -3,6 +3,7 @@ import { loadSessions } from '../../../sessions/lists/load-sessions'
 import type { RetentionSettings } from '../../../sessions/operations/session-retention'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
+import { TryAgainButton } from '../../../ui/load-failure'
 import { NumberInput } from '../../../ui/number-input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
@@ -81,9 +82,7 @@ export function RetentionCard() {
             settingsItem="sessions.retention-run"
           >
             {hasFailed ? (
-              <Button variant="outline" size="sm" onClick={() => void loadSessions()}>
-                {t('settings.morvalen.sessionRetention.actions.loadAgain')}
-              </Button>
+              <TryAgainButton onClick={loadSessions} />
             ) : (
               <Button variant="outline" size="sm" disabled={isRunning || !isKnown || count === 0} onClick={() => void cleanUpNow()}>
                 {t(`settings.morvalen.sessionRetention.actions.${isRunning ? 'cleaningUp' : 'runCleanupNow'}`)}

@@ -1,9 +1,9 @@
 import { type ReactNode, useId, useState } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
-import { Button } from '../../../../ui/button'
 import { matchesFuzzyQuery } from '../../../../ui/fuzzy'
 import { IconButton } from '../../../../ui/icon-button'
 import type { IconName } from '../../../../ui/icons/icon'
+import { TryAgainButton } from '../../../../ui/load-failure'
 import { Placeholder } from '../../../../ui/placeholder'
 import { moveThroughRows } from '../../../../ui/row-keys'
 import { ScrollableOverlay } from '../../../../ui/scrolling/scroll-area'
@@ -75,7 +75,7 @@ export function ItemList(props: ItemListProps) {
             isFailure
             className="h-auto px-3"
             title={t('settings.item.list.loadFailed')}
-            action={onRetry && <Button variant="outline" size="sm" onClick={onRetry}>{t('settings.common.actions.tryAgain')}</Button>}
+            action={onRetry && <TryAgainButton onClick={onRetry} />}
           >
             {problem}
           </Placeholder>

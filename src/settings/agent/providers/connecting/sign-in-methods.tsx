@@ -72,7 +72,7 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
             disabled={isBlocked}
             onClick={start}
           >
-            {t(phase ? 'settings.providers.page.actions.tryAgain' : 'settings.providers.page.actions.connect')}
+            {t(phase ? 'common.tryAgain' : 'settings.providers.page.actions.connect')}
           </Button>
         )}
         {isRunning && (

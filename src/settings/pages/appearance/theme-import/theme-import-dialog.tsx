@@ -3,8 +3,8 @@ import { type ThemeExtension, themeSizeLimit } from '../../../../contract/themes
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { readCandidate, requestThemeCatalogPackage, type ThemeCandidate } from '../../../../theme/editor-themes/theme-candidates'
 import { ThemeImportError } from '../../../../theme/theme-import-error'
-import { Button } from '../../../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../../../ui/dialogs/dialog'
+import { FailureLine } from '../../../../ui/load-failure'
 import { Spinner } from '../../../../ui/spinner'
 import { ChooseStep } from './choose-step'
 import { StepHeader } from './step-header'
@@ -125,10 +125,7 @@ function PackageStep({ extension, onBack, onLoad }: PackageStepProps) {
     <>
       <StepHeader title={extension.label} onBack={onBack} />
       {failedAttempt === attempt ? (
-        <div role="alert" className="flex flex-wrap items-center justify-between gap-2">
-          <span className="text-error">{t('settings.themeImport.packageError')}</span>
-          <Button variant="outline" size="sm" onClick={() => setAttempt(attempt + 1)}>{t('settings.themeImport.tryAgain')}</Button>
-        </div>
+        <FailureLine onTryAgain={() => setAttempt(attempt + 1)}>{t('settings.themeImport.packageError')}</FailureLine>
       ) : (
         <p role="status" className="flex items-center gap-2 text-muted-foreground"><Spinner />{t('common.loading')}</p>
       )}

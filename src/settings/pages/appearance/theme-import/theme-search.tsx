@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { longestCatalogQuery, type ThemeCatalogAnswer, type ThemeExtension } from '../../../../contract/themes'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { searchThemeCatalog } from '../../../../theme/editor-themes/theme-candidates'
-import { Button } from '../../../../ui/button'
 import { Icon } from '../../../../ui/icons/icon'
 import { Input } from '../../../../ui/input'
+import { FailureLine } from '../../../../ui/load-failure'
 import { Spinner } from '../../../../ui/spinner'
 import { useDebouncedValue } from '../../../../ui/use-debounced-value'
 
@@ -26,12 +26,7 @@ export function ThemeSearch({ query, onQueryChange, onOpen }: ThemeSearchProps) 
         onChange={(event) => onQueryChange(event.target.value)}
       />
       <div aria-live="polite" className="flex max-h-[min(45dvh,18rem)] min-h-24 flex-col gap-0.5 overflow-y-auto">
-        {hasFailed && (
-          <div role="alert" className="flex flex-wrap items-center justify-between gap-2 py-2">
-            <span className="text-error">{t('settings.themeImport.catalogError')}</span>
-            <Button variant="outline" size="sm" onClick={retry}>{t('settings.themeImport.tryAgain')}</Button>
-          </div>
-        )}
+        {hasFailed && <FailureLine className="py-2" onTryAgain={retry}>{t('settings.themeImport.catalogError')}</FailureLine>}
         {!hasFailed && !answer && <p className="flex items-center gap-2 py-2 text-muted-foreground"><Spinner />{t('common.loading')}</p>}
         {answer?.isOffline && <p className="py-1 text-meta text-warning">{t('settings.themeImport.offline')}</p>}
         {answer?.extensions.length === 0 && <p className="py-2 text-muted-foreground">{t('settings.themeImport.empty')}</p>}
