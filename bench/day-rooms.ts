@@ -39,6 +39,18 @@ async function inSession({ page, workspace: { agent } }: Day, title: string, wor
   await page.locator(`[data-session-row="${sessionID}"]`).waitFor({ state: 'hidden' })
 }
 
+/** The window keeps what it drew of the sessions seen last. After this it has kept the same, whatever came before. */
+export async function visitOtherSessions(day: Day, count = 7): Promise<void> {
+  if (count === 0) return
+  const { agent } = day.workspace
+  await inSession(day, `Other ${count}`, async (sessionID) => {
+    await agent.show(sessionID, 'markdown')
+    await agent.idle(sessionID)
+    await day.page.getByRole('article').last().waitFor()
+    await visitOtherSessions(day, count - 1)
+  })
+}
+
 export const rooms: Record<string, (day: Day) => Promise<void>> = {
   async chat(day) {
     const { page, round, workspace: { agent, project } } = day
@@ -52,6 +64,7 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
       await rowOf(page, 'The long one').click()
       await page.mouse.move(800, 400)
       for (let turn = 0; turn < 5; turn += 1) await page.mouse.wheel(0, -1500)
+      await page.getByRole('button', { name: 'Go to the latest message' }).click()
     })
     await git(project, 'clean', '-fdq')
   },
@@ -114,6 +127,7 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
     await git(project, 'reset', '--quiet', '--hard', start)
   },
 
+  /** Of each of these folders the window keeps some 40 kB, most of it until nobody has used it for twenty minutes. */
   async worktrees({ page, workspace: { project } }) {
     await page.keyboard.press('ControlOrMeta+Shift+n')
     const list = async () => (await git(project, 'worktree', 'list')).split('\n').length
@@ -168,13 +182,17 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
   },
 
   async terminal({ page, workspace: { project } }) {
+    // Keys are kept for a terminal, but not as long as a busy machine may take.
+    const focused = page.locator('[data-terminal-owner] :focus')
     await page.keyboard.press('ControlOrMeta+j')
+    await focused.waitFor({ state: 'attached' })
     await page.keyboard.type('seq 20000; touch done.txt\n')
     await expect.poll(() => existsSync(join(project, 'done.txt'))).toBe(true)
     await page.keyboard.press('ControlOrMeta+Shift+f')
     await page.keyboard.type('19999')
     await page.keyboard.press('Escape')
     await panelOf(page).getByRole('button', { name: 'New terminal' }).click()
+    await focused.waitFor({ state: 'attached' })
     await page.keyboard.type('touch second.txt; sleep 1000\n')
     await expect.poll(() => existsSync(join(project, 'second.txt'))).toBe(true)
     const second = panelOf(page).getByRole('tab', { name: 'Terminal 2' })
@@ -234,7 +252,8 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
     const chat = chatOf(page)
     await chat.card.getByRole('button', { name: 'Dictate' }).click()
     const panel = page.getByRole('dialog', { name: 'Dictation' })
-    await expect(panel).toContainText(/\b2\b/, { timeout: 60_000 })
+    // On a busy machine the recording has gaps, and a number may be taken for another.
+    await expect(panel).toContainText(/\d \d/, { timeout: 60_000 })
     await panel.getByRole('button', { name: 'Insert', exact: true }).click()
     await panel.waitFor({ state: 'hidden' })
     await chat.field.fill('')

@@ -8,13 +8,14 @@ import { git, startWorkspace, type Workspace } from '../e2e/workspace'
 import { findChromium, withoutOwnPages } from '../scripts/chromium.mjs'
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
-import { type Day, rooms, untilReady, writeFiles } from './day-rooms'
+import { type Day, rooms, untilReady, visitOtherSessions, writeFiles } from './day-rooms'
 import type { Figure } from './figure'
 import { countTimers, type Holdings, readWindow, ServerHoldings } from './holdings'
 
 /** Until then much is loaded and compiled for the first time. */
 const warmUp = 3
 const rounds = Number(process.env.ROUNDS || 12)
+const idleRequests = 'requests in 20 idle seconds'
 /** `ROOMS=git,voice` visits only these, to find out where something is kept. */
 const chosen = process.env.ROOMS?.split(',') ?? Object.keys(rooms)
 
@@ -37,14 +38,25 @@ export async function figures(): Promise<Figure[]> {
     await untilReady(page)
     const day: Day = { page, workspace, round: 0 }
     let requests = 0
-    page.on('request', () => (requests += 1))
+    let latestRequest = 0
+    page.on('request', () => {
+      requests += 1
+      latestRequest = Date.now()
+    })
     const workUntil = async (end: number): Promise<Holdings> => {
-      for (; day.round < end; day.round += 1) for (const name of chosen) await rooms[name]!(day)
+      for (; day.round < end; day.round += 1) for (const name of chosen) await work(name, day)
+      await visitOtherSessions(day)
       // Toasts, fades and late saves end first.
       await page.waitForTimeout(10_000)
       requests = 0
       await page.waitForTimeout(20_000)
-      return { 'requests in 20 idle seconds': requests, ...(await readWindow(page)), ...(await server.read()) }
+      const idle = { [idleRequests]: requests }
+      // Their connections stay open for some seconds.
+      while (Date.now() - latestRequest < 10_000) await page.waitForTimeout(1_000)
+      const holdings = { ...idle, ...(await readWindow(page)), ...(await server.read()) }
+      // Held up by the count, both ends may still think a connection open that the other has closed.
+      await page.waitForTimeout(10_000)
+      return holdings
     }
     const first = await workUntil(warmUp)
     const last = await workUntil(warmUp + rounds)
@@ -57,7 +69,7 @@ export async function figures(): Promise<Figure[]> {
       baseline: first[name] ?? 0,
       unit: name.startsWith('memory') ? 'MB' : '',
       against: `after ${warmUp}`,
-      aim: name === 'memory, compiled code' ? undefined : 'the same',
+      aim: aimOf(name),
     }))
     return [...held, left]
   } finally {
@@ -65,6 +77,24 @@ export async function figures(): Promise<Figure[]> {
     await workspace.stop()
     speech.close()
     await rm(folder, { recursive: true, force: true })
+  }
+}
+
+function aimOf(name: string): string | undefined {
+  if (name === 'memory' || name.endsWith('compiled code')) return undefined
+  // Every 45 seconds the window compares its sessions with the server's.
+  if (name === idleRequests) return 'at most 2'
+  // React holds the elements of what closed last until that part of the window is drawn again.
+  return name === 'nodes' || name === 'listeners' ? 'the same, give or take a closed dialog' : 'the same'
+}
+
+async function work(name: string, day: Day): Promise<void> {
+  try {
+    await rooms[name]!(day)
+  } catch (cause) {
+    const picture = join(tmpdir(), `morvalen-day-${name}.png`)
+    await day.page.screenshot({ path: picture })
+    throw new Error(`Round ${day.round} ended in the room "${name}", as ${picture} shows`, { cause })
   }
 }
 

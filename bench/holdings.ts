@@ -1,4 +1,4 @@
-import type { CDPSession, Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -30,14 +30,17 @@ export async function readWindow(page: Page): Promise<Holdings> {
   const { usedSize } = await devtools.send('Runtime.getHeapUsage')
   const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters')
   const timers = await page.evaluate<number>('runningTimers.size')
-  const { code, data, detached } = await splitHeap(devtools)
-  await devtools.detach()
+  const chunks: string[] = []
+  devtools.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => chunks.push(chunk))
+  await devtools.send('HeapProfiler.takeHeapSnapshot')
+  const { code, data } = await readHeap('window', chunks.join(''))
+  // While attached, the browser tells the same objects by the same numbers in the next snapshot.
+  if (!snapshots) await devtools.detach()
   return {
     memory: usedSize / megabyte,
     'memory, compiled code': code / megabyte,
     'memory, data': data / megabyte,
     nodes,
-    'nodes outside the page': detached,
     listeners: jsEventListeners,
     timers,
   }
@@ -47,21 +50,16 @@ type HeapSnapshot = { snapshot: { meta: { node_fields: string[]; node_types: [st
 
 /**
  * In bytes. The engine compiles a function anew, and larger, when it has run often enough, so its code grows for a long time
- * whatever the page does. The data are all objects, texts and closures; what the browser holds for itself is in neither.
+ * whatever the program does. The data are all objects, texts and closures; what browser or Node.js hold for themselves is in neither.
  */
-async function splitHeap(devtools: CDPSession): Promise<{ code: number; data: number; detached: number }> {
-  const chunks: string[] = []
-  devtools.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => chunks.push(chunk))
-  await devtools.send('HeapProfiler.takeHeapSnapshot')
-  const text = chunks.join('')
-  if (snapshots) await writeFile(join(snapshots, `window-${Date.now()}.heapsnapshot`), text)
+async function readHeap(owner: string, text: string): Promise<{ code: number; data: number }> {
+  if (snapshots) await writeFile(join(snapshots, `${owner}-${Date.now()}.heapsnapshot`), text)
   const { snapshot: { meta }, nodes } = JSON.parse(text) as HeapSnapshot
-  const [typeAt, sizeAt, detachednessAt] = ['type', 'self_size', 'detachedness'].map((name) => meta.node_fields.indexOf(name)) as [number, number, number]
-  const sums = { code: 0, data: 0, detached: 0 }
+  const [typeAt, sizeAt] = ['type', 'self_size'].map((name) => meta.node_fields.indexOf(name)) as [number, number]
+  const sums = { code: 0, data: 0 }
   for (let node = 0; node < nodes.length; node += meta.node_fields.length) {
     const type = meta.node_types[0][nodes[node + typeAt]!]
     if (type !== 'native') sums[type === 'code' ? 'code' : 'data'] += nodes[node + sizeAt]!
-    if (nodes[node + detachednessAt] === 2) sums.detached += 1
   }
   return sums
 }
@@ -78,7 +76,6 @@ export class ServerHoldings {
     this.#temporary = join(folder, 'temporary')
     const probe = fileURLToPath(new URL('holdings-probe.cjs', import.meta.url))
     this.variables = { HOLDINGS_FOLDER: this.#folder, TMPDIR: this.#temporary, NODE_OPTIONS: `--require=${probe}` }
-    if (snapshots) this.variables.HOLDINGS_SNAPSHOTS = snapshots
   }
 
   static async in(folder: string): Promise<ServerHoldings> {
@@ -101,9 +98,11 @@ export class ServerHoldings {
         await new Promise((resolve) => setTimeout(resolve, 50))
         text = await readFile(answer, 'utf8')
       }
-      const { memory, handles } = JSON.parse(text) as { memory: number; handles: Record<string, number> }
+      const handles = JSON.parse(text) as Record<string, number>
       const owner = name === 'main' ? 'server' : 'agent'
-      found[`memory of the ${owner}`] = memory / megabyte
+      const { code, data } = await readHeap(owner, await readFile(`${answer}.heapsnapshot`, 'utf8'))
+      found[`memory of the ${owner}, compiled code`] = code / megabyte
+      found[`memory of the ${owner}, data`] = data / megabyte
       found[`open files of the ${owner}`] = (await readdir(`/proc/${pid}/fd`)).length
       found[`watched folders of the ${owner}`] = await countWatches(pid)
       for (const [kind, count] of Object.entries(handles)) found[`${kind} of the ${owner}`] = count

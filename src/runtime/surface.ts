@@ -37,7 +37,7 @@ function hasSurfaceQuery(): boolean {
 function isNarrowTouchDevice(): boolean {
   const matches = (query: string) => typeof matchMedia === 'function' && matchMedia(query).matches
   const hasTouchOnly = matches('(pointer: coarse)') || matches('(hover: none)')
-  if (!hasTouchOnly && !(navigator.maxTouchPoints > 0)) return false
+  if (!hasTouchOnly && !(globalThis.navigator?.maxTouchPoints > 0)) return false
   const { width, height } = globalThis.screen ?? {}
   // A phone stays one when it is turned, and most then give their longer side as the width. A missing or zero size says nothing.
   const sizes = [window.innerWidth, width, hasTouchOnly ? height : 0]

@@ -61,6 +61,7 @@ function isWaiting(): boolean {
 function forget(): void {
   openings.clear()
   keys = []
+  layerBefore = null
 }
 
 /** Answers whether there was something that could be called off. */
@@ -95,6 +96,7 @@ async function playWhereFocusArrived(): Promise<void> {
     play(keys.shift()!)
   }
   isPlaying = false
+  if (openings.size === 0) forget()
 }
 
 function play(key: KeyboardEvent): void {

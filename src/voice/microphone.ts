@@ -45,7 +45,8 @@ export async function openMicrophone({ onSegment, onGone }: MicrophoneEvents): P
         // oxlint-disable-next-line require-post-message-target-origin -- a worklet has no origin
         node.port.postMessage('stop')
         await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, longestGoodbye))])
-        // While it is open the browser keeps it, and with it the whole recording.
+        // The browser never lets go of the node, and would keep the whole recording with it.
+        node.port.onmessage = null
         node.port.close()
         await release()
       },

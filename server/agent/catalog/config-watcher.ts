@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { basename, join, sep } from 'node:path'
 import { watch, type FSWatcher } from 'chokidar'
 import type { EventType, Kernel } from '../kernel'
@@ -38,7 +39,7 @@ export class ConfigWatcher {
 
   async watch(directory: string): Promise<void> {
     this.#user ??= this.#start([userConfigDirectory()], (path) => this.#announce(path, undefined))
-    if (this.#projects.has(directory)) return
+    if (this.#projects.has(directory) || !existsSync(directory)) return
     const location = await this.#kernel.locate(directory)
     const head = await headFile(directory)
     if (this.#isClosed || this.#projects.has(directory)) return
@@ -78,6 +79,8 @@ export class ConfigWatcher {
   }
 
   async #announceBranch(directory: string): Promise<void> {
+    // With a worktree goes the file that names its branch.
+    if (!existsSync(directory)) return this.#forget(directory)
     const { current } = await readBranch(directory)
     this.#kernel.publish('vcs.branch.updated', current ? { branch: current } : {}, { directory })
   }

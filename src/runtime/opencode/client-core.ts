@@ -9,6 +9,9 @@ import { NotSentError } from './errors'
 
 type Directory = string | null | undefined
 
+/** Every worktree and every chat without a project has a folder of its own, so there is no end to them. */
+const mostClients = 50
+
 export type ClientCore = ReturnType<typeof createClientCore>
 
 /** What all operations share: the published clients, one for each folder, and the folder that counts when none is named. */
@@ -25,6 +28,7 @@ export function createClientCore() {
     if (known) return known
     const made = createApiClient({ directory: key || undefined })
     scopedClients.set(key, made)
+    if (scopedClients.size > mostClients) scopedClients.delete(scopedClients.keys().next().value!)
     return made
   }
 

@@ -15,13 +15,16 @@ function fitFactsRow(row: Element): void {
 
 let observer: ResizeObserver | undefined
 
+/** Out here, because a function made within the effect would hold its row, and with it all elements around, for good. */
+const fitResized = (entries: ResizeObserverEntry[]) => entries.forEach(({ target }) => fitFactsRow(target))
+
 /** `content` changes when the facts do. The row's width must not depend on them. */
 export function useFactsRowFit(rowRef: RefObject<HTMLElement | null>, content: string): void {
   useLayoutEffect(() => {
     const row = rowRef.current
     if (!row) return undefined
     // An observer reports once at its start, before the paint and when the layout is known anyway.
-    observer ??= new ResizeObserver((entries) => entries.forEach(({ target }) => fitFactsRow(target)))
+    observer ??= new ResizeObserver(fitResized)
     observer.observe(row)
     return () => observer?.unobserve(row)
   }, [rowRef, content])
