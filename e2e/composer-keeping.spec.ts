@@ -81,25 +81,20 @@ test('a send that fails gives all back, and one cut off by a reload goes out aft
   expect(data.map(({ type }) => type).filter((type) => type === 'user' || type === 'synthetic')).toEqual(['user', 'synthetic', 'user'])
 })
 
-test('a message that arrived without an answer is not queued at the second try', async ({ page, expectedErrors, workspace: { agent } }) => {
-  expectedErrors.push(/Message send failed/, /ERR_FAILED/)
+test('a command that arrived without an answer stays as it was sent', async ({ page, expectedErrors, workspace: { agent } }) => {
+  expectedErrors.push(/ERR_FAILED/)
   const session = await agent.createSession({ title: 'Far away', model: 'steady' })
   const chat = await openChat(page, session)
-  const command = '/show stream seconds=120 rate=5'
   await page.route(/\/api\/session\/[^/]+\/command/, async (route) => {
-    await page.route(/\/api\/session\//, (later) => later.abort())
     await route.fetch()
     await route.abort()
   })
-  await chat.send(command)
-  await expect(page.getByText('it will not arrive twice')).toBeVisible()
-  await page.unrouteAll()
-
+  await chat.send('/show stream seconds=120 rate=5')
+  await expect(page.getByText('Show stream seconds=120 rate=5')).toBeVisible()
   await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
-  await chat.field.press('Enter')
-  await expect(page.getByText('This message had arrived the first time')).toBeVisible()
   await chat.expectEmpty()
   await expect(chat.queue).toBeHidden()
+  expect(await readPromptTexts(agent, session)).toHaveLength(1)
 })
 
 test('a failed send returns the queue, and a very long draft outlives a reload', async ({ page, expectedErrors, workspace: { agent } }) => {

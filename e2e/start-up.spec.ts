@@ -202,7 +202,7 @@ test('a window without a server says so beside what is written, and starts when 
   await expect(field).toHaveText('Half a thought')
   await expect(field).toBeFocused()
 
-  await page.getByRole('region', { name: /Notices/ }).getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('listitem').filter({ hasText: 'could not start' }).getByRole('button', { name: 'Try again' }).click()
   await expect(page.getByRole('button', { name: 'Trying…' })).toBeDisabled()
   await page.unroute(serverCalls)
   await page.clock.resume()

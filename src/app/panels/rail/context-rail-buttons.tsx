@@ -116,7 +116,7 @@ function SortingArea({ surfaces, directory, children }: SortingAreaProps) {
       labelOf={labelOf}
       onSort={sort}
       dragOut={dragOut}
-      className="flex flex-col items-center gap-1"
+      className="mv-rail-sorted"
     >
       {children}
     </SortableList>
