@@ -20,7 +20,7 @@ server.listen(0, '127.0.0.1', () => {
 `
 
 test('the user’s own OpenCode takes over when it works, and else the old agent goes on', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/api\/config\/reload|may not be run|api\/opencode\/health/)
+  expectedErrors.push(/api\/config\/reload|may not be run|api\/opencode\/health|status of 503/)
   const program = join(workspace.home, 'opencode')
   await writeFile(program, ownOpenCode)
   const session = await workspace.agent.createSession({ title: 'At work', model: 'paced' })

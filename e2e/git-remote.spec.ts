@@ -92,10 +92,11 @@ test('a fork gets the news of its original, and its branches go where git was to
   await page.getByRole('menuitem', { name: 'Fetch from upstream' }).click()
   await page.getByRole('button', { name: 'upstream/main ↓1' }).click()
   await page.getByRole('dialog', { name: 'Merge or rebase' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
-  await expect.poll(() => existsSync(join(project, 'theirs.txt'))).toBe(true)
+  const merged = await git(theirs, 'rev-parse', 'main')
+  await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(merged)
   await sync(page).click()
   await expect(sync(page)).toHaveText('Sync')
-  expect(await git(remote, 'rev-parse', 'main')).toBe(await git(theirs, 'rev-parse', 'main'))
+  expect(await git(remote, 'rev-parse', 'main')).toBe(merged)
 })
 
 test('a push is found again by another window, and after a restart its end is told', async ({ page, context, workspace, expectedErrors }) => {

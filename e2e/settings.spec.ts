@@ -145,7 +145,7 @@ test('a shortcut gets other keys, takes them from another action and gives them 
   await expect(recorder).toBeHidden()
   await expect(keysOf('Show or hide sidebar')).toBeFocused()
 
-  const sidebar = other.getByRole('button', { name: 'harbor' })
+  const sidebar = other.getByRole('complementary').getByRole('button', { name: 'harbor' })
   await expect(sidebar).toBeVisible()
   await expect(async () => {
     await other.keyboard.press('ControlOrMeta+i')

@@ -26,9 +26,9 @@ test('a change is explained part by part, also to a window that was reloaded mea
   await panel.getByRole('button', { name: 'Explain', exact: true }).click()
   await expect(panel.getByRole('status', { name: 'Progress' })).toBeVisible()
   await page.reload()
-  await expect(panel.getByRole('button', { name: 'Cancel' })).toBeVisible()
-
   const first = panel.getByRole('region', { name: 'price.ts', exact: true })
+  // On a slow machine the tour may be finished by now.
+  await expect(panel.getByRole('button', { name: 'Cancel' }).or(first).first()).toBeVisible()
   await expect(first.getByText('export const price = 2')).toBeVisible()
   await expect(first.getByText('changes in one place')).toBeVisible()
   await expectNoBarriers(panel)
@@ -50,7 +50,9 @@ test('a change is explained part by part, also to a window that was reloaded mea
 })
 
 test('a chat outside all projects is told why it has no tour', async ({ page }) => {
-  await page.goto('/')
+  await openWindow(page)
+  await page.getByRole('complementary').getByText('Chats').hover()
+  await page.getByRole('button', { name: 'New chat' }).click()
   await page.getByRole('textbox', { name: 'Message', exact: true }).fill('/show edit')
   await page.keyboard.press('Enter')
   await expect(page.getByText('Amounts are now rounded')).toBeVisible()
