@@ -25,6 +25,8 @@ export async function figures(): Promise<Figure[]> {
     await git(project, 'commit', '--quiet', '--message=Many files')
     await writeFiles(project, 'second')
     const page = await browser.newPage({ baseURL: workspace.address, viewport: { width: 1440, height: 900 } })
+    // What runs the measurements wraps functions with this, also those that go to the page.
+    await page.addInitScript('globalThis.__name = (value) => value')
     await openWindow(page, await agent.createSession({ title: 'Many changes' }))
     await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).click()
     const list = page.getByRole('list', { name: 'Changed files' })
@@ -44,10 +46,10 @@ export async function figures(): Promise<Figure[]> {
     await page.waitForTimeout(1500)
     const clicks: number[] = []
     for (let round = 1; round <= rounds; round += 1) {
-      clicks.push(await timeToPaint(list, 'Stage all', 'Staged'))
+      clicks.push(await timeToPaint(list, 'Stage all', `Staged${changedFiles + rounds}`))
       await page.waitForTimeout(2000)
       await list.getByRole('button', { name: 'Unstage all' }).click()
-      await list.getByText('Staged', { exact: true }).waitFor({ state: 'detached' })
+      await list.getByRole('button', { name: 'Unstage all' }).waitFor({ state: 'detached' })
       await page.waitForTimeout(2000)
     }
     return [
