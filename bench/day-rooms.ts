@@ -137,6 +137,9 @@ export const rooms: Record<string, (day: Day) => Promise<void>> = {
     await untilReady(page)
     await chatOf(page).send('/show edit ')
     await expect(rowOf(page, 'Show edit')).toBeVisible()
+    // What changes after the question is asked again.
+    await expect(page.getByText('Amounts are now rounded')).toBeVisible()
+    await page.waitForTimeout(1_000)
     await page.keyboard.press('ControlOrMeta+p')
     await page.keyboard.type('remove this worktree')
     await expect(page.getByRole('option', { selected: true })).toContainText('Remove this worktree')

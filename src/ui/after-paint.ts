@@ -3,12 +3,22 @@ export function afterPaint(callback: () => void): void {
   requestAnimationFrame(() => setTimeout(callback))
 }
 
+/** In milliseconds. By then the reading of what somebody looks at has mostly ended. */
+const headStart = 250
+
 /**
- * Calls when the user comes back to the window, once the reading of what they look at is on its way: for what seldom changes.
- * Answers how to stop.
+ * Calls a moment after the user has come back to the window: for what seldom changes, and would slow down the reading of what they
+ * look at. Answers how to stop.
  */
 export function onReturnToWindow(callback: () => void): () => void {
-  const later = () => afterPaint(callback)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const later = () => {
+    clearTimeout(timer)
+    timer = setTimeout(callback, headStart)
+  }
   window.addEventListener('focus', later)
-  return () => window.removeEventListener('focus', later)
+  return () => {
+    clearTimeout(timer)
+    window.removeEventListener('focus', later)
+  }
 }

@@ -80,7 +80,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
       <ScrollableOverlay
         ref={scroller}
         outerClassName="min-h-0 flex-1"
-        className="@container bg-elevated px-2 will-change-scroll"
+        className="@container bg-[var(--panel-ground,var(--surface-elevated))] px-2 will-change-scroll"
         preventOverscroll
         disableHorizontal
         observeMutations={false}

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { HistoryCommit, WantedCommits } from '../../contract/git-history'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
+import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
 import { getHistoryPage } from './history-api'
@@ -65,10 +66,10 @@ export function useHistory(directory: string, isAll: boolean, needed: number, la
   useEffect(() => {
     const stop = onGitMutation((changed) => normalizePath(changed) === directory && refresh())
     // A terminal or another window may have committed.
-    window.addEventListener('focus', refresh)
+    const leave = onReturnToWindow(refresh)
     return () => {
       stop()
-      window.removeEventListener('focus', refresh)
+      leave()
     }
   }, [directory])
 
