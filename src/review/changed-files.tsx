@@ -211,7 +211,7 @@ type ScrollAreaProps = {
 function ScrollArea({ scroller, hasRoomBelow = false, children }: ScrollAreaProps) {
   // With a layer of its own, on an opaque ground, the browser scrolls it without waiting for the page.
   return (
-    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll observeMutations={false} outerClassName="min-h-0 min-w-0 flex-1" className="bg-background will-change-scroll [overflow-anchor:none]">
+    <ScrollableOverlay ref={scroller} disableHorizontal preventOverscroll observeMutations={false} outerClassName="min-h-0 min-w-0 flex-1" className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]">
       <div className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>{children}</div>
     </ScrollableOverlay>
   )

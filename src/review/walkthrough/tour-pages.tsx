@@ -73,7 +73,7 @@ function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObj
           preventOverscroll
           observeMutations={false}
           outerClassName="min-h-0 min-w-0 flex-1"
-          className="bg-background will-change-scroll [overflow-anchor:none]"
+          className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]"
           onScroll={follow}
         >
           <div className="pb-[40vh]">
