@@ -38,13 +38,14 @@ export class ConfigWatcher {
   }
 
   async watch(directory: string): Promise<void> {
-    this.#user ??= this.#start([userConfigDirectory()], (path) => this.#announce(path, undefined))
+    const begin = Date.now()
+    this.#user ??= this.#start([userConfigDirectory()], begin, (path) => this.#announce(path, undefined))
     if (this.#projects.has(directory) || !existsSync(directory)) return
     const location = await this.#kernel.locate(directory)
     const head = await headFile(directory)
     if (this.#isClosed || this.#projects.has(directory)) return
     const places = [...configDirectories(location).slice(1), ...documentPaths(location)]
-    this.#projects.set(directory, this.#start(head ? [...places, head] : places, (path) => {
+    this.#projects.set(directory, this.#start(head ? [...places, head] : places, begin, (path) => {
       if (path === head) this.#later(`head:${directory}`, () => this.#announceBranch(directory))
       else this.#announce(path, directory)
     }))
@@ -56,9 +57,13 @@ export class ConfigWatcher {
     await Promise.all([this.#user, ...this.#projects.values()].map((watcher) => watcher?.close()))
   }
 
-  #start(paths: string[], changed: (path: string) => void): FSWatcher {
-    const watcher = watch(paths, { ignoreInitial: true, depth: 6, ignored: (path) => basename(path) === 'node_modules' })
-    watcher.on('all', (_, path) => changed(path))
+  /** What is written from `begin` on counts, also while it still looks around for the first time. */
+  #start(paths: string[], begin: number, changed: (path: string) => void): FSWatcher {
+    let isReady = false
+    const watcher = watch(paths, { alwaysStat: true, depth: 6, ignored: (path) => basename(path) === 'node_modules' })
+    watcher.on('ready', () => (isReady = true))
+    // The clock of a disk may be a little late.
+    watcher.on('all', (_, path, stats) => (isReady || (stats?.mtimeMs ?? 0) >= begin - 10) && changed(path))
     // A folder that cannot be watched is still read.
     watcher.on('error', () => {})
     return watcher
