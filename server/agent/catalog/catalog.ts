@@ -27,10 +27,11 @@ export const createCatalog: CreateCatalog = (kernel) => {
   return {
     enterRoutes(routes) {
       routes.use('/api/*', async (context, next) => {
+        const begin = Date.now()
         await next()
         // Whoever asks about a folder wants to hear of its changes.
         if (context.req.method !== 'GET') return
-        void kernel.locationOf(context.req.raw).then(({ directory }) => watcher.watch(directory)).catch(() => {})
+        void kernel.locationOf(context.req.raw).then(({ directory }) => watcher.watch(directory, begin)).catch(() => {})
       })
       for (const enter of groups) enter(routes, kernel)
     },

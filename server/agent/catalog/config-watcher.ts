@@ -37,8 +37,8 @@ export class ConfigWatcher {
     kernel.onEvict((directory) => this.#forget(directory))
   }
 
-  async watch(directory: string): Promise<void> {
-    const begin = Date.now()
+  /** Tells of what has changed since `begin`. */
+  async watch(directory: string, begin: number): Promise<void> {
     this.#user ??= this.#start([userConfigDirectory()], begin, (path) => this.#announce(path, undefined))
     if (this.#projects.has(directory) || !existsSync(directory)) return
     const location = await this.#kernel.locate(directory)
