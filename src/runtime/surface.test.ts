@@ -30,6 +30,7 @@ test.each<[string, Page, string, string]>([
   ['a phone', { width: 400, screenWidth: 400, touch: true }, 'mobile', 'mobile'],
   ['a phone in landscape whose screen is narrow', { width: 900, screenWidth: 768, touch: true }, 'mobile', 'mobile'],
   ['a phone whose screen turns with it', { width: 844, screenWidth: 844, screenHeight: 390, touch: true, touchOnly: true }, 'mobile', 'mobile'],
+  ['a tablet held sideways', { width: 1024, screenWidth: 1024, touch: true, touchOnly: true }, 'desktop', 'web'],
   ['a laptop with a low touch screen', { width: 1366, screenWidth: 1366, touch: true }, 'desktop', 'web'],
   ['a phone that asks for the full surface', { width: 400, touch: true, address: '?surface=desktop' }, 'desktop', 'web'],
   ['an address that names no surface', { address: '?surface=tv' }, 'desktop', 'web'],

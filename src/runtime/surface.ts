@@ -6,6 +6,8 @@ import { isDesktopShell, isPhoneShell, isVSCodeWebView, isWebRuntime } from './p
 export type Surface = 'mobile' | 'desktop'
 
 const narrowLimit = 768
+/** No phone has a longer short side, and no other screen a shorter one. */
+const phoneLimit = 500
 const reloadDelay = 800
 
 /** Until `resolveAndStoreSurface` has run, the answer follows the window. */
@@ -40,8 +42,8 @@ function isNarrowTouchDevice(): boolean {
   if (!hasTouchOnly && !(globalThis.navigator?.maxTouchPoints > 0)) return false
   const { width, height } = globalThis.screen ?? {}
   // A phone stays one when it is turned, and most then give their longer side as the width. A missing or zero size says nothing.
-  const sizes = [window.innerWidth, width, hasTouchOnly ? height : 0]
-  return Math.min(...sizes.map((size) => size || Infinity)) <= narrowLimit
+  if (hasTouchOnly && height && height <= phoneLimit) return true
+  return Math.min(window.innerWidth || Infinity, width || Infinity) <= narrowLimit
 }
 
 function surfaceOfDevice(): Surface {
