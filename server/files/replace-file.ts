@@ -1,4 +1,3 @@
-import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { constants, type Stats } from 'node:fs'
 import { access, link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
@@ -6,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { FileVersion } from '../../src/contract/files'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
+import { runProgram } from '../processes/run-program'
 import { errorCode, isMissing, refusal } from './file-failures'
 import { refuseUnlessRegular } from './serve-file'
 
@@ -83,7 +83,7 @@ async function takeOver(file: FileHandle, old: Stats): Promise<boolean> {
 async function copyAttributes(from: string, to: string): Promise<void> {
   if (process.platform !== 'linux') return
   const args = ['--attributes-only', '--preserve=mode,xattr', '--', from, to]
-  await new Promise<void>((resolve) => execFile('cp', args, { timeout: 2_000 }, () => resolve()))
+  await runProgram('cp', args, { longest: 2_000 })
 }
 
 /**

@@ -172,6 +172,14 @@ export function withDirectoryConfig(state: ConfigState, key: string, change: Dir
   return key === state.activeDirectoryKey ? { ...changes, directoryScoped } : { directoryScoped }
 }
 
+/** For a folder that is gone. Without this, each worktree that was tried would leave its list of models behind. */
+export function forgetDirectoryConfig(key: string): void {
+  const { directoryScoped, activeDirectoryKey } = useConfigStore.getState()
+  if (key === activeDirectoryKey || !(key in directoryScoped)) return
+  const { [key]: _gone, ...others } = directoryScoped
+  useConfigStore.setState({ directoryScoped: others })
+}
+
 // ---- settings and servers
 
 for (const key of voiceSettingKeys) {

@@ -1,3 +1,4 @@
+import { forgetDirectoryConfig } from '../../config/config-store'
 import type { IgnoredFiles } from '../../contract/git'
 import { dropFileDraftsWithin, listUnsavedFiles, storedFileDrafts } from '../../files/content/drafts-store'
 import { normalizePath } from '../../lib/paths'
@@ -79,6 +80,7 @@ export async function removeWorktree(
     forgetWorktreeBootstrap(path)
     // The next worktree of this name would show it in its files.
     dropFileDraftsWithin(path)
+    forgetDirectoryConfig(path)
     invalidateWorktreeDiscovery(project.path)
     withdraw(path)
   } finally {
