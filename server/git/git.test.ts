@@ -55,8 +55,9 @@ test('the status names every change from the top of the repository, and runs not
   git('mv', 'old name.txt', 'new name.txt')
   room.put({ 'project/a.txt': 'one\n2\n3\n', 'project/deep/ü.txt': 'x\ny', 'project/deep/image': new Uint8Array([0, 1]) })
   git('config', 'core.fsmonitor', `touch ${join(room.outside, 'ran')}`)
-  expect(await read<GitStatus>('status', join(room.project, 'deep'))).toEqual({
-    current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
+  const status = await read<GitStatus>('status', join(room.project, 'deep'))
+  expect(status).toEqual({
+    refs: expect.any(String), current: 'main', commit: git('rev-parse', 'HEAD'), tracking: 'origin/main', ahead: 1, behind: 0, isClean: false,
     files: [
       { path: 'a.txt', index: ' ', working_dir: 'M' },
       { path: 'deep/image', index: '?', working_dir: '?' },
@@ -70,6 +71,9 @@ test('the status names every change from the top of the repository, and runs not
   })
   expect(existsSync(join(room.outside, 'ran'))).toBe(false)
   expect(await read<GitBranches>('branches')).toMatchObject({ all: ['main', 'remotes/origin/main'], branches: { main: { ahead: 1 } } })
+  expect((await read<GitStatus>('status')).refs).toBe(status.refs)
+  git('branch', 'other')
+  expect((await read<GitStatus>('status')).refs).not.toBe(status.refs)
 })
 
 test('one folder that fails does not fail the others', async () => {

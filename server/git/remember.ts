@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto'
+import type { Stats } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readRegularFile } from '../storage/regular-file'
@@ -26,8 +28,22 @@ export async function remember<Answer>(checkout: Checkout, question: string, ask
   return answer
 }
 
-/** Git replaces its files and never writes into them, which also changes their folder. Null: something has changed just now. */
-async function stampOf({ ownData, sharedData }: Checkout): Promise<string | null> {
+/** Null: something has changed just now. */
+async function stampOf(checkout: Checkout): Promise<string | null> {
+  const stats = await readPlaces(checkout)
+  const newest = Math.max(...stats.map((found) => found?.ctimeMs ?? 0))
+  return Date.now() - newest < settledAfter ? null : describe(stats)
+}
+
+/** Another text after each change of a branch or tag, in whichever checkout it was made. */
+export async function readRefsStamp(checkout: Checkout): Promise<string> {
+  return createHash('sha256').update(describe(await readPlaces(checkout))).digest('base64url').slice(0, 16)
+}
+
+const describe = (stats: readonly (Stats | null)[]) => stats.map((found) => found && `${found.ino} ${found.ctimeMs}`).join()
+
+/** Git replaces its files and never writes into them, which also changes their folder. */
+async function readPlaces({ ownData, sharedData }: Checkout): Promise<(Stats | null)[]> {
   const list = join(sharedData, 'worktrees')
   const worktrees = (await readdir(list).catch(() => [])).map(async (name) => {
     // It names a file in the worktree's own folder, which may be gone.
@@ -39,10 +55,7 @@ async function stampOf({ ownData, sharedData }: Checkout): Promise<string | null
     ...(await Promise.all(worktrees)).flat(),
     ...(await foldersBelow(join(sharedData, 'refs'))),
   ]
-  const stats = await Promise.all(places.map((place) => stat(place).catch(() => null)))
-  const newest = Math.max(...stats.map((found) => found?.ctimeMs ?? 0))
-  if (Date.now() - newest < settledAfter) return null
-  return stats.map((found) => found && `${found.ino} ${found.ctimeMs}`).join()
+  return Promise.all(places.map((place) => stat(place).catch(() => null)))
 }
 
 async function foldersBelow(folder: string): Promise<string[]> {

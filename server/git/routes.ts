@@ -28,7 +28,7 @@ import { enterIdentityCalls } from './identities/routes'
 import { NetworkOperations } from './network/network-operations'
 import { listRemoteNames, readRemotes } from './network/remotes'
 import { findReadableFolder } from './readable-folder'
-import { remember } from './remember'
+import { readRefsStamp, remember } from './remember'
 import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
 import { runChange } from './run/change-checkout'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
@@ -62,8 +62,8 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
     const reading = readStatus(checkout)
     // Whether they are known already is found out while git compares the files.
     const relations = remember(checkout, 'relations', async () => readRelations(checkout, await reading))
-    const [status, known, waitingStash] = await Promise.all([reading, relations, findWaitingStash(checkout)])
-    return answerJson({ ...status, ...known, waitingStash })
+    const [status, known, waitingStash, refs] = await Promise.all([reading, relations, findWaitingStash(checkout), readRefsStamp(checkout)])
+    return answerJson({ ...status, ...known, waitingStash, refs })
   })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))

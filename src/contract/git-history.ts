@@ -7,7 +7,8 @@ import { z } from 'zod'
 
 /**
  * GET /history: a page of commits, newest first, children before their parents. `all=true`: those of all branches and tags. `text`:
- * only those with it in their message, author, hash or changed lines. `path` and `line`: only those that have changed this line.
+ * only those with it in their message, author or hash, and with `lines=true` also those that added or removed it somewhere, which
+ * takes longer. `path` and `line`: only those that have changed this line.
  */
 export const historyPageSchema = z.object({
   commits: z.array(z.object({
@@ -19,13 +20,15 @@ export const historyPageSchema = z.object({
     /** Milliseconds. */
     time: z.number(),
     refs: z.array(z.object({ name: z.string(), kind: z.enum(['head', 'branch', 'remote', 'tag']) })),
+    /** What it made of the line that was asked for, as a patch. */
+    change: z.string().optional(),
   })),
   total: z.number(),
   /** Of the whole list. A page that was asked for with another one is refused with the code "changed". */
   version: z.string(),
 })
 /** Which commits are looked for. */
-export type WantedCommits = { text: string } | { path: string; line: number }
+export type WantedCommits = { text: string; inLines?: boolean } | { path: string; line: number }
 export type HistoryPage = z.output<typeof historyPageSchema>
 export type HistoryCommit = HistoryPage['commits'][number]
 export type HistoryRef = HistoryCommit['refs'][number]
@@ -72,7 +75,11 @@ export const gitOperationSchema = z.enum(['merge', 'rebase', 'cherry-pick', 'rev
 export type GitOperation = z.output<typeof gitOperationSchema>
 
 /** `stash`: its name. Uncommitted changes wait in it meanwhile; after conflicts the status names it until it was brought back. */
-const overStashSchema = z.object({ stash: z.string().optional() })
+const overStashSchema = z.object({
+  stash: z.string().optional(),
+  /** The branch that the user saw, "HEAD" for none. Another one by now refuses it with the code "changed". */
+  current: z.string().optional(),
+})
 /** POST /merge and /rebase (`onto`). A branch, one of a remote as `remotes/<remote>/<branch>`, or a commit. */
 export const mergeRequestSchema = overStashSchema.extend({ branch: z.string() })
 export const rebaseRequestSchema = overStashSchema.extend({ onto: z.string() })
@@ -97,7 +104,7 @@ export const operationRequestSchema = z.object({ operation: gitOperationSchema.o
 export const resetRequestSchema = z.object({
   hash: z.string(),
   mode: z.enum(['soft', 'mixed', 'hard']),
-  /** The one that the user saw, "HEAD" for none. Another one by now refuses it with the code "changed". */
+  /** As `current` above. */
   branch: z.string(),
 })
 export type ResetRequest = z.output<typeof resetRequestSchema>

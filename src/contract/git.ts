@@ -54,6 +54,8 @@ export const gitStatusSchema = z.object({
   stashCount: z.number().optional(),
   /** The commit of a stash that was made for a merge or the like, and has still to come back. */
   waitingStash: z.string().optional(),
+  /** Another text as soon as any branch or tag has changed. */
+  refs: z.string().optional(),
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
 

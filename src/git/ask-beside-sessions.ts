@@ -4,6 +4,7 @@ import { listKnownSessions } from '../sessions/lists/session-queries'
 import { resolveSessionDirectory } from '../sessions/lists/session-records'
 import { readRepository } from '../sessions/worktrees/read-repository'
 import { getSessionStatusType } from '../sync/sync-reads'
+import type { ConfirmDialogOptions } from '../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../ui/dialogs/confirm-question'
 
 const findCheckout = (directory: string) => readRepository(normalizePath(directory)).then(({ repository }) => repository, () => undefined)
@@ -11,15 +12,29 @@ const findCheckout = (directory: string) => readRepository(normalizePath(directo
 /**
  * Before many files of a checkout change at once (checkout, merge, reset, stash, revert): an agent at work there would lose its
  * ground, and a chat that was taken back would later write its old files over the new ones. Answers whether to go on; asks only
- * when there is such a session. `directory` may be a part of the checkout: the rest of it changes, too.
+ * when there is such a session. `question` is asked in any case, and tells of the session too: nobody is asked twice. `directory`
+ * may be a part of the checkout: the rest of it changes, too.
  */
-export async function askBesideSessions(directory: string): Promise<boolean> {
+export async function askBesideSessions(directory: string, question?: ConfirmDialogOptions): Promise<boolean> {
+  const session = await findConcernedSession(directory)
+  if (!session) return question ? confirmQuestion.ask(question) : true
+  const reason = isWorking(session) ? 'working' : 'reverted'
+  const message = translateNow(`gitView.sessions.${reason}.message`, { session: session.title })
+  return confirmQuestion.ask(question ? { ...question, message: `${question.message}\n\n${message}` } : {
+    title: translateNow(`gitView.sessions.${reason}.title`), message, action: translateNow('gitView.sessions.goOn'),
+  })
+}
+
+const isWorking = ({ id }: { id: string }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle')
+
+async function findConcernedSession(directory: string) {
+  const candidates = listKnownSessions().filter((session) => isWorking(session) || session.revert)
+  // Mostly there is none, and the click goes on at once.
+  if (candidates.length === 0) return null
   const checkout = await findCheckout(directory)
   const top = checkout?.worktreeRoot ?? directory
-  const isWorking = ({ id }: { id: string }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle')
-  const concerned = await Promise.all(listKnownSessions().map(async (session) => {
+  const concerned = await Promise.all(candidates.map(async (session) => {
     const place = resolveSessionDirectory(session)
-    if (!isWorking(session) && !session.revert) return []
     if (isPathWithin(place, directory) || isPathWithin(place, top)) return session
     if (!isWorking(session) || !place || !isPathWithin(top, place)) return []
     // An agent works in all that its folder holds, also in other repositories, but not in worktrees of its own one.
@@ -27,13 +42,5 @@ export async function askBesideSessions(directory: string): Promise<boolean> {
     return around && around.projectDirectory === checkout?.projectDirectory ? [] : session
   }))
   const sessions = concerned.flat()
-  const working = sessions.find(isWorking)
-  const session = working ?? sessions[0]
-  if (!session) return true
-  const reason = working ? 'working' : 'reverted'
-  return confirmQuestion.ask({
-    title: translateNow(`gitView.sessions.${reason}.title`),
-    message: translateNow(`gitView.sessions.${reason}.message`, { session: session.title }),
-    action: translateNow('gitView.sessions.goOn'),
-  })
+  return sessions.find(isWorking) ?? sessions[0] ?? null
 }

@@ -62,9 +62,11 @@ test('commits are found by what they say, who made them, what they changed, and 
   const find = async (query: Record<string, string>) => (await get<HistoryPage>('history', query)).commits.map(({ subject }) => subject)
   expect(await find({ text: 'OTHER f' })).toEqual(['Other file'])
   expect(await find({ text: git('log', '-1', '--format=%an') })).toHaveLength(5)
-  expect(await find({ text: 'three' })).toEqual(['First'])
+  expect([await find({ text: 'three' }), await find({ text: 'three', lines: 'true' })]).toEqual([[], ['First']])
   expect(await find({ text: git('rev-parse', 'main').slice(0, 7) })).toEqual(['First'])
   expect(await find({ path: join(room.project, 'c.txt'), line: '3' })).toEqual(['Rename', 'Topic', 'First'])
+  const { commits: [newest] } = await get<HistoryPage>('history', { path: join(room.project, 'c.txt'), line: '3' })
+  expect(newest!.change).toMatch(/^diff --git a\/a.txt b\/c.txt\n[^]+\n-TOPIC\n\+TOPIC again$/)
   put({ 'c.txt': 'new\nzero\none\nTOPIC again\nthree\n' })
   expect(await find({ path: join(room.project, 'c.txt'), line: '1' })).toEqual([])
   expect(await find({ path: join(room.project, 'c.txt'), line: '2' })).toEqual(['Move it down'])
@@ -143,6 +145,8 @@ test.each(conflicts)('a %s that stops on a conflict is told, aborted without a t
   expect((await get<GitStatus>('status'))).toMatchObject({ isClean: true, current: 'main' })
   expect(text('a.txt')).toContain('BOTH')
   expect(git('log', '-1', '--format=%B')).not.toContain('#')
+  // Somebody has switched in a terminal since the user looked.
+  expect((await post(path, { ...bodyOf(), current: 'topic' })).body.code).toBe('changed')
 })
 
 test('a conflict that is resolved as it was leaves nothing to commit, and the operation still ends', async () => {

@@ -10,15 +10,16 @@ import { askGit, tryAskGit } from '../run/run-git'
 import { findCommits, type Wanted } from './find-commits'
 import { cutSubject, requireCommit } from './log'
 
-type PageRequest = { isAll: boolean; skip: number; count: number; version?: string; wanted?: Wanted }
+type PageRequest = { isAll: boolean; skip: number; count: number; version?: string; wanted?: Wanted; signal: AbortSignal }
 
 const format = ['%H', '%P', '%at', '%an', '%D', '%s'].join('%x00')
 
 /** A page of a list whose order is worked out only once: for that git has to walk through the whole history. */
-export async function readHistoryPage(checkout: Checkout, { isAll, skip, count, version: known, wanted }: PageRequest): Promise<HistoryPage> {
+export async function readHistoryPage(checkout: Checkout, request: PageRequest): Promise<HistoryPage> {
+  const { isAll, skip, count, version: known, wanted, signal } = request
   const { hashes: listed, version } = await listCommits(checkout, isAll)
   if (known && known !== version) throw new HttpFailure(409, 'There are other commits by now.', { code: 'changed' })
-  const hashes = wanted ? await findCommits(checkout, listed, wanted) : listed
+  const { hashes, changes } = wanted ? await findCommits(checkout, listed, wanted, signal) : { hashes: listed }
   const total = hashes.length
   const input = hashes.slice(skip, skip + count).join('\n')
   if (!input) return { commits: [], total, version }
@@ -29,7 +30,7 @@ export async function readHistoryPage(checkout: Checkout, { isAll, skip, count, 
     const [hash = '', parents = '', seconds, author = '', names = '', subject = ''] = words.slice(at, at + 6)
     commits.push({
       hash, parents: parents.split(' ').filter(Boolean), subject: cutSubject(subject), author: cutSubject(author),
-      time: Number(seconds) * 1000, refs: parseRefs(names),
+      time: Number(seconds) * 1000, refs: parseRefs(names), change: changes?.get(hash),
     })
   }
   return { commits, total, version }

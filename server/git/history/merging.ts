@@ -94,10 +94,16 @@ function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bise
   }
 }
 
+/** `branch`: the one that was checked out when the user decided. */
+export async function requireBranch({ root }: Checkout, branch: string | undefined): Promise<void> {
+  if (branch === undefined || (await readCurrentBranch(root)) === branch) return
+  throw new HttpFailure(409, 'Another branch is checked out by now.', { code: 'changed' })
+}
+
 export async function reset(checkout: Checkout, { hash, mode, branch }: ResetRequest, signal: AbortSignal): Promise<void> {
   const { root } = checkout
   requireNoUnfinishedWork(checkout)
-  if ((await readCurrentBranch(root)) !== branch) throw new HttpFailure(409, 'Another branch is checked out by now.', { code: 'changed' })
+  await requireBranch(checkout, branch)
   const tree = await requireCommit(root, hash)
   if (mode === 'hard') await refuseOverwriting(root, { tree })
   await runChange(root, ['reset', `--${mode}`, tree], { signal })

@@ -19,7 +19,7 @@ import { runChange, tryChange } from '../run/change-checkout'
 import { readBranchBase, readRangeFiles } from './comparisons'
 import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from './history'
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
-import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, reset } from './merging'
+import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, requireBranch, reset } from './merging'
 import { applyStash, createStash, dropStash, readStashes } from './stashes'
 import { runOverStash } from './waiting-stash'
 
@@ -37,9 +37,10 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
 
   http.get('/api/git/history', async (context) => {
-    const { all, skip, count, version, text, path, line } = context.req.query()
-    const wanted = text || path ? { text, path, line: readCount(line, 1, Infinity) } : undefined
-    const page = { isAll: all === 'true', skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000), version, wanted }
+    const { all, skip, count, version, text, lines, path, line } = context.req.query()
+    const wanted = text || path ? { text, inLines: lines === 'true', path, line: readCount(line, 1, Infinity) } : undefined
+    const range = { skip: readCount(skip, 0, Infinity), count: readCount(count, 200, 5_000) }
+    const page = { isAll: all === 'true', ...range, version, wanted, signal: context.req.raw.signal }
     const checkout = await checkoutOf(context)
     const read = () => readHistoryPage(checkout, page)
     // Windows ask for the newest commits again whenever somebody comes back to them.
@@ -70,14 +71,17 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   http.get('/api/git/conflict-details', async (context) => answerJson(await readConflictDetails(await checkoutOf(context))))
 
   const enterChange = changeCalls(http, finders)
-  enterChange('merge', mergeRequestSchema, (checkout, { branch, stash }, signal) => {
+  enterChange('merge', mergeRequestSchema, async (checkout, { branch, stash, current }, signal) => {
+    await requireBranch(checkout, current)
     return runOverStash(checkout, stash, signal, () => merge(checkout, branch, signal))
   })
-  enterChange('rebase', rebaseRequestSchema, (checkout, { onto, stash }, signal) => {
+  enterChange('rebase', rebaseRequestSchema, async (checkout, { onto, stash, current }, signal) => {
+    await requireBranch(checkout, current)
     return runOverStash(checkout, stash, signal, () => rebase(checkout, onto, signal))
   })
   for (const [path, operation] of [['cherry-pick', 'cherry-pick'], ['revert-commit', 'revert']] as const) {
-    enterChange(path, applyCommitRequestSchema, (checkout, { hash, stash }, signal) => {
+    enterChange(path, applyCommitRequestSchema, async (checkout, { hash, stash, current }, signal) => {
+      await requireBranch(checkout, current)
       return runOverStash(checkout, stash, signal, () => applyCommit(checkout, operation, hash, signal))
     })
   }

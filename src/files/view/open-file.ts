@@ -11,7 +11,7 @@ import { getFilesApi } from '../content/files-api'
 import { saveFileDraft, type SaveOutcome } from '../content/save-draft'
 import { plainForm, readText, type TextForm } from '../content/text-form'
 import { isSavedByCommandOnly } from '../content/unsaved-files'
-import { mergeTexts } from '../editor/text-changes'
+import { findSameLine, mergeTexts } from '../editor/text-changes'
 import { isWorkspacePathMovePending } from '../tabs/workspace-path-moves'
 import { bytesFormOf } from './file-forms'
 
@@ -45,6 +45,8 @@ export type OpenFile = {
   save(options?: { overwrite?: boolean }): Promise<boolean>
   /** Where the user wants that, and nobody has to decide anything. */
   saveUnasked(): Promise<void>
+  /** The number that a line of the text has on the disk; 0: it isn't there. */
+  findOnDisk(line: number): Promise<number>
   /** Gives up the unsaved text. Answers how to get it back. */
   discard(): () => void
 }
@@ -231,6 +233,11 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     type,
     save,
     saveUnasked,
+    async findOnDisk(line) {
+      if (!getFileDraft(path)) return line
+      const loaded = await readFromDisk(path, access).catch(() => null)
+      return loaded?.kind === 'text' ? findSameLine(store.getState().text, loaded.text, line) : line
+    },
     discard() {
       const draft = getFileDraft(path)
       dropFileDraft(path)

@@ -16,7 +16,7 @@ import { useGitStore } from '../state/git-store'
 import { normalizeBranchName } from './branch-name'
 import { BranchRenameControl } from './branch-rename-control'
 import { branchLabel } from './branch-select'
-import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
+import { changeBranchSwitch, nameTarget, useBranchSwitchStore } from './branch-switch-store'
 import { noteRecentBranch, readRecentBranches } from './recent-branches'
 import { createAndSwitch, switchBranch } from './switch-branch'
 import { UnknownBranches } from './unknown-branches'
@@ -40,7 +40,7 @@ export function BranchPicker({ directory: path }: { directory: string }) {
     setOpen(next)
   }
   if (isOfSession && branch && branch !== 'HEAD') return <BranchRenameControl directory={directory} branch={branch} />
-  const shown = underWay && !underWay.isBlocked ? underWay.target.replace(/^remotes\/[^/]+\//, '') : branch
+  const shown = underWay && !underWay.isBlocked ? nameTarget(underWay).replace(/^remotes\/[^/]+\//, '') : branch
   const name = !shown || shown === 'HEAD' ? t('gitView.branch.detachedHead') : shown
   const giveUp = () => changeBranchSwitch(directory, null)
   return (
@@ -64,7 +64,7 @@ export function BranchPicker({ directory: path }: { directory: string }) {
           <BranchList directory={directory} current={branch} onDone={() => setOpen(false)} />
         </PopoverContent>
       </Popover>
-      {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, target: underWay.target }} onFailure={giveUp} />}
+      {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, blocked: underWay }} onFailure={giveUp} />}
     </>
   )
 }

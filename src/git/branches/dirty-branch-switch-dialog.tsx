@@ -19,18 +19,18 @@ import { placeOf } from '../network/transfer-texts'
 import { useGitStore } from '../state/git-store'
 import { pushBranch } from '../sync/run-sync'
 import { useSyncPlan } from '../sync/use-sync-plan'
-import { changeBranchSwitch } from './branch-switch-store'
+import { changeBranchSwitch, nameTarget, type BranchSwitch } from './branch-switch-store'
 import { switchBranch } from './switch-branch'
 
 const mostShownFiles = 100
 
 /** The way to another branch when git refuses it because of changes: commit them, or take them back. */
-export function DirtyBranchSwitchDialog({ directory, target }: { directory: string; target: string }) {
+export function DirtyBranchSwitchDialog({ directory, blocked }: { directory: string; blocked: BranchSwitch }) {
   const status = useGitStore((state) => state.directories.get(directory)?.status)
-  return status ? <ChangesInTheWay {...{ directory, target, status }} /> : null
+  return status ? <ChangesInTheWay {...{ directory, blocked, status }} /> : null
 }
 
-function ChangesInTheWay({ directory, target, status }: { directory: string; target: string; status: GitStatus }) {
+function ChangesInTheWay({ directory, blocked, status }: { directory: string; blocked: BranchSwitch; status: GitStatus }) {
   const { t } = useI18n()
   const plan = useSyncPlan(directory, status)
   const pushTarget = plan?.problem ? undefined : plan?.targets?.to
@@ -40,6 +40,8 @@ function ChangesInTheWay({ directory, target, status }: { directory: string; tar
   const [running, setRunning] = useState<'generate' | 'commit' | 'revert' | null>(null)
   // A repository inside this one has its own commits.
   const files = status.files.filter(({ nested }) => nested !== 'repository')
+  // The others come along to the other branch.
+  const inTheWay = files.filter(({ path }) => blocked.inTheWay?.includes(path))
   const close = () => changeBranchSwitch(directory, null)
   const type = (text: string) => {
     typed.current = text
@@ -51,7 +53,7 @@ function ChangesInTheWay({ directory, target, status }: { directory: string; tar
     try {
       if ((await work()) && runtime.isCurrent()) {
         close()
-        await switchBranch(directory, target)
+        await switchBranch(directory, blocked.target, blocked)
       }
     } catch (error) {
       toast.failure(t('gitView.dirtySwitch.actionFailed'), error)
@@ -75,7 +77,7 @@ function ChangesInTheWay({ directory, target, status }: { directory: string; tar
   const revert = async () => {
     // New files are rarely in the way, and gone for good. If they are, git refuses once more, and they alone are left to ask about.
     const known = files.filter(({ index, working_dir }) => index !== '?' && index !== 'A' && working_dir !== 'A')
-    const reverted = known.length > 0 ? known : files
+    const reverted = [inTheWay, known, files].find(({ length }) => length > 0) ?? []
     const isMeant = await confirmQuestion.ask({
       title: t(reverted.length === 1 ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
       message: describeLoss(reverted, 'all'),
@@ -91,9 +93,13 @@ function ChangesInTheWay({ directory, target, status }: { directory: string; tar
       <DialogContent>
         <DialogHeader>
           <DialogTitle>{t('gitView.dirtySwitch.title')}</DialogTitle>
-          <DialogDescription>{t('gitView.dirtySwitch.description', { branch: target, current: status.current })}</DialogDescription>
+          <DialogDescription>
+            {t(inTheWay.length > 0 && inTheWay.length < files.length ? 'gitView.dirtySwitch.descriptionSome' : 'gitView.dirtySwitch.description', {
+              branch: nameTarget(blocked), current: status.current,
+            })}
+          </DialogDescription>
         </DialogHeader>
-        <FileList files={files} />
+        <FileList files={[...inTheWay, ...files.filter((file) => !inTheWay.includes(file))]} inTheWay={inTheWay} />
         <div className="flex gap-2">
           <Input
             value={message}
@@ -129,14 +135,15 @@ function ChangesInTheWay({ directory, target, status }: { directory: string; tar
 }
 
 /** All of them are committed, also those that git didn't know yet. */
-function FileList({ files }: { files: readonly ChangedFile[] }) {
+function FileList({ files, inTheWay }: Record<'files' | 'inTheWay', readonly ChangedFile[]>) {
   const { t } = useI18n()
   return (
     <ul className="max-h-40 overflow-y-auto rounded-md border px-2.5 py-1.5 text-meta">
-      {files.slice(0, mostShownFiles).map(({ path, index }) => (
-        <li key={path} className="flex gap-2">
-          <bdi className="min-w-0 flex-1 truncate font-mono" title={path}>{revealHiddenCharacters(path)}</bdi>
-          {index === '?' && <span className="text-warning">{t('gitView.dirtySwitch.newFile')}</span>}
+      {files.slice(0, mostShownFiles).map((file, position) => (
+        <li key={file.path} className="flex gap-2">
+          <bdi className="min-w-0 flex-1 truncate font-mono" title={file.path}>{revealHiddenCharacters(file.path)}</bdi>
+          {position < inTheWay.length && <span className="text-muted-foreground">{t('gitView.dirtySwitch.inTheWay')}</span>}
+          {file.index === '?' && <span className="text-warning">{t('gitView.dirtySwitch.newFile')}</span>}
         </li>
       ))}
       {files.length > mostShownFiles && <li>{t('gitView.dirtySwitch.moreFiles', { count: files.length - mostShownFiles })}</li>}

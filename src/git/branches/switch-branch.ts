@@ -9,7 +9,7 @@ import { askBesideSessions } from '../ask-beside-sessions'
 import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { currentBranchOf } from '../state/read-branch'
-import { changeBranchSwitch, useBranchSwitchStore } from './branch-switch-store'
+import { changeBranchSwitch, nameTarget, useBranchSwitchStore } from './branch-switch-store'
 import { noteRecentBranch } from './recent-branches'
 
 /**
@@ -19,7 +19,7 @@ import { noteRecentBranch } from './recent-branches'
 export async function switchBranch(directory: string, target: string, { isCommit = false } = {}): Promise<boolean> {
   const runtime = captureRuntime()
   if (useBranchSwitchStore.getState().switches.has(directory)) return false
-  changeBranchSwitch(directory, { target, isBlocked: false })
+  changeBranchSwitch(directory, { target, isCommit, isBlocked: false })
   const leave = () => runtime.isCurrent() && changeBranchSwitch(directory, null)
   try {
     if (!(await mayLeave(directory)) || !runtime.isCurrent()) return false
@@ -28,17 +28,23 @@ export async function switchBranch(directory: string, target: string, { isCommit
     // One of a remote has another name here.
     const branch = runtime.isCurrent() && currentBranchOf(useGitStore.getState().directories.get(directory))
     if (branch) noteRecentBranch(directory, branch)
+    if (isCommit) toast.success(translateNow('gitView.history.actions.detachedHead', { hash: nameTarget({ target, isCommit }) }))
     return true
   } catch (error) {
     if (error instanceof ServerCallError && error.code === 'uncommitted-changes' && runtime.isCurrent()) {
-      changeBranchSwitch(directory, { target, isBlocked: true })
+      changeBranchSwitch(directory, { target, isCommit, isBlocked: true, inTheWay: listInTheWay(error.message) })
       return false
     }
-    toast.failure(translateNow('gitView.branch.switchFailed', { branch: target }), error)
+    toast.failure(translateNow('gitView.branch.switchFailed', { branch: nameTarget({ target, isCommit }) }), error)
     return false
   } finally {
     if (!useBranchSwitchStore.getState().switches.get(directory)?.isBlocked) leave()
   }
+}
+
+/** Git lists them one a line, indented. Of many only the last ones arrive here, without the heading. */
+function listInTheWay(message: string): string[] {
+  return /^[^\t].*:\n\t/.test(message) ? [...message.matchAll(/^\t(.+)$/gm)].map(([, path]) => path!) : []
 }
 
 async function mayLeave(directory: string): Promise<boolean> {

@@ -52,17 +52,16 @@ export async function revertFiles(directory: string, files: readonly ChangedFile
   const [file] = reverted
   if (!file) return
   const isSingle = reverted.length === 1
-  const isMeant = await confirmQuestion.ask({
+  const question = {
     title: folder
       ? translateNow('gitView.changes.revertDirectoryDialogTitle', { path: folder })
       : translateNow(isSingle ? 'gitView.changes.revertFileDialogTitle' : 'gitView.changes.revertAllDialogTitle'),
     message: describeLoss(reverted),
     action: translateNow('gitView.changes.revertFileConfirm'),
     destructive: true,
-  })
-  if (!isMeant || !runtime.isCurrent()) return
-  if (!isSingle && !(await askBesideSessions(directory))) return
-  if (runtime.isCurrent()) moveIndexPaths(directory, reverted.map(({ path }) => path), 'revert')
+  }
+  const isMeant = await (isSingle ? confirmQuestion.ask(question) : askBesideSessions(directory, question))
+  if (isMeant && runtime.isCurrent()) moveIndexPaths(directory, reverted.map(({ path }) => path), 'revert')
 }
 
 /** What reverting these files costs. Of new ones git has no copy. */

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { HistoryCommit, MergeResult } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
@@ -19,7 +20,7 @@ import { useGitStore } from '../state/git-store'
 
 type Action = 'checkout' | 'cherryPick' | 'revert' | 'merge' | 'rebase' | 'resetSoft' | 'resetMixed' | 'resetHard'
 
-const operations: Partial<Record<Action, (directory: string, hash: string, stash?: string) => Promise<MergeResult>>> = {
+const operations: Partial<Record<Action, (directory: string, hash: string, options: { stash?: string; current: string }) => Promise<MergeResult>>> = {
   cherryPick, revert: revertCommit, merge: mergeBranch, rebase: rebaseOnto,
 }
 const modes = { resetSoft: 'soft', resetMixed: 'mixed', resetHard: 'hard' } as const
@@ -39,24 +40,24 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
   const shortHash = hash.slice(0, 8)
 
   const act = async (action: Action) => {
-    const isMeant = await confirmQuestion.ask({
+    const question = {
       title: t(`gitView.history.actions.${action === 'checkout' || action in operations ? action as 'checkout' : 'reset'}`),
       message: `${shortHash} ${subject}\n\n${t(`gitView.history.actions.${action}Confirm`, { hash: shortHash, branch })}`,
       action: t(`gitView.history.actions.${action in modes ? 'reset' : action as 'checkout'}`),
       destructive: action === 'resetHard',
-    })
-    if (!isMeant) return
+    }
     setRunning(action)
-    await perform(action)
+    await perform(action, question)
     setRunning(null)
   }
-  const perform = async (action: Action) => {
+  const perform = async (action: Action, question: ConfirmDialogOptions) => {
     const begin = operations[action]
     if (begin) {
-      await runOperation(directory, `${t(`gitView.history.actions.${action as 'merge'}`)} ${shortHash}`, (stash) => begin(directory, hash, stash))
+      const name = `${t(`gitView.history.actions.${action as 'merge'}`)} ${shortHash}`
+      await runOperation(directory, name, (stash) => begin(directory, hash, { stash, current }), question)
     } else if (action === 'checkout') {
-      if (await switchBranch(directory, hash, { isCommit: true })) toast.success(t('gitView.history.actions.detachedHead', { hash: shortHash }))
-    } else if (await askBesideSessions(directory)) {
+      if (await confirmQuestion.ask(question)) await switchBranch(directory, hash, { isCommit: true })
+    } else if (await askBesideSessions(directory, question)) {
       await resetTo(directory, { hash, mode: modes[action as keyof typeof modes], branch: current }).catch(tell)
     }
   }

@@ -7,6 +7,7 @@ import { LoadFailure, TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { useMinuteClock } from '../../ui/use-ticker'
 import { CommitRow } from './commit-row'
 import type { ForkPoint } from './use-fork-point'
 import type { History } from './use-history'
@@ -25,15 +26,22 @@ type CommitHistoryListProps = {
   forkPoint?: ForkPoint | null
   /** For who looks for some commits only. */
   emptyText?: string
+  /** Whether they show their changes from the start. */
+  isOpenAtFirst?: boolean
   onNeed: (count: number) => void
 }
 
 /** The whole history as one list: any place of it can be scrolled to. */
-export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emptyText, onNeed }: CommitHistoryListProps) {
+export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emptyText, isOpenAtFirst = false, onNeed }: CommitHistoryListProps) {
   const { t } = useI18n()
-  const { rows, total, failure, refresh } = history
+  const now = useMinuteClock()
+  const { rows, total, failure, isLoading, isFormer, refresh } = history
   const height = useUIStore((state) => state.isMobile) ? 44 : 30
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  /** The others are as they were at first. */
+  const [toggled, setToggled] = useState<ReadonlySet<string>>(new Set())
+  const isOpen = useCallback((index: number) => {
+    return toggled.has(rows?.[index]?.commit.hash ?? '') !== isOpenAtFirst
+  }, [toggled, rows, isOpenAtFirst])
   const scroller = useRef<HTMLDivElement>(null)
   // Every new function makes it lay out all rows again, with each step of scrolling.
   const getItemKey = useCallback((index: number) => rows?.[index]?.commit.hash ?? index, [rows])
@@ -47,14 +55,14 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
     rangeExtractor,
     onChange: ({ range }) => range && onNeed((Math.floor(range.endIndex / readAhead) + 2) * readAhead),
   })
-  const toggle = useCallback((hash: string) => setExpanded((hashes) => toggleSetMember(hashes, hash)), [])
+  const toggle = useCallback((hash: string) => setToggled((hashes) => toggleSetMember(hashes, hash)), [])
   const items = list.getVirtualItems()
   // Only open rows are measured: the others are all alike.
   useLayoutEffect(() => {
     for (const { index, size } of items) {
-      if (size !== height && !expanded.has(rows?.[index]?.commit.hash ?? '')) list.resizeItem(index, height)
+      if (size !== height && !isOpen(index)) list.resizeItem(index, height)
     }
-  }, [list, items, rows, expanded, height])
+  }, [list, items, isOpen, height])
   const move = (event: KeyboardEvent) => {
     const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
     const index = event.target instanceof HTMLElement ? event.target.dataset.commit : undefined
@@ -67,8 +75,9 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
     if (failure === null) return <Placeholder isBusy />
     return <LoadFailure title={t('gitView.history.failed')} onTryAgain={refresh}>{failure}</LoadFailure>
   }
+  if (total === 0 && (isFormer || (isLoading && emptyText))) return <Placeholder isBusy />
   if (total === 0) return <Placeholder icon="git-commit">{emptyText ?? t('gitView.history.noCommits')}</Placeholder>
-  const isStuck = failure !== null && items.some(({ index }) => !rows[index])
+  const isStuck = failure !== null && (isFormer || items.some(({ index }) => !rows[index]))
   return (
     <>
       {isStuck && (
@@ -86,10 +95,15 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
         observeMutations={false}
         onKeyDown={move}
       >
-        <ol aria-label={t('gitView.history.listAria')} className="relative" style={{ height: list.getTotalSize() }}>
+        <ol
+          aria-label={t('gitView.history.listAria')}
+          aria-busy={isFormer}
+          className={`relative ${isFormer ? 'opacity-50 transition-opacity delay-150' : ''}`}
+          style={{ height: list.getTotalSize() }}
+        >
           {items.map(({ key, index, start }) => {
             const row = rows[index]
-            const isExpanded = row !== undefined && expanded.has(row.commit.hash)
+            const isExpanded = row !== undefined && isOpen(index)
             return (
               <li
                 key={key}
@@ -108,7 +122,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, emp
                   </div>
                 )}
                 {row && (
-                  <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded }} onToggle={toggle} />
+                  <CommitRow {...{ directory, row, index, height, hasGraph, isExpanded, now }} onToggle={toggle} />
                 )}
               </li>
             )

@@ -1,9 +1,11 @@
-import { memo } from 'react'
+import { memo, useState } from 'react'
+import { ToolDiffBlock } from '../../chat/tools/diffs/tool-diff-block'
 import type { HistoryRef } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
 import { copyText } from '../../ui/copy-text'
 import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
 import { CommitActions } from './commit-actions'
 import { CommitFiles } from './commit-files'
 import { CommitGraphCell, CommitGraphLines, graphWidth } from './commit-graph-cell'
@@ -17,13 +19,18 @@ type CommitRowProps = {
   height: number
   hasGraph: boolean
   isExpanded: boolean
+  /** To the minute. */
+  now: number
   onToggle: (hash: string) => void
 }
 
 /** Scrolling draws the list again with each frame, but not the rows that stay. */
 export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
-  const { directory, row, index, height, hasGraph, isExpanded, onToggle } = props
-  const { hash, subject, author, time, refs } = row.commit
+  const { directory, row, index, height, hasGraph, isExpanded, now, onToggle } = props
+  const { hash, subject, author, time, refs, change } = row.commit
+  const { t } = useI18n()
+  /** Who asks about one line sees only what became of that, at first. */
+  const [isWhole, setWhole] = useState(false)
   const meta = 'shrink-0 text-meta whitespace-nowrap text-muted-foreground'
   return (
     <>
@@ -39,7 +46,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           {refs.length > 0 && <Refs refs={refs} />}
           <span className="min-w-0 flex-1 truncate" title={subject}>{subject}</span>
           <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
-          <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time)}</span>
+          <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>
           <span className={`${meta} hidden font-mono @2xl:block`}>{hash.slice(0, 8)}</span>
         </button>
         <CopyHash hash={hash} className="hidden opacity-0 group-hover:opacity-100 focus-visible:opacity-100 @2xl:block" />
@@ -54,13 +61,21 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
               <span className="flex font-mono">{hash.slice(0, 8)}<CopyHash hash={hash} /></span>
             </p>
             {hasGraph && <CommitActions directory={directory} commit={row.commit} />}
-            <CommitFiles directory={directory} hash={hash} />
+            {change && <LineChange change={change} />}
+            {change && !isWhole
+              ? <LinkButton onClick={() => setWhole(true)}>{t('gitView.history.wholeCommit')}</LinkButton>
+              : <CommitFiles directory={directory} hash={hash} />}
           </div>
         </div>
       )}
     </>
   )
 })
+
+function LineChange({ change }: { change: string }) {
+  const path = /^\+\+\+ b\/(.+)$/m.exec(change)?.[1] ?? ''
+  return <div className="my-1 overflow-hidden rounded-md border"><ToolDiffBlock diff={change} filePath={path} /></div>
+}
 
 function CopyHash({ hash, className }: { hash: string; className?: string }) {
   const { t } = useI18n()

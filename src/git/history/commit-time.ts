@@ -3,8 +3,8 @@ import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 
 const dayLength = 86_400_000
 
-export function formatCommitTime(time: number): string {
-  return Date.now() - time < dayLength ? formatRelativeTimeShort(time) : formatDate(time, { dateStyle: 'medium' })
+export function formatCommitTime(time: number, now = Date.now()): string {
+  return now - time < dayLength ? formatRelativeTimeShort(time, now) : formatDate(time, { dateStyle: 'medium' })
 }
 
 export function formatFullTime(time: number): string {

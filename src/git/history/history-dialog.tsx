@@ -13,11 +13,14 @@ import { CommitHistoryList } from './commit-history-list'
 import { useForkPoint } from './use-fork-point'
 import { useHistory } from './use-history'
 
+/** `lineOnDisk`: its number there, 0 when it isn't saved yet. */
+export type LinePlace = { path: string; line: number; lineOnDisk: number }
+
 type HistoryDialogProps = {
   directory: string
   mode: 'history' | 'graph'
   /** Only the commits that have changed this line. */
-  place?: { path: string; line: number }
+  place?: LinePlace
   open: boolean
   onOpenChange: (open: boolean) => void
 }
@@ -37,10 +40,13 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
   const { t } = useI18n()
   const [needed, setNeeded] = useState(0)
   const [query, setQuery] = useState('')
-  const text = useDebouncedValue(query.trim(), 250)
-  const [path, line] = [place?.path, place?.line]
-  const wanted = useMemo((): WantedCommits | undefined => (path && line ? { path, line } : text ? { text } : undefined), [path, line, text])
-  const history = useHistory(directory, mode === 'graph', needed, null, wanted)
+  const typed = query.trim()
+  const settled = useDebouncedValue(typed, 250)
+  // Whoever clears the field waits for nothing.
+  const text = typed && settled
+  const [path, line] = [place?.path, place?.lineOnDisk ?? 0]
+  const wanted = useMemo((): WantedCommits | undefined => (path ? { path, line } : text ? { text } : undefined), [path, line, text])
+  const history = useHistory(directory, mode === 'graph', needed, undefined, wanted)
   const forkPoint = useForkPoint(directory, mode === 'history' && !wanted ? history.rows : null)
   // Something was begun here that has questions of its own.
   const hasQuestion = useConflictsStore((state) => state.directory === directory)
@@ -52,19 +58,23 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
     if (hasQuestion || isBlocked || isAmending) onDone()
   }, [hasQuestion, isBlocked, isAmending, onDone])
   const { total, isLoading, refresh } = history
+  const isTyping = typed !== text
+  // The number of those that were wanted before would be taken for the answer.
+  const isCounted = total > 0 && !history.isFormer && !isTyping
   return (
     <>
       <header className="flex h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12">
-        <DialogTitle className="truncate px-0 text-ui">
+        <DialogTitle className={`px-0 text-ui ${place ? 'truncate' : 'shrink-0'}`}>
           {place
             ? t('gitView.history.lineTitle', { name: pathBaseName(place.path), line: place.line })
             : t(mode === 'graph' ? 'gitView.graph.title' : 'gitView.history.title')}
         </DialogTitle>
-        {total > 0 && (
-          <span className="text-meta whitespace-nowrap text-muted-foreground">
-            {total === 1 ? t('gitView.history.countSingle') : t('gitView.history.count', { count: total.toLocaleString() })}
-          </span>
-        )}
+        <span role="status" className="min-w-0 shrink-3 truncate text-meta whitespace-nowrap text-muted-foreground">
+          {[
+            isCounted && (total === 1 ? t('gitView.history.countSingle') : t('gitView.history.count', { count: total.toLocaleString() })),
+            typed && (isTyping || isLoading) && t(isCounted ? 'gitView.history.searchingLines' : 'gitView.history.searching'),
+          ].filter(Boolean).join(' · ')}
+        </span>
         <span className="flex-1" />
         {!place && (
           <SearchInput inputSize="compact" className="w-72 shrink" value={query} label={t('gitView.history.search')} onValueChange={setQuery} />
@@ -79,9 +89,10 @@ function History({ directory, mode, place, onDone }: Omit<HistoryDialogProps, 'o
       </header>
       <CommitHistoryList
         directory={directory}
-        history={history}
+        history={isTyping ? { ...history, isFormer: true } : history}
         hasGraph={mode === 'graph'}
         forkPoint={forkPoint}
+        isOpenAtFirst={place !== undefined}
         emptyText={place ? t('gitView.history.lineNotCommitted') : wanted && t('gitView.history.notFound')}
         onNeed={(count) => setNeeded((known) => Math.max(known, count))}
       />

@@ -7,7 +7,16 @@ import { onGitMutation } from '../api/change-repository'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
 import { getHistoryPage } from './history-api'
 
-type Loaded = { rows: readonly LanedCommit[]; slots: LaneSlots; total: number; version: string; wanted?: WantedCommits }
+type Loaded = {
+  rows: readonly LanedCommit[]
+  slots: LaneSlots
+  total: number
+  version: string
+  /** What the view wants. */
+  wanted?: WantedCommits
+  /** What of it was asked for. */
+  asked?: WantedCommits
+}
 
 /** What lies between commits that were looked for is not shown, so no line of the graph leads through it. */
 function layOut(commits: HistoryCommit[], wanted: WantedCommits | undefined, slots?: LaneSlots) {
@@ -27,41 +36,53 @@ export type History = {
   total: number
   failure: string | null
   isLoading: boolean
+  /** The rows are those that were wanted before. */
+  isFormer: boolean
   refresh: () => void
 }
 
 /**
  * The commits of the current branch, or of all of them. `needed`: how many rows, from the top, the view wants to show. They are read
- * again when `lastCommit` is another one. `wanted`: only these. Keep it while it stays the same.
+ * again when `refs` is another text. `wanted`: only these. Keep it while it stays the same.
  */
-export function useHistory(directory: string, isAll: boolean, needed: number, lastCommit?: string | null, wanted?: WantedCommits): History {
+export function useHistory(directory: string, isAll: boolean, needed: number, refs?: string, wanted?: WantedCommits): History {
   const [loaded, setLoaded] = useState<Loaded | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [revision, setRevision] = useState(0)
-  const [doneRevision, setDoneRevision] = useState(-1)
+  const [done, setDone] = useState<{ revision: number; wanted?: WantedCommits } | null>(null)
   const known = useRef<Loaded | null>(null)
+  /** The last list of all commits: who has found something comes back to it. */
+  const whole = useRef<Loaded | null>(null)
   const show = (next: Loaded) => {
     known.current = next
+    if (!next.wanted) whole.current = next
     setLoaded(next)
   }
   const refresh = () => setRevision((count) => count + 1)
 
   useEffect(() => {
-    let isCurrent = true
-    const count = Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
-    getHistoryPage(directory, { isAll, skip: 0, count, wanted }).then(
-      ({ commits, total, version }) => {
-        if (!isCurrent) return
-        setFailure(null)
-        const isSame = version === known.current?.version && wanted === known.current.wanted
-        if (!isSame) show({ ...layOut(commits, wanted), total, version, wanted })
-      },
-      (error: Error) => isCurrent && setFailure(error.message),
-    ).finally(() => isCurrent && setDoneRevision(revision))
-    return () => {
-      isCurrent = false
+    const stop = new AbortController()
+    const { signal } = stop
+    if (!wanted && known.current?.wanted && whole.current) show(whole.current)
+    const count = wanted ? mostAtOnce : Math.min(Math.max(known.current?.rows.length ?? 0, firstPage), mostAtOnce)
+    const read = async (asked: WantedCommits | undefined) => {
+      const { commits, total, version } = await getHistoryPage(directory, { isAll, skip: 0, count, wanted: asked, signal })
+      if (signal.aborted) return
+      setFailure(null)
+      const isSame = version === known.current?.version && !wanted && !known.current.wanted
+      if (!isSame) show({ ...layOut(commits, wanted), total, version, wanted, asked })
     }
-  }, [directory, isAll, revision, lastCommit, wanted])
+    const readAll = async () => {
+      if (!wanted || !('text' in wanted)) return read(wanted)
+      // What the messages say is there at once. What was changed takes as long as git needs to compare all files.
+      if (known.current?.wanted !== wanted) await read(wanted)
+      if (!signal.aborted) await read({ ...wanted, inLines: true })
+    }
+    readAll()
+      .catch((error: Error) => signal.aborted || setFailure(error.message))
+      .finally(() => signal.aborted || setDone({ revision, wanted }))
+    return () => stop.abort()
+  }, [directory, isAll, revision, refs, wanted])
 
   useEffect(() => {
     const stop = onGitMutation((changed) => normalizePath(changed) === directory && refresh())
@@ -79,7 +100,7 @@ export function useHistory(directory: string, isAll: boolean, needed: number, la
     // A failure is tried again when somebody refreshes.
     if (!loaded || count === 0 || failure !== null) return
     let isCurrent = true
-    getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version, wanted: loaded.wanted }).then(
+    getHistoryPage(directory, { isAll, skip: loaded.rows.length, count, version: loaded.version, wanted: loaded.asked }).then(
       ({ commits }) => {
         if (!isCurrent) return
         const { rows, slots } = layOut(commits, loaded.wanted, loaded.slots)
@@ -96,5 +117,12 @@ export function useHistory(directory: string, isAll: boolean, needed: number, la
     }
   }, [directory, isAll, loaded, count, failure])
 
-  return { rows: loaded?.rows ?? null, total: loaded?.total ?? 0, failure, isLoading: doneRevision !== revision, refresh }
+  return {
+    rows: loaded?.rows ?? null,
+    total: loaded?.total ?? 0,
+    failure,
+    isLoading: done?.revision !== revision || done.wanted !== wanted,
+    isFormer: loaded !== null && loaded.wanted !== wanted,
+    refresh,
+  }
 }

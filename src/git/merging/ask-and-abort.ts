@@ -1,16 +1,29 @@
 import type { GitStatus } from '../../contract/git'
+import type { ConflictDetails } from '../../contract/git-history'
 import { translateNow } from '../../i18n/translate-now'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { isSameContent } from '../../sync/same-content'
 import { askBesideSessions } from '../ask-beside-sessions'
-import { abortOperation } from './merging-api'
+import { useGitStore } from '../state/git-store'
+import { describeOperation } from './describe-operation'
+import { abortOperation, getConflictDetails } from './merging-api'
 
-/** What was resolved is kept nowhere else. */
-export async function askAndAbort(directory: string, operation: NonNullable<GitStatus['attentionReason']>): Promise<void> {
-  const isMeant = await confirmQuestion.ask({
-    title: translateNow('gitView.operation.abortTitle'),
-    message: translateNow('gitView.operation.abortMessage'),
+/**
+ * What was resolved is kept nowhere else, so the user is asked first. `begun`: the conflicts as they were when it had just stopped on
+ * them. While they still are so, nothing can be lost.
+ */
+export async function askAndAbort(directory: string, operation: NonNullable<GitStatus['attentionReason']>, begun?: ConflictDetails): Promise<void> {
+  const isUntouched = begun !== undefined && isWhole(begun) && isSameContent(begun, await getConflictDetails(directory))
+  const status = useGitStore.getState().directories.get(directory)?.status
+  const question = {
+    title: translateNow(`gitView.operation.abortTitle.${operation}`),
+    message: [status && describeOperation(status), translateNow('gitView.operation.abortMessage')].filter(Boolean).join(' '),
     action: translateNow('gitView.operation.abort'),
     destructive: true,
-  })
-  if (isMeant && (await askBesideSessions(directory))) await abortOperation(directory, operation)
+  }
+  if (await askBesideSessions(directory, isUntouched ? undefined : question)) await abortOperation(directory, operation)
+}
+
+/** Of many or long files the details hold only the beginning. */
+function isWhole({ unmergedFiles, diff }: ConflictDetails): boolean {
+  return unmergedFiles.length <= 100 && !diff.endsWith('[diff truncated]')
 }

@@ -13,7 +13,7 @@ import { handToCurrentSession, handToNewSession, type Handoff } from './hand-to-
 import { getConflictDetails } from './merging-api'
 
 /** Hands the conflicts of a folder to the agent. */
-export function ConflictResolutionDialog({ directory, onClose }: { directory: string; onClose: () => void }) {
+export function ConflictResolutionDialog({ directory, isNew, onClose }: { directory: string; isNew: boolean; onClose: () => void }) {
   const { t } = useI18n()
   const hasSession = useSessionUiStore((state) => state.currentSessionId !== null)
   const [details, setDetails] = useState<ConflictDetails | null>(null)
@@ -38,9 +38,9 @@ export function ConflictResolutionDialog({ directory, onClose }: { directory: st
       toast.failure(t('gitView.conflict.errorLoadingDetails'), error)
     }
   }
-  const abort = (operation: ConflictDetails['operation']) => {
+  const abort = (begun: ConflictDetails) => {
     onClose()
-    askAndAbort(directory, operation).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
+    askAndAbort(directory, begun.operation, isNew ? begun : undefined).catch((error: Error) => toast.failure(t('gitView.operation.abortFailed'), error))
   }
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -60,7 +60,7 @@ export function ConflictResolutionDialog({ directory, onClose }: { directory: st
         {details && <Details details={details} />}
         <DialogFooter className="sm:flex-wrap">
           {details && (
-            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={() => abort(details.operation)}>{t('gitView.operation.abort')}</Button>
+            <Button size="sm" variant="ghost" className="sm:me-auto" onClick={() => abort(details)}>{t('gitView.operation.abort')}</Button>
           )}
           <Button size="sm" variant="outline" onClick={onClose}>{t('gitView.conflict.continueLater')}</Button>
           {hasSession && (

@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
-import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
@@ -13,6 +12,7 @@ import { stopGitChange } from '../api/changes-api'
 import { useGitStore } from '../state/git-store'
 import { askAndAbort } from './ask-and-abort'
 import { closeConflicts, openConflicts, useConflictsStore } from './conflicts-store'
+import { describeOperation } from './describe-operation'
 import { continueOperation } from './merging-api'
 
 const loadDialog = () => import('./conflict-resolution-dialog').then((module) => module.ConflictResolutionDialog)
@@ -21,11 +21,11 @@ const loadDialog = () => import('./conflict-resolution-dialog').then((module) =>
 export function InProgressOperationBanner({ directory }: { directory: string }) {
   const path = normalizePath(directory)
   const status = useGitStore((state) => state.directories.get(path)?.status)
-  const isAsked = useConflictsStore((state) => state.directory === path)
+  const { directory: asked, isNew } = useConflictsStore()
   return (
     <>
       {status?.attentionReason && <Banner key={status.attentionReason} directory={path} status={status} operation={status.attentionReason} />}
-      {isAsked && <LateDialog load={loadDialog} props={{ directory: path, onClose: closeConflicts }} onFailure={closeConflicts} />}
+      {asked === path && <LateDialog load={loadDialog} props={{ directory: path, isNew, onClose: closeConflicts }} onFailure={closeConflicts} />}
     </>
   )
 }
@@ -74,16 +74,10 @@ function Banner({ directory, status, operation }: BannerProps) {
   return (
     <section aria-label={title} className="shrink-0">
       <PanelNotice tone="warning" icon={<Icon name="git-merge" className="size-3.5" />} title={title} actions={actions}>
-        {describe(status)} {t(hintOf(operation, count))}
+        {describeOperation(status)} {t(hintOf(operation, count))}
       </PanelNotice>
     </section>
   )
-}
-
-function describe({ current, mergeInProgress, rebaseInProgress }: GitStatus): string {
-  if (mergeInProgress) return translateNow('gitView.operation.mergeInProgressWithHead', { head: mergeInProgress.head, branch: current })
-  const { headName, onto } = rebaseInProgress ?? {}
-  return headName && onto ? translateNow('gitView.operation.rebasingOnto', { headName, onto }) : ''
 }
 
 function hintOf(operation: BannerProps['operation'], conflictCount: number) {

@@ -7,7 +7,6 @@ import { normalizePath, resolvePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
@@ -124,7 +123,8 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
             <Button size="sm" disabled={commits.length === 0 || isBusy} onClick={() => void move()}>
               {isBusy && <Spinner />}
               {isBusy && t('gitView.integrate.moving')}
-              {!isBusy && (commits.length === 1 ? t('gitView.integrate.moveSingle') : t('gitView.integrate.move', { count: commits.length }))}
+              {!isBusy && commits.length === 0 && t('gitView.integrate.moveNone')}
+              {!isBusy && commits.length > 0 && (commits.length === 1 ? t('gitView.integrate.moveSingle') : t('gitView.integrate.move', { count: commits.length }))}
             </Button>
           </DialogFooter>
         </>
@@ -173,13 +173,13 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     return continueIntegration(directory, pickDirectory)
   })
   const abort = () => run(async () => {
-    const isMeant = await confirmQuestion.ask({
+    const isMeant = await askBesideSessions(pickDirectory, {
       title: t('gitView.integrate.abortTitle'),
       message: t('gitView.integrate.abortMessage', { branch: targetBranch }),
       action: t('gitView.operation.abort'),
       destructive: true,
     })
-    if (!isMeant || !(await askBesideSessions(pickDirectory))) return
+    if (!isMeant) return
     await leavePickFolder(pickDirectory, directory)
     await abortIntegration(directory, pickDirectory)
   })

@@ -11,11 +11,17 @@ function begin(path: string, directory: string, body: object): Promise<MergeResu
   return changeRepository(path, mergeResultSchema, { directory, body, failure: 'Git failed' })
 }
 
-// `stash`: the name of the stash in which uncommitted changes wait meanwhile.
-export const mergeBranch = (directory: string, branch: string, stash?: string) => begin('merge', directory, { branch, stash })
-export const rebaseOnto = (directory: string, onto: string, stash?: string) => begin('rebase', directory, { onto, stash })
-export const cherryPick = (directory: string, hash: string, stash?: string) => begin('cherry-pick', directory, { hash, stash })
-export const revertCommit = (directory: string, hash: string, stash?: string) => begin('revert-commit', directory, { hash, stash })
+type Options = {
+  /** The name of the stash in which uncommitted changes wait meanwhile. */
+  stash?: string
+  /** The branch that the user means to change. */
+  current: string
+}
+
+export const mergeBranch = (directory: string, branch: string, options: Options) => begin('merge', directory, { branch, ...options })
+export const rebaseOnto = (directory: string, onto: string, options: Options) => begin('rebase', directory, { onto, ...options })
+export const cherryPick = (directory: string, hash: string, options: Options) => begin('cherry-pick', directory, { hash, ...options })
+export const revertCommit = (directory: string, hash: string, options: Options) => begin('revert-commit', directory, { hash, ...options })
 export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })
 
 export async function abortOperation(directory: string, operation: GitOperation | 'bisect'): Promise<void> {

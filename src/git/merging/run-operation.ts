@@ -2,6 +2,7 @@ import type { MergeResult } from '../../contract/git-history'
 import { translateNow } from '../../i18n/translate-now'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
@@ -10,11 +11,16 @@ import { openConflicts } from './conflicts-store'
 
 /**
  * Runs a merge, rebase, cherry-pick or revert, and tells the user how it went. Where changes are in the way it offers to stash
- * them meanwhile. `name` says in the stash what it was made for. Answers whether something happened.
+ * them meanwhile. `name` says in the stash what it was made for. `question` comes before it. Answers whether something happened.
  */
-export async function runOperation(directory: string, name: string, begin: (stash?: string) => Promise<MergeResult>): Promise<boolean> {
+export async function runOperation(
+  directory: string,
+  name: string,
+  begin: (stash?: string) => Promise<MergeResult>,
+  question?: ConfirmDialogOptions,
+): Promise<boolean> {
   const runtime = captureRuntime()
-  if (!(await askBesideSessions(directory)) || !runtime.isCurrent()) return false
+  if (!(await askBesideSessions(directory, question)) || !runtime.isCurrent()) return false
   try {
     const result = await begin()
     return runtime.isCurrent() && tellResult(directory, name, result)
@@ -40,7 +46,7 @@ export async function runOperation(directory: string, name: string, begin: (stas
 }
 
 function tellResult(directory: string, name: string, { conflict, isUnchanged }: MergeResult): boolean {
-  if (conflict) openConflicts(directory)
+  if (conflict) openConflicts(directory, { isNew: true })
   // Whoever has gone elsewhere meanwhile would see nothing of it.
   if (conflict && !isRepositoryShown(directory)) toast.warning(translateNow('gitView.conflict.detectedTitle', { operation: name }))
   if (isUnchanged) toast.info(translateNow('gitView.operation.unchanged'))

@@ -77,7 +77,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     setRunning(true)
     isStopped.current = false
     if (!(await fetchFirst())) return setRunning(false)
-    const begin = (stash?: string) => (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, stash)
+    const begin = (stash?: string) => (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current })
     const hasHappened = await runOperation(directory, `${t(`gitView.operation.${kind}`)} ${label}`, begin)
     setRunning(false)
     if (!hasHappened) return

@@ -82,7 +82,7 @@ function Repository({ directory, visible }: GitViewProps) {
         ? <div className="flex min-h-40 shrink-0"><CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={() => setDialog('stashes')} /></div>
         : <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />}
       {(canCommit(status) || (isAmending && !status.attentionReason)) && <CommitComposer directory={directory} status={status} />}
-      <RecentHistory directory={directory} commit={status.commit} />
+      <RecentHistory directory={directory} refs={status.refs} />
       {viewed && (
         <FileDiffDialog
           directory={directory}

@@ -3,11 +3,11 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { CommitHistoryList } from '../history/commit-history-list'
 import { useHistory } from '../history/use-history'
 
-/** The commits of all branches, in the room that the changes leave. `commit` is the last one of this branch. */
-export const RecentHistory = memo(function RecentHistory({ directory, commit }: { directory: string; commit: string | null }) {
+/** The commits of all branches, in the room that the changes leave. `refs` is another text when they have changed. */
+export const RecentHistory = memo(function RecentHistory({ directory, refs }: { directory: string; refs: string | undefined }) {
   const { t } = useI18n()
   const [needed, setNeeded] = useState(0)
-  const history = useHistory(directory, true, needed, commit)
+  const history = useHistory(directory, true, needed, refs)
   return (
     <section className="flex min-h-0 flex-[1_1_8rem] flex-col overflow-hidden border-t">
       <h2 className="shrink-0 px-3 py-1.5 font-medium text-muted-foreground">{t('gitView.history.title')}</h2>

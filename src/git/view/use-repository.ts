@@ -7,8 +7,9 @@ import { useGitStore, type GitDirectoryState } from '../state/git-store'
 const lookingAgain = 3_000
 /** Where there is nothing to read, that seldom changes. */
 const tryingAgain = 30_000
-/** A repository that takes long to read is read less often. */
+/** A repository that takes long to read is read less often, but a busy machine must not make the panel late. */
 const restFactor = 10
+const longestRest = 5_000
 
 const unknown: GitDirectoryState = {}
 
@@ -26,7 +27,7 @@ export function useRepository(path: string, isVisible: boolean): GitDirectorySta
       await fetchStatus(directory)
       clearTimeout(timer)
       const canBeRead = useGitStore.getState().directories.get(directory)?.status !== undefined
-      const rest = canBeRead ? Math.max(lookingAgain, (performance.now() - begin) * restFactor) : tryingAgain
+      const rest = canBeRead ? Math.min(longestRest, Math.max(lookingAgain, (performance.now() - begin) * restFactor)) : tryingAgain
       if (!isOver) timer = setTimeout(() => void look(), rest)
     }
     const lookNow = () => void look()

@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { parentDirectory } from '../../../lib/paths'
+import type { LinePlace } from '../../../git/history/history-dialog'
 import { LateDialog } from '../../../ui/late-view'
 import type { OpenFile } from '../open-file'
 
@@ -10,18 +11,18 @@ type LineHistoryProps = { path: string; file: OpenFile; view: EditorView; onClos
 
 /** The commits that have changed the line with the cursor. */
 export function LineHistory({ path, file, view, onClose }: LineHistoryProps) {
-  const [line, setLine] = useState<number | null>(null)
+  const [place, setPlace] = useState<LinePlace | null>(null)
   useEffect(() => {
     const { doc, selection } = view.state
     const { number } = doc.lineAt(selection.main.head)
     // Git looks at the file on the disk.
-    void file.saveUnasked().then(() => setLine(number))
-  }, [view, file])
+    void file.saveUnasked().then(() => file.findOnDisk(number)).then((lineOnDisk) => setPlace({ path, line: number, lineOnDisk }))
+  }, [path, view, file])
   const close = () => {
     onClose()
     view.focus()
   }
-  if (line === null) return null
-  const props = { directory: parentDirectory(path) ?? path, mode: 'history', place: { path, line }, open: true, onOpenChange: close } as const
+  if (!place) return null
+  const props = { directory: parentDirectory(path) ?? path, mode: 'history', place, open: true, onOpenChange: close } as const
   return <LateDialog load={loadHistory} props={props} onFailure={onClose} />
 }
