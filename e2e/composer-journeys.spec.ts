@@ -1,5 +1,5 @@
-import { readFile, utimes, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
@@ -137,6 +137,22 @@ test('a message is taken back only after a question when its files have changed 
   await chat.send('/undo ')
   await question.getByRole('button', { name: 'Go on anyway' }).click()
   await expect(chat.prompts).toHaveCount(0)
+
+  // The other way nothing is asked, unless somebody has written there meanwhile.
+  const restore = chat.card.getByRole('button', { name: 'Restore' })
+  await restore.click()
+  await expect(restore).toBeHidden()
+  expect(await readFile(file, 'utf8')).toContain('// mine')
+  await chat.send('/undo ')
+  await expect(chat.card).toContainText('its changes to 2 files')
+  await mkdir(dirname(file), { recursive: true })
+  await writeFile(file, 'mine alone')
+  await page.reload()
+  await restore.click()
+  await expect(question).toContainText('is lost')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(question).toBeHidden()
+  expect(await readFile(file, 'utf8')).toBe('mine alone')
 })
 
 test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent, project } }) => {

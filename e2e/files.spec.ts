@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
+import { compose } from './input-method'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
@@ -71,6 +72,32 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   await expect.poll(() => readFile(file, 'utf8').catch(() => null)).toBe('Again. Mine. # Harbor\n')
 })
 
+test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  const file = join(workspace.project, 'boats.ts')
+  const first = '// the first line'
+  await writeFile(file, `${first}\nconst boats = 1\n// the last line\n`)
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await editorOf(page, 'boats.ts').click()
+  await page.keyboard.press('ControlOrMeta+Home')
+  await compose(page, 'に')
+  const read = page.waitForResponse((response) => response.url().includes('/api/fs/read') && response.ok())
+  await writeFile(file, `${first}\nconst boats = 2\n// the last line\n`)
+  await read
+  await compose(page, 'にほ')
+  await page.keyboard.insertText('日本')
+  await expect(editorOf(page, 'boats.ts')).toContainText('boats = 2')
+
+  await writeFile(file, `// theirs\nconst boats = 2\n// the last line\n`)
+  await page.getByRole('button', { name: 'Show', exact: true }).click()
+  await editorOf(page, 'boats.ts').getByRole('button', { name: 'Keep both' }).click()
+  await expect(page.getByText('was changed on the disk')).toBeHidden()
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe(`日本${first}\n// theirs\nconst boats = 2\n// the last line\n`)
+})
+
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const last = 1\n')
   const session = await openFiles(page, workspace)
@@ -109,7 +136,7 @@ test('two windows keep their different unsaved texts of one file, over a reload 
   await editorOf(page, 'boats.ts').press('ControlOrMeta+s')
   await expect.poll(() => readFile(file, 'utf8')).toBe('one base\n')
   await other.reload()
-  await expect(editorOf(other, 'boats.ts')).toHaveText('two base')
+  await expect(editorOf(other, 'boats.ts')).toContainText(/one base.*two base/s)
   await expect(other.getByRole('button', { name: 'Keep mine' })).toBeVisible()
   expect(await readFile(file, 'utf8')).toBe('one base\n')
 })

@@ -1,42 +1,52 @@
+import { whenFilesAreSaved } from '../../files/content/save-draft'
 import { translateNow } from '../../i18n/translate-now'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { fewAtATime } from '../../lib/in-turn'
 import { pathBaseName, resolvePath } from '../../lib/paths'
-import { getRuntimeApis } from '../../runtime/apis'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { readChangeTimes } from './change-times'
+import type { RevertedFiles } from './reverted-files'
 
 /** In milliseconds: not every disk counts time as finely as OpenCode. */
 const tolerance = 1_000
-const mostFiles = 200
 const mostNames = 3
 
+type Concerned = {
+  directory: string
+  /** Those that are to be taken back: the files that they changed become what they were before. */
+  messages?: readonly MessageRecord[]
+  /** What is taken back already comes back first, and nothing keeps what was written into its files meanwhile. */
+  reverted: RevertedFiles
+}
+
 /**
- * Files that these messages changed go back as a whole, with what the user or a pull has written into them since. Answers whether to
- * go on; asks only when there is such a file. `marker`: what stands from this message on is taken back already, with its files.
+ * Files go back and forth as a whole, with what the user or a pull has written into them since. Answers whether to go on; asks only
+ * when there is such a file.
  */
-export async function askBesideLaterChanges(directory: string, messages: readonly MessageRecord[], marker?: string): Promise<boolean> {
+export async function askBesideLaterChanges({ directory, messages = [], reverted }: Concerned): Promise<boolean> {
   const runtime = captureRuntime()
-  const cut = marker ? messages.findIndex(({ id }) => id === marker) : -1
   const changedAt = new Map<string, number>()
-  messages.forEach((message, index) => {
-    if (message.role !== 'assistant') return
-    const time = cut >= 0 && index >= cut ? Infinity : message.time.completed
-    for (const file of message.snapshot?.files ?? []) changedAt.set(resolvePath(directory, file), time ?? Infinity)
-  })
-  const inTurn = fewAtATime(6)
-  const later = await Promise.all([...changedAt].slice(-mostFiles).map(([path, time]) => inTurn(async () => {
-    const stats = await getRuntimeApis()?.files?.statFile?.(path, { directory }).catch(() => null)
-    return (stats?.mtimeMs ?? 0) > time + tolerance ? [pathBaseName(path)] : []
-  })))
+  for (const message of messages) {
+    if (message.role !== 'assistant') continue
+    const time = Math.max(message.time.completed ?? Infinity, reverted.writtenAt ?? 0) + tolerance
+    for (const file of message.snapshot?.files ?? []) changedAt.set(resolvePath(directory, file), time)
+  }
+  // What was being typed is saved when its editor is left, as by the click that led here.
+  await whenFilesAreSaved()
+  const revertedPaths = reverted.files.map(({ path }) => path)
+  const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
-  const names = later.flat().map(revealHiddenCharacters)
-  if (names.length === 0) return true
+  const oldest = Math.min(...reverted.files.map(({ path, isGone }) => (isGone ? Infinity : (times.get(path) ?? Infinity))))
+  for (const { path, isGone } of reverted.files) changedAt.set(path, isGone ? -Infinity : (reverted.revertedAt ?? oldest) + tolerance)
+  const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
+  if (later.length === 0) return true
+  const names = later.map((path) => revealHiddenCharacters(pathBaseName(path)))
   const files = names.length > mostNames ? `${names.slice(0, mostNames).join(', ')}, …` : names.join(', ')
+  const isLost = later.some((path) => revertedPaths.includes(path))
   return confirmQuestion.ask({
     title: translateNow('chat.revert.changed.title'),
-    message: translateNow('chat.revert.changed.message', { files }),
+    message: translateNow(isLost ? 'chat.revert.changed.lost' : 'chat.revert.changed.message', { files }),
     action: translateNow('gitView.sessions.goOn'),
   })
 }

@@ -8,6 +8,7 @@ import { readMessageParts, readSessionMessages } from '../../sync/sync-reads'
 import { toast } from '../../ui/toast'
 import '../context/prompt-returns'
 import { askBesideLaterChanges } from './ask-beside-later-changes'
+import { readRevertedFiles, writeRevertedFiles } from './reverted-files'
 import { afterOthers } from './take-backs'
 
 const previewLength = 50
@@ -19,17 +20,27 @@ export function revertSessionToMessage(sessionId: string, messageId: string): Pr
 }
 
 export function restoreRevertedMessages(sessionId: string): Promise<boolean> {
-  return afterOthers(sessionId, () => clearSessionRevert(sessionId).then(() => true))
+  return afterOthers(sessionId, async () => {
+    if (!(await mayPutFilesBack(sessionId))) return false
+    await writeRevertedFiles(sessionId, () => clearSessionRevert(sessionId))
+    return true
+  })
+}
+
+/** `messages`: those that are to be taken back. */
+async function mayPutFilesBack(sessionId: string, messages?: readonly MessageRecord[]): Promise<boolean> {
+  const directory = getDirectoryForSession(sessionId)
+  return !directory || askBesideLaterChanges({ directory, messages, reverted: readRevertedFiles(sessionId) })
 }
 
 /** Reverts by what OpenCode holds now: another device may have written since. */
 async function revertByNewest(sessionId: string, messageId: string): Promise<boolean> {
   await refreshSessionMessages(sessionId)
   const messages = readSessionMessages(sessionId)
-  const start = messages.findIndex(({ id }) => id === messageId)
-  const directory = getDirectoryForSession(sessionId)
-  if (start >= 0 && directory && !(await askBesideLaterChanges(directory, messages.slice(start), readRevertMarker(sessionId)))) return false
-  await revertToMessage(sessionId, messageId)
+  const [start, cut] = [messageId, readRevertMarker(sessionId)].map((id) => messages.findIndex((message) => message.id === id))
+  const standing = start! < 0 ? [] : messages.slice(start, cut! < 0 ? undefined : cut)
+  if (!(await mayPutFilesBack(sessionId, standing))) return false
+  await writeRevertedFiles(sessionId, () => revertToMessage(sessionId, messageId))
   return true
 }
 
@@ -50,7 +61,8 @@ export async function redo(sessionId: string): Promise<boolean> {
   await refreshSessionMessages(sessionId)
   const [first, next] = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.reverted ?? []
   if (!first) return true
-  await (next ? revertToMessage(sessionId, next.id) : clearSessionRevert(sessionId))
+  if (!(await mayPutFilesBack(sessionId))) return false
+  await writeRevertedFiles(sessionId, () => (next ? revertToMessage(sessionId, next.id) : clearSessionRevert(sessionId)))
   toast.success(translateNow('chat.revert.toast.redo'))
   return true
 }

@@ -17,13 +17,15 @@ export type FileDraft = {
   path: string
   /** As editors hold it: see `readText`. */
   text: string
+  /** What the file had when the text was made from it. Missing where it could not be read. */
+  base?: string
   form: TextForm
   /** The file that the text was made from. A save writes over nothing else. Missing on hosts that don't tell. */
   version?: FileVersion
   changedAt: number
 }
 
-type FileDraftChange = Pick<FileDraft, 'text' | 'form' | 'version'>
+type FileDraftChange = Pick<FileDraft, 'text' | 'base' | 'form' | 'version'>
 
 export const useFileDraftsStore = create<{ drafts: ReadonlyMap<string, FileDraft> }>()(() => ({ drafts: new Map() }))
 
@@ -35,16 +37,16 @@ export function getFileDraft(path: string): FileDraft | undefined {
   return useFileDraftsStore.getState().drafts.get(keyOf(path))
 }
 
-export function setFileDraft(path: string, { text, form, version }: FileDraftChange): void {
+export function setFileDraft(path: string, { text, base, form, version }: FileDraftChange): void {
   const runtimeKey = getRuntimeKey()
-  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, form, version, changedAt: Date.now() })
+  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, changedAt: Date.now() })
 }
 
 /** After a save only what was typed meanwhile is still unsaved. The window may show another server by then. */
 export function settleSavedDraft({ runtimeKey, path, text }: FileDraft, version: FileVersion | undefined): void {
   const key = keyOf(path, runtimeKey)
   const typed = useFileDraftsStore.getState().drafts.get(key)
-  if (typed) replace(key, typed.text === text ? null : { ...typed, version })
+  if (typed) replace(key, typed.text === text ? null : { ...typed, base: text, version })
 }
 
 export function dropFileDraft(path: string): void {

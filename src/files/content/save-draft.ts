@@ -2,20 +2,22 @@ import type { FileVersion } from '../../contract/files'
 import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin, relativePath } from '../../lib/paths'
 import { isFileSystemError } from '../../runtime/files/files-api'
-import { captureRuntime } from '../../runtime/runtime-guard'
+import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { placeAfterMoves } from '../tabs/workspace-path-moves'
-import { getFileDraft, settleSavedDraft } from './drafts-store'
+import { getFileDraft, setFileDraft, settleSavedDraft } from './drafts-store'
 import { getFilesApi } from './files-api'
+import { type DiskText, mergeDraft } from './merge-draft'
+import { readFromDisk } from './read-from-disk'
 import { writeText } from './text-form'
 
 export type SaveOutcome =
-  /** The file holds the text that the draft had when this was called; `text` is that text. */
-  | { status: 'saved'; text: string; version?: FileVersion }
+  /** The file holds the text that was unsaved, with what others had written there. */
+  | ({ status: 'saved' } & DiskText)
   /** There was no unsaved text. */
   | { status: 'unchanged' }
-  /** Somebody else has changed the file since its text was loaded. Nothing was written. */
+  /** Somebody else has changed the same lines since the text was loaded. Nothing was written. */
   | { status: 'changed' }
   /** The file was deleted, or renamed by another program. Nothing was written. */
   | { status: 'missing' }
@@ -28,6 +30,11 @@ type SaveOptions = {
 
 const savings = new Map<string, Promise<unknown>>()
 
+/** Ends with the saves that have begun. */
+export async function whenFilesAreSaved(): Promise<void> {
+  await Promise.all(savings.values())
+}
+
 /** Writes the unsaved text of a file. Never fails; whatever happens the draft stays until its text is on the disk. */
 export async function saveFileDraft(directory: string, named: string, options: SaveOptions = {}): Promise<SaveOutcome> {
   const runtime = captureRuntime()
@@ -35,8 +42,7 @@ export async function saveFileDraft(directory: string, named: string, options: S
   // The next one has to know which version this one makes.
   const saving = (savings.get(path) ?? Promise.resolve()).then(async () => {
     try {
-      runtime.assertCurrent()
-      return await write(path, options)
+      return await write(path, options, runtime)
     } catch (error) {
       return describeRefusal(error)
     }
@@ -48,14 +54,31 @@ export async function saveFileDraft(directory: string, named: string, options: S
   return outcome
 }
 
-async function write(path: string, { overwrite = false }: SaveOptions): Promise<SaveOutcome> {
+async function write(path: string, { overwrite = false }: SaveOptions, runtime: RuntimeGuard): Promise<SaveOutcome> {
+  runtime.assertCurrent()
   const draft = getFileDraft(path)
   if (!draft) return { status: 'unchanged' }
   const { text, form } = draft
   const expected = overwrite ? undefined : draft.version
-  const version = await writeContent(path, writeText(text, form), expected)
-  settleSavedDraft(draft, version)
-  return { status: 'saved', text, version }
+  try {
+    const version = await writeContent(path, writeText(text, form), expected)
+    settleSavedDraft(draft, version)
+    return { status: 'saved', text, form, version }
+  } catch (error) {
+    if (describeRefusal(error).status !== 'changed' || !(await hasTakenNews(path, runtime))) throw error
+    return write(path, { overwrite }, runtime)
+  }
+}
+
+/** Whether the unsaved text now holds what others have written into the file meanwhile. */
+async function hasTakenNews(path: string, runtime: RuntimeGuard): Promise<boolean> {
+  runtime.assertCurrent()
+  const disk = await readFromDisk(path, {}, getFileDraft(path)?.base?.length)
+  runtime.assertCurrent()
+  const draft = getFileDraft(path)
+  const merged = draft && disk.kind === 'text' && disk.isUtf8 ? mergeDraft(draft, disk) : null
+  if (merged) setFileDraft(path, merged.draft)
+  return merged?.clashes.length === 0
 }
 
 async function writeContent(path: string, content: string, expected: FileVersion | undefined): Promise<FileVersion | undefined> {

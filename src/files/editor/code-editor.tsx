@@ -95,15 +95,14 @@ export function CodeEditor(props: CodeEditorProps) {
       viewRef.current = null
     }
 
-    function onUpdate({ docChanged, changes, geometryChanged, viewportChanged, transactions, startState, state }: ViewUpdate): void {
+    function onUpdate(update: ViewUpdate): void {
+      const { docChanged, changes, geometryChanged, viewportChanged, transactions, startState, state } = update
       if (docChanged) scrollPlace.current = scrollPlace.current?.map(changes)
       if (docChanged || geometryChanged || viewportChanged || transactions.some(({ reconfigured }) => reconfigured)) publishGutterWidth(view)
       const isSearching = searchPanelOpen(state)
       if (isSearching !== searchPanelOpen(startState)) latest.current.onSearchOpenChange?.(isSearching)
       if (!docChanged) return
-      const text = textOf(state)
-      outsideText.current?.noteReport(text, latest.current.value)
-      latest.current.onChange(text)
+      latest.current.onChange(outsideText.current?.noteChange(update, latest.current.value) ?? textOf(state))
     }
   }, [])
 

@@ -1,6 +1,6 @@
 import { forceParsing } from '@codemirror/language'
-import { Annotation, Transaction } from '@codemirror/state'
-import type { EditorView } from '@codemirror/view'
+import { Annotation, type ChangeSet, Transaction } from '@codemirror/state'
+import type { EditorView, ViewUpdate } from '@codemirror/view'
 import { textOf } from '../../chat/editor/editor-text'
 import { findChanges } from './text-changes'
 
@@ -18,37 +18,37 @@ export function isFromOutside(transaction: Transaction): boolean {
 export class OutsideText {
   /** What the owner was told and has not given back yet. When it comes back, more may have been typed. */
   private reports: string[] = []
-  /** What came while an input method was writing. */
-  private withheld: string | null = null
+  /** What came while an input method was writing, as a change to the text in the editor. */
+  private withheld: ChangeSet | null = null
 
   constructor(private readonly view: EditorView) {}
 
-  noteReport(text: string, ownerText: string): void {
-    this.withheld = null
+  /** Answers what the owner is to be told: it has what is withheld, and must not lose it by what is typed before that shows. */
+  noteChange({ changes, state }: Pick<ViewUpdate, 'changes' | 'state'>, ownerText: string): string {
+    this.withheld = this.withheld?.map(changes) ?? null
+    const text = this.withheld ? this.withheld.apply(state.doc).toString() : textOf(state)
     this.reports = text === ownerText ? [] : [...this.reports.slice(1 - mostReports), text]
+    return text
   }
 
   take(text: string): void {
     const report = this.reports.lastIndexOf(text)
-    if (report >= 0) this.reports = this.reports.slice(report + 1)
-    else this.show(text)
+    if (report >= 0) {
+      this.reports = this.reports.slice(report + 1)
+      return
+    }
+    this.reports = []
+    const { state } = this.view
+    this.withheld = text === textOf(state) ? null : state.changes(findChanges(textOf(state), text))
+    this.showWithheld()
   }
 
   showWithheld(): void {
-    if (this.withheld !== null) this.show(this.withheld)
-  }
-
-  private show(text: string): void {
-    const { view } = this
-    this.reports = []
+    const { view, withheld } = this
+    if (!withheld || view.composing) return
     this.withheld = null
-    if (text === textOf(view.state)) return
-    if (view.composing) {
-      this.withheld = text
-      return
-    }
     // Undo takes back what the user did, never what came from elsewhere.
-    view.dispatch({ changes: findChanges(textOf(view.state), text), annotations: [fromOutside.of(true), Transaction.addToHistory.of(false)] })
+    view.dispatch({ changes: withheld, annotations: [fromOutside.of(true), Transaction.addToHistory.of(false)] })
     colorWhatIsInSight(view)
   }
 }

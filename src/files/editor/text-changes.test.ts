@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { findChanges, findSameLine, mergeTexts } from './text-changes'
+import { findChanges, findSameLine } from './text-changes'
 
 const apply = (text: string, changes: ReturnType<typeof findChanges>) =>
   changes.toReversed().reduce((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
@@ -25,16 +25,6 @@ it('makes the new text out of any old one', () => {
     const [text, newText] = [write(), write()]
     expect(apply(text, findChanges(text, newText)), JSON.stringify([text, newText])).toBe(newText)
   }
-})
-
-it.each([
-  ['lines apart', 'a\nb\nc\nd\n', 'MINE\na\nb\nc\nd\n', 'a\nb\nTHEIRS\n', 'MINE\na\nb\nTHEIRS\n'],
-  ['neighbours', 'a\nb\n', 'A\nb\n', 'a\nB', 'A\nB'],
-  ['the same line', 'a one two\nb', 'a ONE two\nb', 'a one TWO\nb', null],
-  ['new lines at the same place', 'a\n', 'a\nmine\n', 'a\ntheirs\n', null],
-])('joins the changes of two people in %s', (_name, text, mine, theirs, merged) => {
-  expect(mergeTexts(text, mine, theirs)).toBe(merged)
-  expect(mergeTexts(text, theirs, mine)).toBe(merged)
 })
 
 it.each([

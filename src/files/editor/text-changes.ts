@@ -1,9 +1,10 @@
-type TextChange = { from: number; to: number; insert: string }
+export type TextChange = { from: number; to: number; insert: string }
 
 /** How many lines may differ in one place before the rest of the text counts as another one. */
 const farthestMeeting = 400
-/** A blank line or a bracket that both texts have says nothing; so many lines in a row do. */
+/** A blank line or a bracket that both texts have says nothing; so many lines in a row do, or so many characters. */
 const linesInCommon = 3
+const charactersInCommon = 12
 
 /**
  * What turns one text into another, in the order of the text. Only what differs is in it, so that whatever an editor keeps about the
@@ -46,26 +47,6 @@ export function findSameLine(text: string, newText: string, line: number): numbe
   return newText.split('\n')[found - 1] === lines[line - 1] ? found : 0
 }
 
-/**
- * What two people have made of one text, with the changes of both. Null: they have changed the same lines, and somebody has to
- * decide.
- */
-export function mergeTexts(text: string, mine: string, theirs: string): string | null {
-  const linesOf = ({ from, to }: TextChange) => {
-    const end = text.indexOf('\n', to)
-    return { start: text.lastIndexOf('\n', from - 1) + 1, end: end < 0 ? text.length : end }
-  }
-  const [own, others] = [findChanges(text, mine), findChanges(text, theirs)]
-  const otherLines = others.map(linesOf)
-  if (own.map(linesOf).some((one) => otherLines.some((other) => one.start <= other.end && other.start <= one.end))) return null
-  let [merged, end] = ['', 0]
-  for (const { from, to, insert } of [...own, ...others].toSorted((one, other) => one.from - other.from)) {
-    merged += text.slice(end, from) + insert
-    end = to
-  }
-  return merged + text.slice(end)
-}
-
 const quickStretch = 65_536
 
 /** Where a line begins before which both are the same. It makes a log that grows cheap, and need not be the last such line. */
@@ -94,9 +75,12 @@ function findMeeting(lines: string[], newLines: string[]): [number, number] | nu
   for (let distance = 1; distance <= farthest; distance++) {
     for (let line = 0; line <= distance; line++) {
       const newLine = distance - line
-      let count = 0
-      while (count < linesInCommon && isSame(line + count, newLine + count)) count += 1
-      if (count === linesInCommon) return [line, newLine]
+      let characters = 0
+      for (let count = 0; isSame(line + count, newLine + count); ) {
+        characters += lines[line + count]!.trim().length
+        count += 1
+        if (count === linesInCommon || characters >= charactersInCommon) return [line, newLine]
+      }
     }
   }
   return null

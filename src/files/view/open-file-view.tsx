@@ -121,7 +121,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         onComment={commentable?.comment ?? null}
         {...{ aids, aid, isUnsaved, isSaving }}
       />
-      {isText && obstacle && isUnsaved && <SaveObstacleNotice file={file} obstacle={obstacle} />}
+      {isText && obstacle && isUnsaved && <SaveObstacleNotice {...{ file, path, obstacle }} />}
       {isText && !isUtf8 && <PanelNotice role="status" tone="warning">{t('filesView.notice.notUtf8')}</PanelNotice>}
       {status === 'loading' && <Placeholder isBusy>{t('filesView.state.loading')}</Placeholder>}
       {status === 'failed' && <FileFailure onTryAgain={() => void file.load()} {...{ failure, directory, path }} />}

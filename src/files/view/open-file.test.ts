@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import { pause } from '../../lib/pause'
 import { dropFileDraft, getFileDraft } from '../content/drafts-store'
 import { createTestDisk } from '../content/test-disk'
 import { createOpenFile, type OpenFile } from './open-file'
@@ -123,4 +124,68 @@ test('unsaved text of a file that could not be read is saved over no other versi
   file.type('new\n')
   disk.files.readFile = readFile
   expect([await file.save(), disk.read(path)]).toEqual([false, 'theirs\n'])
+})
+
+test('a text that another program is still writing shows when it is complete', async () => {
+  const texts = new Set<string>()
+  const stop = file.store.subscribe(({ text }) => texts.add(text))
+  disk.put(path, '')
+  const checked = file.check()
+  await pause(20)
+  disk.put(path, 'two\n')
+  await checked
+  stop()
+  expect([...texts]).toEqual(['two\n'])
+})
+
+test('no typed word and no written line is lost, in whatever order people type, save and decide', async () => {
+  let seed = 11
+  const pick = (count: number) => (seed = (seed * 48_271) % 2_147_483_647) % count
+  const add = (text: string, word: string) => {
+    const lines = text.split('\n')
+    const line = pick(lines.length)
+    if (pick(2) === 0) lines.splice(line, 0, word)
+    else lines[line] += word
+    return lines.join('\n')
+  }
+  let countOfDecisions = 0
+  for (let round = 0; round < 400; round++) {
+    dropFileDraft(path)
+    disk.put(path, 'a\n\nb\nc\nd\ne\n}\n')
+    await open()
+    const words: string[] = []
+    const write = (text: string) => add(text, (words[words.length] = `<${words.length}>`))
+    const typeWord = () => {
+      const { status, text } = file.store.getState()
+      if (status === 'text') file.type(write(text))
+    }
+    const steps = [
+      typeWord,
+      () => void disk.put(path, write(disk.read(path)!)),
+      () => file.check(),
+      () => file.save(),
+      () => open(),
+    ]
+    const story: number[] = []
+    for (let count = 0; count < 12; count++) {
+      story.push(pick(steps.length))
+      // Nobody waits for one thing to end before they do the next.
+      const step = steps[story.at(-1)!]!()
+      if (pick(3) > 0 || file.store.getState().status === 'loading') await step
+      disk.whileWriting = pick(3) === 0 ? typeWord : () => {}
+    }
+    disk.whileWriting = () => {}
+    while (!(await file.save())) {
+      countOfDecisions += 1
+      const clash = file.findClashes()[0]!
+      const { text } = file.store.getState()
+      file.type(`${text.slice(0, clash.to)}\n${clash.theirs}${text.slice(clash.to)}`)
+      file.settle(clash)
+    }
+    await file.check()
+    const saved = disk.read(path)!
+    expect(words.filter((word) => !saved.includes(word)), `${round}: ${story.join(' ')}\n${saved}`).toEqual([])
+    expect(stateOf()).toEqual(['text', saved, null, 'saved'])
+  }
+  expect(countOfDecisions).toBeGreaterThan(50)
 })

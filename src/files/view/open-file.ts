@@ -1,19 +1,21 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { FileVersion } from '../../contract/files'
-import { looksBinaryText } from '../../lib/file-kinds'
 import { isPathWithin } from '../../lib/paths'
-import { FileSystemError, type FilesApi, isFileSystemError } from '../../runtime/files/files-api'
+import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
+import { keepIfSame } from '../../sync/same-content'
 import { dropFileDraft, type FileDraft, getFileDraft, setFileDraft, storedFileDrafts, useFileDraftsStore } from '../content/drafts-store'
 import { getFilesApi } from '../content/files-api'
+import { type DiskText, isSameVersion, mergeDraft } from '../content/merge-draft'
+import { type Clash, settleClash } from '../content/merge-texts'
+import { type FileOnDisk, readFromDisk } from '../content/read-from-disk'
 import { saveFileDraft, type SaveOutcome } from '../content/save-draft'
-import { plainForm, readText, type TextForm } from '../content/text-form'
+import { plainForm } from '../content/text-form'
 import { isSavedByCommandOnly } from '../content/unsaved-files'
-import { findSameLine, mergeTexts } from '../editor/text-changes'
+import { findSameLine } from '../editor/text-changes'
 import { isWorkspacePathMovePending } from '../tabs/workspace-path-moves'
-import { bytesFormOf } from './file-forms'
 
 /** Why unsaved text can't simply get to the disk. */
 export type SaveObstacle = Exclude<SaveOutcome, { status: 'saved' | 'unchanged' }>
@@ -29,6 +31,8 @@ export type OpenFileState = {
   version: FileVersion | undefined
   failure: { isMissing: boolean; isFolder: boolean; message: string | undefined } | null
   obstacle: SaveObstacle | null
+  /** Where others have changed the same lines on the disk. */
+  clashes: readonly Clash[]
   isSaving: boolean
 }
 
@@ -41,6 +45,10 @@ export type OpenFile = {
   /** Reads the file again, whatever is known of it. */
   load(): Promise<void>
   type(text: string): void
+  /** Those in the text as it is now. */
+  findClashes(): readonly Clash[]
+  /** The user has decided: what the text has there now counts. */
+  settle(clash: Clash): void
   /** Answers whether the disk has the text now. */
   save(options?: { overwrite?: boolean }): Promise<boolean>
   /** Where the user wants that, and nobody has to decide anything. */
@@ -51,57 +59,52 @@ export type OpenFile = {
   discard(): () => void
 }
 
-type Loaded = { version?: FileVersion } & ({ kind: 'bytes' } | { kind: 'text'; text: string; form: TextForm; isUtf8: boolean })
-
 /** One file between the disk and an editor. The text that is not saved lives in the drafts and outlives this. */
 export function createOpenFile(directory: string, path: string): OpenFile {
   const runtime = captureRuntime()
   const store = createStore<OpenFileState>(() => ({
-    status: 'loading', text: '', isUtf8: true, version: undefined, failure: null, obstacle: null, isSaving: false,
+    status: 'loading', text: '', isUtf8: true, version: undefined, failure: null, obstacle: null, clashes: [], isSaving: false,
   }))
   const set = store.setState
   const access = { directory, allowOutsideWorkspace: isPathWithin(path, directory) ? undefined : true }
-  /** The text on the disk that the one in the editor began as; null: it could not be read. */
-  let base: { text: string | null; form: TextForm; version?: FileVersion } = { text: '', form: plainForm }
+  /** What was last read or written there; null: it could not be read. */
+  let disk: Omit<DiskText, 'text'> & { text: string | null } = { text: '', form: plainForm }
   let newestReading: object | null = null
   let isOpen = false
   /** A save has failed, perhaps only because the server was away. */
   let isWorthAnotherTry = false
+  let savings = 0
 
   async function load(): Promise<void> {
     const reading = (newestReading = {})
     const isCurrent = () => newestReading === reading && runtime.isCurrent()
     try {
       await storedFileDrafts
-      const loaded = await readFromDisk(path, access)
+      const loaded = await readFromDisk(path, access, disk.text?.length)
       if (isCurrent()) take(loaded)
     } catch (error) {
       if (isCurrent()) takeFailure(error)
     }
   }
 
-  function take(loaded: Loaded): void {
-    const { version } = loaded
-    if (loaded.kind === 'bytes') return set({ status: 'bytes', version, failure: null })
-    const { text, isUtf8 } = loaded
-    base = loaded
+  function take(found: FileOnDisk): void {
+    const { version } = found
     const draft = getFileDraft(path)
-    if (draft?.text === text) dropFileDraft(path)
-    const unsaved = getFileDraft(path)
-    const obstacle = unsaved && !isSameVersion(unsaved.version, version) ? { status: 'changed' as const } : null
-    set({ status: 'text', text: unsaved?.text ?? text, isUtf8, version, failure: null, obstacle })
-  }
-
-  /** An agent often works in the same file. What it changes in other lines than the user belongs to the text at once. */
-  function takeBeside({ text: theirs, isUtf8, form, version }: Extract<Loaded, { kind: 'text' }>): boolean {
-    const draft = getFileDraft(path)
-    if (!draft || !isUtf8 || base.text === null || !isSameVersion(draft.version, base.version)) return false
-    const text = mergeTexts(base.text, draft.text, theirs)
-    if (text === null) return false
-    base = { text: theirs, form, version }
-    setFileDraft(path, { ...draft, text, form, version })
-    set({ text, version, obstacle: null })
-    return true
+    if (found.kind === 'bytes') {
+      if (!draft) return set({ status: 'bytes', version, failure: null })
+      disk = { text: null, form: draft.form }
+      return set({ status: 'text', text: draft.text, version, failure: null, obstacle: { status: 'changed' }, clashes: [] })
+    }
+    const { text, isUtf8 } = found
+    disk = found
+    const merged = draft && isUtf8 ? mergeDraft(draft, found) : null
+    const unsaved = merged?.draft ?? draft
+    const isUnsaved = unsaved !== undefined && unsaved.text !== text
+    const clashes = keepIfSame(store.getState().clashes, isUnsaved && merged ? merged.clashes : [])
+    const obstacle = keepIfSame(store.getState().obstacle, isUnsaved && (!merged || clashes.length > 0) ? { status: 'changed' } : null)
+    set({ status: 'text', text: isUnsaved ? unsaved.text : text, isUtf8, version, failure: null, obstacle, clashes })
+    if (!isUnsaved) dropFileDraft(path)
+    else if (unsaved !== draft) setFileDraft(path, unsaved)
   }
 
   /** Unsaved text is shown even when its file can't be. */
@@ -117,9 +120,9 @@ export function createOpenFile(directory: string, path: string): OpenFile {
       const version = isMissing ? undefined : store.getState().version
       return set({ status: 'failed', failure: { isMissing, isFolder: reason === 'is-directory', message }, version })
     }
-    base = { text: null, form: draft.form }
+    disk = { text: null, form: draft.form }
     const obstacle: SaveObstacle = isMissing ? { status: 'missing' } : { status: 'failed', message }
-    set({ status: 'text', text: draft.text, version: undefined, failure: null, obstacle })
+    set({ status: 'text', text: draft.text, version: undefined, failure: null, obstacle, clashes: [] })
   }
 
   let lastCheck = Promise.resolve()
@@ -147,20 +150,20 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     }
     if (isWorthAnotherTry && obstacle?.status === 'failed') await saveUnasked()
     isWorthAnotherTry = false
-    if (!isCurrent() || isSameVersion(known, found)) return
+    if (!isCurrent()) return
+    // The user may have taken back what others have changed, too.
+    if (isSameVersion(known, found)) return obstacle?.status === 'changed' ? mergeAgain() : undefined
     if (!getFileDraft(path)) {
       if (status === 'failed') set({ version: found })
       return load()
     }
-    const loaded = await readFromDisk(path, access).catch(() => null)
-    const draft = getFileDraft(path)
-    if (!isCurrent() || loaded?.kind !== 'text') return
-    const isBasedOnThis = loaded.text === base.text && isSameVersion(draft?.version, base.version)
-    if (!draft || !isBasedOnThis) return takeBeside(loaded) ? undefined : take(loaded)
-    // Only its time is another one, or its form: what was typed still belongs to this text.
-    base = loaded
-    setFileDraft(path, { ...draft, form: loaded.form, version: loaded.version })
-    set({ version: loaded.version, obstacle: null })
+    const loaded = await readFromDisk(path, access, disk.text?.length).catch(() => null)
+    if (isCurrent() && loaded) take(loaded)
+  }
+
+  function mergeAgain(): void {
+    const { text } = disk
+    if (text !== null) take({ ...disk, kind: 'text', text, isUtf8: store.getState().isUtf8 })
   }
 
   function type(text: string): void {
@@ -168,31 +171,43 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     set({ text })
     const draft = getFileDraft(path)
     // During a save the disk is about to have another text than it had.
-    const isAsOnDisk = !store.getState().isSaving && text.length === base.text?.length && text === base.text
+    const isAsOnDisk = !store.getState().isSaving && text.length === disk.text?.length && text === disk.text
     if (isAsOnDisk) dropFileDraft(path)
-    else setFileDraft(path, { text, form: draft?.form ?? base.form, version: draft ? draft.version : base.version })
+    else setFileDraft(path, draft ? { ...draft, text } : { ...disk, text, base: disk.text ?? undefined })
   }
 
-  async function save(options: { overwrite?: boolean } = {}): Promise<boolean> {
+  function findClashes(): readonly Clash[] {
+    if (store.getState().clashes.length > 0) mergeAgain()
+    return store.getState().clashes
+  }
+
+  function settle(clash: Clash): void {
+    const draft = getFileDraft(path)
+    if (draft?.base !== undefined) setFileDraft(path, { ...draft, base: settleClash(draft.base, clash) })
+    mergeAgain()
+  }
+
+  async function save({ overwrite = false }: { overwrite?: boolean } = {}): Promise<boolean> {
+    const draft = getFileDraft(path)
+    // The user has decided about what was found there, and not about what somebody has written since.
+    const isKnown = disk.text !== null
+    if (overwrite && isKnown && draft) setFileDraft(path, { ...draft, base: disk.text ?? undefined, version: disk.version })
+    savings += 1
     set({ isSaving: true })
-    const form = getFileDraft(path)?.form ?? base.form
-    const outcome = await saveFileDraft(directory, path, options)
-    if (outcome.status === 'saved') {
-      base = { text: outcome.text, form, version: outcome.version }
-      set({ version: outcome.version, obstacle: null, isSaving: false })
-    } else if (outcome.status === 'changed' && (await hasTakenNews())) {
-      return save(options)
-    } else {
-      isWorthAnotherTry = outcome.status === 'failed'
-      set({ obstacle: outcome.status === 'unchanged' ? null : outcome, isSaving: false })
+    const outcome = await saveFileDraft(directory, path, { overwrite: overwrite && !isKnown })
+    savings -= 1
+    const isSaving = savings > 0
+    const { status } = outcome
+    if (status === 'saved') {
+      disk = outcome
+      set({ version: outcome.version, isUtf8: true, obstacle: null, clashes: [], isSaving })
+      return true
     }
-    return outcome.status === 'saved' || outcome.status === 'unchanged'
-  }
-
-  /** Whether the text now holds what others have written into the file meanwhile. */
-  async function hasTakenNews(): Promise<boolean> {
-    const loaded = await readFromDisk(path, access).catch(() => null)
-    return runtime.isCurrent() && loaded?.kind === 'text' && takeBeside(loaded)
+    isWorthAnotherTry = status === 'failed'
+    set({ obstacle: status === 'unchanged' ? null : outcome, isSaving })
+    // That finds the places.
+    if (status === 'changed') await load()
+    return status === 'unchanged'
   }
 
   async function saveUnasked(): Promise<void> {
@@ -208,7 +223,9 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     // Saved or given up: what the disk has is what counts. After a rename this file is about to be closed.
     if (!draft) return isSaving ? undefined : void setTimeout(() => isOpen && void load())
     if (status !== 'text' || draft.text === text) return
-    set({ text: draft.text, obstacle: isSameVersion(draft.version, base.version) ? null : { status: 'changed' } })
+    if (isSaving) return set({ text: draft.text })
+    set({ text: draft.text, obstacle: isSameVersion(draft.version, disk.version) ? null : { status: 'changed' } })
+    void load()
   }
 
   return {
@@ -231,6 +248,8 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     check,
     load,
     type,
+    findClashes,
+    settle,
     save,
     saveUnasked,
     async findOnDisk(line) {
@@ -244,20 +263,4 @@ export function createOpenFile(directory: string, path: string): OpenFile {
       return () => draft && runtime.isCurrent() && setFileDraft(path, draft)
     },
   }
-}
-
-async function readFromDisk(path: string, access: Parameters<NonNullable<FilesApi['readFile']>>[1]): Promise<Loaded> {
-  const { readFile, statFile } = getFilesApi() ?? {}
-  if (!readFile || !statFile) throw new Error()
-  if (bytesFormOf(path)) {
-    const { isFile, size, mtimeMs = 0 } = await statFile(path, access)
-    if (!isFile) throw new FileSystemError('', 'is-directory')
-    return { kind: 'bytes', version: { size, mtimeMs } }
-  }
-  const { content, isUtf8, version } = await readFile(path, access)
-  return looksBinaryText(content) ? { kind: 'bytes', version } : { kind: 'text', ...readText(content), isUtf8, version }
-}
-
-function isSameVersion(one: FileVersion | undefined, other: FileVersion | undefined): boolean {
-  return one?.size === other?.size && one?.mtimeMs === other?.mtimeMs
 }

@@ -20,6 +20,11 @@ export const filesEditor = {
   'filesView.conflict.keepCurrent': 'Keep current',
   'filesView.conflict.keepIncoming': 'Keep incoming',
   'filesView.conflict.keepBoth': 'Keep both',
+  'filesView.clash.onDisk': 'On the disk:',
+  'filesView.clash.goneOnDisk': 'On the disk these lines are gone.',
+  'filesView.clash.keepMine': 'Keep my lines',
+  'filesView.clash.takeTheirs': 'Take these',
+  'filesView.clash.remove': 'Remove them',
 
   'filesView.artifact.binary.description': 'This file can’t be shown as text.',
   'filesView.artifact.binary.descriptionWithType': 'This {extension} file can’t be shown as text.',

@@ -17,6 +17,8 @@ export const filesView = {
   'filesView.warning.largeFilePreviewLimited': 'This document is long ({sizeKb} KB). The preview shows only its beginning.',
 
   'filesView.notice.changed': 'This file was changed on the disk while it has unsaved changes here.',
+  'filesView.notice.clashes': 'This file was changed on the disk, in lines that you have changed here.',
+  'filesView.notice.showClash': 'Show',
   'filesView.notice.missing': 'This file no longer exists on the disk. Your text is still here.',
   'filesView.notice.failed': 'Your text could not be saved. It is kept here.',
   'filesView.notice.notUtf8': 'This text is not UTF-8. It can be read here, but not changed.',

@@ -5,10 +5,14 @@ import { findSessionRecord, openChildStore } from '../lists/child-store-sessions
 
 const selectMarker = (session: SessionRecord | undefined) => session?.revert?.messageID
 
+export function readRevert(sessionId: string): SessionRecord['revert'] {
+  const state = openChildStore(getDirectoryForSession(sessionId))?.getState()
+  return state && findSessionRecord(state, sessionId)?.revert
+}
+
 /** The first of the messages that are taken back and can still be restored. The next prompt deletes them for good. */
 export function readRevertMarker(sessionId: string): string | undefined {
-  const state = openChildStore(getDirectoryForSession(sessionId))?.getState()
-  return state && selectMarker(findSessionRecord(state, sessionId))
+  return readRevert(sessionId)?.messageID
 }
 
 export function useRevertMarker(sessionId: string | null, directory: string | null | undefined): string | undefined {

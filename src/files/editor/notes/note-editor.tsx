@@ -46,10 +46,9 @@ export function NoteEditor(props: NoteEditorProps) {
         EditorView.lineWrapping,
         EditorView.contentAttributes.of({ 'aria-label': ariaLabel, tabindex: '0', spellcheck: 'true' }),
         limitLength(maxLength),
-        EditorView.updateListener.of(({ docChanged, state }) => {
-          if (!docChanged) return
-          outsideText.current?.noteReport(textOf(state), latest.current.value)
-          latest.current.onChange(textOf(state))
+        EditorView.updateListener.of((update) => {
+          if (!update.docChanged) return
+          latest.current.onChange(outsideText.current?.noteChange(update, latest.current.value) ?? textOf(update.state))
         }),
         EditorView.domEventHandlers({ blur: () => latest.current.onBlur() }),
       ],

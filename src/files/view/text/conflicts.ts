@@ -1,6 +1,7 @@
 import { type EditorState, type Extension, type Range, StateField, type Text } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
 import { translateNow } from '../../../i18n/translate-now'
+import { createChoiceRow } from './choice-row'
 
 type Lines = { from: number; to: number }
 /** What git wrote where it could not decide. Lines are counted from 1; `to` is the first one behind. */
@@ -9,12 +10,15 @@ export type Conflict = Lines & { current: Lines; incoming: Lines }
 export function findConflicts(doc: Text): Conflict[] {
   const conflicts: Conflict[] = []
   let [begin, currentEnd, middle, line] = [0, 0, 0, 0]
-  for (const text of doc.iterLines()) {
+  for (const lineText of doc.iterLines()) {
     line += 1
+    const text = lineText.endsWith('\r') ? lineText.slice(0, -1) : lineText
     if (/^<{7}(?: |$)/.test(text)) [begin, currentEnd, middle] = [line, 0, 0]
     // Some want to see in between what both sides began with.
     else if (begin && !middle && /^\|{7}(?: |$)/.test(text)) currentEnd = line
     else if (begin && !middle && text === '=======') [currentEnd, middle] = [currentEnd || line, line]
+    // A heading of a document looks the same: nobody can tell where one side ends, and half of it would go with the other.
+    else if (middle && (text === '=======' || /^\|{7}(?: |$)/.test(text))) begin = middle = 0
     else if (middle && /^>{7}(?: |$)/.test(text)) {
       const incoming = { from: middle + 1, to: line }
       conflicts.push({ from: begin, to: line + 1, current: { from: begin + 1, to: currentEnd }, incoming })
@@ -37,15 +41,9 @@ class ChoiceWidget extends WidgetType {
   }
 
   override toDOM(view: EditorView): HTMLElement {
-    const row = document.createElement('div')
-    row.className = 'mv-conflict-choices'
-    for (const { name, sides } of choices) {
-      const button = document.createElement('button')
-      button.type = 'button'
-      button.textContent = translateNow(`filesView.conflict.${name}`)
-      button.addEventListener('click', () => resolveAt(view, view.posAtDOM(row), sides))
-      row.append(button)
-    }
+    const row = createChoiceRow(choices.map(({ name, sides }) => {
+      return { label: translateNow(`filesView.conflict.${name}`), choose: () => resolveAt(view, view.posAtDOM(row), sides) }
+    }))
     return row
   }
 
@@ -88,9 +86,12 @@ const conflictsField = StateField.define<Found>({
   create: find,
   update(found, { docChanged, changes, state }) {
     if (!docChanged) return found
-    // Nobody types these marks, so that most keys need no look at the whole text.
+    // Few keys change these marks, so that the others need no look at the whole text.
     let isWorthALook = found.conflicts.length > 0
-    changes.iterChanges((_from, _to, _newFrom, _newTo, inserted) => (isWorthALook ||= inserted.lines > 1))
+    changes.iterChanges((_from, _to, newFrom, _newTo, inserted) => {
+      const { from } = state.doc.lineAt(newFrom)
+      isWorthALook ||= inserted.lines > 1 || /^[<=>|]{7}$/.test(state.sliceDoc(from, from + 7))
+    })
     return isWorthALook ? find(state) : found
   },
   provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations),

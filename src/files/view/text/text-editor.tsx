@@ -1,6 +1,6 @@
 import { type Extension, Prec } from '@codemirror/state'
 import { EditorView, highlightActiveLineGutter, keymap, type ViewUpdate } from '@codemirror/view'
-import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { fileExtension } from '../../../lib/file-kinds'
@@ -14,6 +14,7 @@ import { CodeEditor } from '../../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../../editor/file-language'
 import { onWorkspacePathMoved, remapMovedPath } from '../../tabs/workspace-path-moves'
 import type { OpenFile } from '../open-file'
+import { clashChoices, showClashes } from './clashes'
 import { conflictChoices } from './conflicts'
 import { DocumentSymbolPicker } from './document-symbol-picker'
 import { noteEditorPlace, restoreEditorPlace, restoreHistory } from './editor-places'
@@ -75,7 +76,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     return [leaving(quote), EditorView.updateListener.of(tell)]
   }, [path, directory, onQuotable])
   const extensions = useMemo(
-    () => [past, quoting, language, highlightActiveLineGutter(), isSmall ? [gitGutter, folding, conflictChoices] : [], isProse ? EditorView.lineWrapping : []],
+    () => [past, quoting, language, highlightActiveLineGutter(), clashChoices, isSmall ? [gitGutter, folding, conflictChoices] : [], isProse ? EditorView.lineWrapping : []],
     [past, quoting, language, isSmall, isProse],
   )
   useEffect(() => () => onQuotable(null), [onQuotable])
@@ -98,6 +99,13 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
       if (moved) noteEditorPlace(moved, view)
     })
   }, [path, view, visible])
+  const clashes = useStore(file.store, (state) => state.clashes)
+  const shownClashes = useRef<unknown>(null)
+  useEffect(() => {
+    const isShown = shownClashes.current === clashes || (!shownClashes.current && clashes.length === 0)
+    if (view && !isShown && showClashes(view, file)) shownClashes.current = clashes
+    // With each text, until the editor has the one that they are found in.
+  }, [view, clashes, text, file])
   useRequestedPlace({ path, file, view, visible })
   useGitGutter(isSmall && visible ? view : null, { path, directory, file })
 

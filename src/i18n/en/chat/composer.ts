@@ -57,6 +57,8 @@ export const composer = {
   'chat.revert.changed.title': 'Files have changed since',
   'chat.revert.changed.message':
     'Somebody has changed {files} after the agent. What was written there goes back together with the agent’s changes. You can restore it until you send the next message.',
+  'chat.revert.changed.lost':
+    'Somebody has changed {files} since the agent’s changes were taken back. They come back now, and what was written there meanwhile is lost.',
   'chat.revert.toast.undo': 'Took back “{preview}”',
   'chat.revert.toast.redo': 'Brought the prompt back',
   'chat.revert.toast.noText': '[No text]',

@@ -1,0 +1,36 @@
+import { history, undo } from '@codemirror/commands'
+import { EditorState, type TransactionSpec } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { expect, it, vi } from 'vitest'
+import { OutsideText } from './outside-text'
+
+const start = 'one\ntwo more words\nthree'
+
+it('keeps what comes from outside while an input method writes, and lets it be undone by nobody', () => {
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const view = {
+    composing: true,
+    state: EditorState.create({ doc: start, extensions: history() }),
+    dispatch(spec: TransactionSpec) {
+      const transaction = view.state.update(spec)
+      view.state = transaction.state
+      if (transaction.docChanged) owned = outside.noteChange(transaction, owned)
+    },
+  }
+  const outside = new OutsideText(view as unknown as EditorView)
+  let owned = start
+  const write = (text: string) => outside.take((owned = text))
+
+  view.dispatch({ changes: { from: 3, insert: 'に' } })
+  write('oneに\ntwo more words\nTHREE')
+  view.dispatch({ changes: { from: 3, to: 4, insert: '日本' } })
+  write('zero\none日本\ntwo more words\nTHREE')
+  view.dispatch({ changes: { from: 5, insert: '語' } })
+  expect([view.state.doc.toString(), owned]).toEqual(['one日本語\ntwo more words\nthree', 'zero\none日本語\ntwo more words\nTHREE'])
+
+  view.composing = false
+  outside.showWithheld()
+  expect([view.state.doc.toString(), owned]).toEqual(['zero\none日本語\ntwo more words\nTHREE', 'zero\none日本語\ntwo more words\nTHREE'])
+  undo({ state: view.state, dispatch: (transaction) => (view.state = transaction.state) })
+  expect(view.state.doc.toString()).toBe('zero\none\ntwo more words\nTHREE')
+})
