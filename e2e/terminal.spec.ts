@@ -42,6 +42,22 @@ test('a terminal takes every key from the one that opens it, and keeps program a
   await expect.poll(() => contentOf(join(project, 'notes.txt'))).toBe('first line\n')
 })
 
+test('a terminal that is still coming gets pastes and arrows, too', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await openWindow(page, await agent.createSession())
+  await page.evaluate(() => navigator.clipboard.writeText('echo pasted'))
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.press('ControlOrMeta+Shift+v')
+  await page.keyboard.type(' >> ahead.txt\n')
+  await expect.poll(() => contentOf(join(project, 'ahead.txt'))).toBe('pasted\n')
+  await page.reload()
+  await page.waitForFunction(() => Reflect.get(window, '__morvalenAppReady') === true)
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => contentOf(join(project, 'ahead.txt'))).toBe('pasted\npasted\n')
+})
+
 test('a terminal opens before there is any chat or project', async ({ page, workspace }) => {
   await workspace.saveSettings({ projects: [] })
   await openWindow(page)
@@ -125,6 +141,9 @@ test('a program that rings out of sight marks its tab, and an emptied scrollback
   await expect(tab).toHaveAttribute('title', 'long build')
   await page.keyboard.type('touch go\n')
   await expect(tab).toHaveAttribute('title', /bell/)
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(page.getByRole('button', { name: 'Terminal, 1 notice' })).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+j')
   await page.keyboard.press('Alt+Shift+ArrowLeft')
   await expect(tab).toHaveAttribute('title', 'long build')
   await expect(scrollbar).toBeVisible()

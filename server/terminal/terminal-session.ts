@@ -17,7 +17,8 @@ const timeToDraw = 60
 const wholeScreenScrolls = '\x1b7\x1b[r\x1b8'
 const emptyScrollback = '\x1b[3J'
 const timeToEnd = 2_000
-const timeToInterrupt = 1_000
+/** For many programs a second signal means that they need not clear up any more. */
+const timeToInterrupt = 5_000
 const timeToFinish = 10_000
 
 export type Follower = Reader & { tell(message: TerminalMessage): void }

@@ -140,7 +140,7 @@ it('runs an action once, however many windows start it, and keeps how it ended',
 })
 
 it('gives a stopped action time to finish', async () => {
-  const action = { id: 'database', name: 'Database', command: 'trap "" INT; trap "sleep 0.3; echo saved; exit 0" TERM; echo ready; while true; do sleep 0.05; done' }
+  const action = { id: 'database', name: 'Database', command: 'trap "exit 1" TERM; trap "sleep 1.5; echo saved; exit 0" INT; echo ready; while true; do sleep 0.05; done' }
   const session = await terminals.create({ ...request(), action })
   const window = look(session)
   await window.see('ready')

@@ -13,13 +13,15 @@ export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place:
 
 /** In milliseconds. Whoever waited longer has turned to something else. */
 const longestWait = 5_000
+/** A command that is typed on must not end as a message to the agent. A terminal that can't come says so before. */
+const longestWaitForTerminal = 60_000
 
 let stopWaiting = () => {}
 
 /** In a terminal or file people write at once, so keys are kept for it. Escape or a press on the page calls that off. */
 export function askForFocus(place: Place): void {
   stopWaiting()
-  const patience = setTimeout(() => settleFocus(place), longestWait)
+  const patience = setTimeout(() => settleFocus(place), place === 'terminal' ? longestWaitForTerminal : longestWait)
   const letKeysGo = place === 'terminal' || place === 'open-file' ? keepKeysAhead(() => settleFocus(place)) : undefined
   stopWaiting = () => {
     clearTimeout(patience)

@@ -7,14 +7,17 @@ const refusedProtocols = new Set(['javascript:', 'data:', 'blob:', 'vbscript:', 
 
 const webProtocols = new Set(['http:', 'https:'])
 
+export function canOpenOutside(text: string): boolean {
+  return URL.canParse(text.trim()) && !refusedProtocols.has(new URL(text.trim()).protocol)
+}
+
 /**
  * Opens an address outside the application, through whichever host shows this page, and says whether that was done.
  * Addresses of other applications open only when the person agrees.
  */
 export async function openExternalLink(text: string): Promise<boolean> {
-  if (typeof window === 'undefined' || !URL.canParse(text.trim())) return false
+  if (typeof window === 'undefined' || !canOpenOutside(text)) return false
   const { href, protocol } = new URL(text.trim())
-  if (refusedProtocols.has(protocol)) return false
   const isWebAddress = webProtocols.has(protocol)
   if (!isWebAddress && protocol !== 'mailto:' && !(await confirmAppLink(href))) return false
 

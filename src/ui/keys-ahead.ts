@@ -15,7 +15,8 @@ type Opening = { since: number; giveUp?: () => void }
 const longestWaitForFocus = 5_000
 
 const openings = new Set<Opening>()
-let keys: KeyboardEvent[] = []
+/** In their order, with the texts that were pasted. */
+let keys: (KeyboardEvent | string)[] = []
 let isPlaying = false
 /** What the focus was in when the first of them began to open. */
 let layerBefore: Element | null = null
@@ -64,8 +65,8 @@ function forget(): void {
   layerBefore = null
 }
 
-/** Answers whether there was something that could be called off. */
-function callOff(): boolean {
+/** For what can't be seen yet and won't come. Answers whether there was something that could be called off. */
+export function callOffKeysAhead(): boolean {
   const unseen = [...openings].filter(({ giveUp }) => giveUp)
   if (unseen.length === 0) return false
   forget()
@@ -76,11 +77,25 @@ function callOff(): boolean {
 function keep(event: KeyboardEvent): void {
   if ((openings.size === 0 && !isPlaying) || !event.isTrusted || modifiers.has(event.key)) return
   if (!isWaiting()) return forget()
-  event.preventDefault()
   event.stopImmediatePropagation()
+  // Only the browser may read the clipboard unasked, and it does so where the focus is.
+  if (isPasteKey(event)) return
+  event.preventDefault()
   // An input method writes where the focus is, whatever becomes of the key.
   if (event.isComposing || event.key === 'Process') return (document.activeElement as HTMLElement | null)?.blur()
-  if (event.key !== 'Escape' || !callOff()) keys.push(event)
+  if (event.key !== 'Escape' || !callOffKeysAhead()) keys.push(event)
+}
+
+function isPasteKey({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  return ((ctrlKey || metaKey) && key.toLowerCase() === 'v') || (shiftKey && key === 'Insert')
+}
+
+function keepPaste(event: ClipboardEvent): void {
+  if ((openings.size === 0 && !isPlaying) || !event.isTrusted || !isWaiting()) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+  const text = event.clipboardData?.getData('text/plain')
+  if (text) keys.push(text)
 }
 
 async function playWhereFocusArrived(): Promise<void> {
@@ -99,8 +114,16 @@ async function playWhereFocusArrived(): Promise<void> {
   if (openings.size === 0) forget()
 }
 
-function play(key: KeyboardEvent): void {
+function paste(text: string, target: Element): void {
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', text)
+  const isLeft = target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  if (isLeft && isTextEntryTarget(target)) document.execCommand('insertText', false, text)
+}
+
+function play(key: KeyboardEvent | string): void {
   const target = document.activeElement ?? document.body
+  if (typeof key === 'string') return paste(key, target)
   const isLeft = target.dispatchEvent(new KeyboardEvent('keydown', key))
   if (!isLeft || key.ctrlKey || key.metaKey) return
   // What the browser does by itself with a key that it has seen pressed.
@@ -114,12 +137,15 @@ function play(key: KeyboardEvent): void {
 }
 
 function noteMousePress({ detail }: MouseEvent): void {
+  // What was typed before the press is for what has the focus until then.
+  while (isPlaying && openings.size === 0 && keys.length > 0) play(keys.shift()!)
   // The second press of a double click means what the first one did.
-  if (openings.size > 0 && detail < 2 && !callOff()) forget()
+  if (openings.size > 0 && detail < 2 && !callOffKeysAhead()) forget()
 }
 
 if (typeof window !== 'undefined') {
   window.addEventListener('keydown', keep, { capture: true })
+  window.addEventListener('paste', keepPaste, { capture: true })
   window.addEventListener('mousedown', noteMousePress, { capture: true })
   window.addEventListener('focusin', playWhereFocusArrived, { capture: true })
 }

@@ -1,6 +1,6 @@
 import { createElement, useEffect, useEffectEvent, useState, type ComponentType } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
-import { useKeysAhead } from './keys-ahead'
+import { callOffKeysAhead, useKeysAhead } from './keys-ahead'
 import { lateModule, useLateModule, type LateModule } from './late-module'
 import { LoadFailure } from './load-failure'
 import { Spinner } from './spinner'
@@ -42,7 +42,11 @@ export function LateView<Props extends object>({ load, props, onFailure }: LateV
   const View = useLateModule(late)
   const [failed, setFailed] = useState<object | null>(null)
   const hasFailed = failed === late
-  const reportFailure = useEffectEvent(() => (onFailure ? onFailure() : setFailed(late)))
+  const reportFailure = useEffectEvent(() => {
+    if (onFailure) return onFailure()
+    setFailed(late)
+    callOffKeysAhead()
+  })
 
   useEffect(() => {
     if (View || hasFailed) return

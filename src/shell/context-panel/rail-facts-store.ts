@@ -12,7 +12,7 @@ export type RailFacts = {
   looks: { readonly [Mode in ContextSurfaceMode]?: Partial<Pick<ContextRailSurface, 'icon' | 'labelKey' | 'descriptionKey'>> }
   /** How many files differ from the last commit, by `contextPanelDirectoryKey`. */
   changedFiles: Readonly<Record<string, number>>
-  /** How much an extension's surface has to tell. Looking at it takes that away. */
+  /** How much the terminals or an extension's surface have to tell. Looking at them takes that away. */
   notices: { readonly [Mode in ContextSurfaceMode]?: number }
 }
 

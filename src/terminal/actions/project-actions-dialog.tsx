@@ -43,13 +43,14 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
   const { actions, reload } = useProjectActions(place)
   const lastId = useLastActions(({ ids }) => ids[place.project.id])
   const [chosen, setChosen] = useState<string | null>(null)
+  const [search, setSearch] = useState('')
   if (actions === 'failed') {
     return (
       <LoadFailure title={t('projectActions.dialog.failed')} onTryAgain={reload} className="h-auto" />
     )
   }
-  // Enter does once more what was done last.
-  const last = actions?.find(({ id }) => id === lastId)
+  // Enter does once more what was done last, unless something else is looked for.
+  const last = search === '' ? actions?.find(({ id }) => id === lastId) : undefined
   return (
     <Command
       label={t('projectActions.dialog.title')}
@@ -58,7 +59,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
       value={chosen ?? (last && valueOf(last))}
       onValueChange={setChosen}
     >
-      <CommandInput autoFocus placeholder={t('projectActions.dialog.placeholder')} />
+      <CommandInput autoFocus value={search} onValueChange={setSearch} placeholder={t('projectActions.dialog.placeholder')} />
       <CommandList>
         {actions === null && <Placeholder isBusy className="h-auto" />}
         {actions?.length === 0 && <Hint>{t('projectActions.dialog.none')}</Hint>}

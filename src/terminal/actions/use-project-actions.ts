@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { ProjectSetup } from '../../contract/project-setup'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { onProjectSetupWritten, readProjectSetup } from '../../sessions/projects/project-setup'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
 import { getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
@@ -8,6 +9,14 @@ import { type ActionPlace, folderOfRuns } from './action-place'
 export type ProjectAction = ProjectSetup['projectActions'][number]
 
 type Loaded = { place: ActionPlace; actions: ProjectAction[] | 'failed' }
+
+/** What was read last, for whoever asks next: the list is there with the first key typed into it, and read anew meanwhile. */
+let latest: (Loaded & { runtimeKey: string }) | null = null
+
+function recall(place: ActionPlace | null): Loaded['actions'] | null {
+  const isSame = latest?.runtimeKey === getRuntimeKey() && latest.place.project.id === place?.project.id && latest.place.directory === place.directory
+  return isSame && latest ? latest.actions : null
+}
 
 async function readActions(place: ActionPlace): Promise<Loaded> {
   try {
@@ -25,13 +34,20 @@ async function readActions(place: ActionPlace): Promise<Loaded> {
 /** The commands of a project that are started by name. Null: they are still being read. */
 export function useProjectActions(place: ActionPlace | null): { actions: ProjectAction[] | 'failed' | null; reload: () => void } {
   const [loaded, setLoaded] = useState<Loaded | null>(null)
-  const reload = useCallback(() => void (place && readActions(place).then(setLoaded)), [place])
+  const reload = useCallback(() => {
+    const runtimeKey = getRuntimeKey()
+    if (!place) return
+    void readActions(place).then((read) => {
+      if (read.actions !== 'failed') latest = { ...read, runtimeKey }
+      setLoaded(read)
+    })
+  }, [place])
   useEffect(() => {
     reload()
     return onProjectSetupWritten(reload)
   }, [reload])
   // Those of the last project would run in the wrong folder.
-  return { actions: loaded && loaded.place === place ? loaded.actions : null, reload }
+  return { actions: loaded && loaded.place === place ? loaded.actions : recall(place), reload }
 }
 
 /** The tab with the action's current or last run. */

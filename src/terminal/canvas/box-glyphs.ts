@@ -36,15 +36,20 @@ const quarters = ['0010', '0001', '1000', '1011', '1001', '1110', '1101', '0100'
 const heavy = 2
 const double = 3
 
+/** Lines from another corner of Unicode, "⎯", "⏐", "⎾" and "⎿". Test runners and agents draw with them, and many fonts lack them. */
+const sameLines = new Map([[0x23af, 0x2500], [0x23d0, 0x2502], [0x23be, 0x250c], [0x23bf, 0x2514]])
+
 export function isBoxGlyph(text: string): boolean {
   const code = text.charCodeAt(0)
-  if (code < 0x2500 || text.length > 1) return false
+  if (text.length > 1) return false
+  if (code < 0x2500) return sameLines.has(code)
   return code <= 0x259f || (code >= 0x2800 && code <= 0x28ff) || (code >= 0xe0b0 && code <= 0xe0b3)
 }
 
 /** Draws in the colour that is set for filling and for lines. */
 export function drawBoxGlyph(context: CanvasRenderingContext2D, text: string, x: number, y: number, cell: CellMetrics): void {
-  const code = text.charCodeAt(0)
+  const character = text.charCodeAt(0)
+  const code = sameLines.get(character) ?? character
   // The edges fall on the same pixels as the neighbours'.
   const left = Math.round(x)
   const box = { x: left, y, width: Math.round(x + cell.width) - left, height: cell.height }

@@ -49,8 +49,8 @@ export class FileLinks {
   }
 
   private read(point: CellPoint): FileLink[] {
-    const { snapshot, options } = this.surface
-    return snapshot && options.findFile ? findFileLinks(snapshot, point) : []
+    const { core, snapshot, options } = this.surface
+    return snapshot && options.findFile ? findFileLinks(core, snapshot, point) : []
   }
 
   private async findFirst(links: FileLink[], folder: string | null): Promise<Found | null> {

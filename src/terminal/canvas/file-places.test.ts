@@ -10,8 +10,15 @@ test.each([
   ['src/a.t^s:12:const b = 1', 'src/a.ts:12:1'],
   ['    at run (/home/me/a^pp/b.js:3:4)', '/home/me/app/b.js:3:4'],
   ['    at file:///home/me/a^pp/b.mjs:3:4', 'file:///home/me/app/b.mjs:3:4'],
-  ['  File "my tools/x^.py", line 12, in <module>', 'my tools/x.py:12, tools/x.py'],
-  ['  File "x.py", li^ne 12, in <module>', 'x.py:12, line'],
+  ['  File "my tools/x^.py", line 12, in <module>', 'my tools/x.py:12:1, tools/x.py'],
+  ['  File "x.py", li^ne 12, in <module>', 'x.py:12:1, line'],
+  ['bin/se^tup.sh: line 3: nope: command not found', 'bin/setup.sh:3:1'],
+  ['Warning: no key in src/in^dex.php on line 4', 'src/index.php:4:1'],
+  ['"my notes/a.^ts":3:4', 'my notes/a.ts:3:4, notes/a.ts'],
+  ['see src/a.t^s#L12', 'src/a.ts:12:1'],
+  ['cannot open ‘src/a.t^s’', 'src/a.ts'],
+  ['    at run (/home/me/My Pro^jects/b.js:3:4)', 'Projects/b.js:3:4, /home/me/My Projects/b.js:3:4'],
+  ['my notes/a.^txt:3:found', 'notes/a.txt:3:1, my notes/a.txt:3:1'],
   ["'my fil^e.txt'   other.txt", 'my file.txt, file.txt'],
   ["it isn't in 'my fil^e.txt'", 'my file.txt, file.txt'],
   ['edited ~/no^tes.md, and (see b.md).', '~/notes.md'],
@@ -36,7 +43,7 @@ test('says where the name stands, however long the line is', () => {
   expect(text.slice(place?.start, place?.end)).toBe('src/a.ts:3')
 })
 
-test.each([')', '(', '[a', '"', '\'a ', ':1', '(1', 'a:', '::'])('a line of nothing but %j holds nobody up', (piece) => {
+test.each([')', '(', '[a', '"', '\'a ', ':1', '(1', 'a:', '::', '/ ', ' /', 'line '])('a line of nothing but %j holds nobody up', (piece) => {
   const text = piece.repeat(50_000)
   const start = performance.now()
   for (let index = 0; index < text.length; index += 5_000) findFilePlaces(text, index)

@@ -9,14 +9,18 @@ export type NamedPlace = FilePlace & { start: number; end: number }
 /** No name of a file is longer. A line of output may have any length. */
 const longest = 1_000
 
-/** `'my file.ts'`, and `"x.py", line 12` */
-const quoted = /(?<!\w)(["'])([^"']+)\1(?:, line (\d+))?/g
-const word = /[^\s"'`<>|=│┃]+/g
+/** `"x.py", line 12`, "x.sh: line 3", "x.php on line 4", "x.cs:line 5", `"x y.ts":6:7` */
+const lineBehind = String.raw`(?::(\d+)(?::(\d+))?|[:,]?(?: on)? ?line (\d+))`
+const startsWithLine = new RegExp(`^${lineBehind}`)
+const quoted = new RegExp(`(?<!\\w)["'‘“]([^"'‘’“”]+)["'’”]${lineBehind}?`, 'g')
+const word = /[^\s"'`‘’“”<>|=│┃]+/g
+/** Somebody's whole work may lie in "/home/me/My Projects". Only what stands before a line number is so clear without quotes. */
+const withSpaces = /(?:^(?=\w)|(?<![\w/])(?:~|\.{1,2})?\/)[^:()"'<>|]+:\d+(?::\d+)?/g
 const openingBracket = /^[([{]/
 /** "(group)/page.ts" and "[id].ts" are names; other brackets stand around one. */
 const bracketsOfName = /^(?:\([^()]*\)|\[[^[\]]*\])[\w./-]/
-/** "a.ts:12", "a.ts:12:5", "a.ts(12,5)". "a(1).ts" is a name. */
-const withLine = /^(.+?)(?::(\d+)(?::(\d+))?|\((\d+)(?:,(\d+))?\))(?![\w/]|\.\w)/
+/** "a.ts:12", "a.ts:12:5", "a.ts(12,5)", "a.ts#L12". "a(1).ts" is a name. */
+const withLine = /^(.+?)(?::(\d+)(?::(\d+))?|\((\d+)(?:,(\d+))?\)|#L(\d+))(?![\w/]|\.\w)/
 
 /**
  * What may be the file that the text names at `index`, the likeliest first. Almost any word may: only the server knows which
@@ -27,7 +31,7 @@ export function findFilePlaces(line: string, index: number): NamedPlace[] {
   const text = line.slice(from, index + longest)
   const findAround = (pattern: RegExp) =>
     [...text.matchAll(pattern)].find((match) => from + match.index <= index && index < from + match.index + match[0].length)
-  const places = [readQuoted(findAround(quoted)), readWord(findAround(word))]
+  const places = [readQuoted(findAround(quoted)), readWord(findAround(word), text), readSpaced(findAround(withSpaces))]
   return places.flatMap((place) => {
     if (!place) return []
     const [start, end] = [from + place.start, from + place.end]
@@ -40,26 +44,35 @@ type Match = RegExpExecArray | undefined
 /** Only what is more than a word. */
 function readQuoted(match: Match): NamedPlace | null {
   if (!match) return null
-  const [all, , path = '', line] = match
+  const [all, path = '', line, column, writtenLine] = match
   const start = match.index + 1
-  if (line) return { path, line: Number(line), start, end: match.index + all.length }
+  if (line || writtenLine) return { path, ...readLine(line ?? writtenLine, column), start, end: match.index + all.length }
   return /\S\s+\S/.test(path) ? readPlace(path, start) : null
 }
 
-function readWord(match: Match): NamedPlace | null {
+function readWord(match: Match, line: string): NamedPlace | null {
   if (!match) return null
   let [text] = match
   while (openingBracket.test(text) && !bracketsOfName.test(text)) text = text.slice(1)
-  return readPlace(text, match.index + match[0].length - text.length)
+  const place = readPlace(text, match.index + match[0].length - text.length)
+  const [all, , , writtenLine] = (place.line === undefined && startsWithLine.exec(line.slice(place.end))) || []
+  return all && writtenLine ? { ...place, ...readLine(writtenLine), end: place.end + all.length } : place
+}
+
+function readSpaced(match: Match): NamedPlace | null {
+  return match && /\S\s/.test(match[0]) ? readPlace(match[0], match.index) : null
+}
+
+function readLine(line: string | undefined, column = '1'): Pick<FilePlace, 'line' | 'column'> {
+  return { line: Number(line), column: Number(column) }
 }
 
 function readPlace(text: string, start: number): NamedPlace {
-  const [all, path, line, column, otherLine, otherColumn] = withLine.exec(text) ?? []
+  const [all, path, line, column, bracketLine, bracketColumn, anchorLine] = withLine.exec(text) ?? []
   if (!all || !path) {
     // "a.ts:found text", "test_a.py::test_b"
     const name = trimLinkTrailingPunctuation(text.split(/(?<!^file):/)[0] ?? '')
     return { path: name, start, end: start + name.length }
   }
-  const place = { line: Number(line ?? otherLine), column: Number(column ?? otherColumn ?? 1) }
-  return { path, ...place, start, end: start + all.length }
+  return { path, ...readLine(line ?? bracketLine ?? anchorLine, column ?? bracketColumn), start, end: start + all.length }
 }

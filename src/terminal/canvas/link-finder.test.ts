@@ -35,5 +35,16 @@ test('finds what may be a file over two rows, and marks all of it', async () => 
   const { terminal } = await createTestTerminal(20, 4)
   terminal.write(' at (src/lib/parse-url.test.ts:6:32)')
   const place = { path: 'src/lib/parse-url.test.ts', line: 6, column: 32 }
-  expect(findFileLinks(terminal.snapshot(), { x: 2, y: 1 })).toEqual([{ place, range: { start: { x: 5, y: 0 }, end: { x: 14, y: 1 } } }])
+  const range = { start: { x: 5, y: 0 }, end: { x: 14, y: 1 } }
+  expect(findFileLinks(terminal, terminal.snapshot(), { x: 2, y: 1 })).toEqual([{ place, range }])
+})
+
+test('a link of the program to a file is one to open here, and one that would run code is none', async () => {
+  const { terminal } = await createTestTerminal(40, 4)
+  const link = (address: string, text: string) => `\x1b]8;;${address}\x1b\\${text}\x1b]8;;\x1b\\\r\n`
+  terminal.write(link('file://host/a%20b.ts#L3', 'b.ts') + link('javascript:alert(1)', 'here.ts'))
+  const at = (y: number) => [findLink(terminal, terminal.snapshot(), { x: 1, y }), findFileLinks(terminal, terminal.snapshot(), { x: 1, y })]
+  const range = { start: { x: 0, y: 0 }, end: { x: 3, y: 0 } }
+  expect(at(0)).toEqual([null, [{ place: { path: 'file://host/a%20b.ts', line: 3 }, range }]])
+  expect(at(1)).toEqual([null, []])
 })

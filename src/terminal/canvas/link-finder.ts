@@ -1,25 +1,35 @@
+import { canOpenOutside } from '../../ui/external-link'
 import { isBefore } from '../core/cell-order'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 import type { CellPoint, CellSpan, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
 import { type FilePlace, findFilePlaces } from './file-places'
 
-export type TerminalLink = { text: string; range: CellSpan }
+/** `isHidden`: other text stands in its place. */
+export type TerminalLink = { text: string; range: CellSpan; isHidden?: boolean }
 export type FileLink = { place: FilePlace; range: CellSpan }
 
+/** As `ls --hyperlink` and search tools write them. */
+const fileAddress = /^(file:[^#]*)(?:#L?(\d+))?/
 const addresses = /\bhttps?:\/\/[^\s"'<>`{}|\\^]+/g
 
-/** The link under a cell: one that the program made, or an address in the text. */
+/** The link under a cell that leads out of here: one that the program made, or an address in the text. */
 export function findLink(core: VtTerminal, snapshot: TerminalSnapshot, point: CellPoint): TerminalLink | null {
+  const made = findMadeLink(core, snapshot, point)
+  if (!made) return findAddress(snapshot.rowData, point)
+  return canOpenOutside(made.text) ? made : null
+}
+
+function findMadeLink(core: VtTerminal, snapshot: TerminalSnapshot, point: CellPoint): TerminalLink | null {
   const uri = core.hyperlinkAt(point.x, point.y)
-  if (uri === null) return findAddress(snapshot.rowData, point)
+  if (uri === null) return null
   const belongs = (other: CellPoint | null): other is CellPoint => other !== null && core.hyperlinkAt(other.x, other.y) === uri
   const grow = (step: (rows: TerminalRow[], from: CellPoint) => CellPoint | null) => {
     let edge = point
     for (let next = step(snapshot.rowData, edge); belongs(next); next = step(snapshot.rowData, edge)) edge = next
     return edge
   }
-  return { text: uri, range: { start: grow(before), end: grow(after) } }
+  return { text: uri, range: { start: grow(before), end: grow(after) }, isHidden: true }
 }
 
 function before(rows: TerminalRow[], { x, y }: CellPoint): CellPoint | null {
@@ -45,8 +55,12 @@ function findAddress(rows: TerminalRow[], point: CellPoint): TerminalLink | null
   return null
 }
 
-/** The files that the text under a cell may name, the likeliest first. */
-export function findFileLinks({ rowData }: TerminalSnapshot, point: CellPoint): FileLink[] {
+/** The files that a link of the program or the text under a cell may name, the likeliest first. */
+export function findFileLinks(core: VtTerminal, snapshot: TerminalSnapshot, point: CellPoint): FileLink[] {
+  const made = findMadeLink(core, snapshot, point)
+  const [, path, lineNumber] = fileAddress.exec(made?.text ?? '') ?? []
+  if (made) return path ? [{ place: { path, ...(lineNumber && { line: Number(lineNumber) }) }, range: made.range }] : []
+  const { rowData } = snapshot
   const line = readLine(rowData, point.y)
   if (!line) return []
   const index = line.places.findLastIndex((place) => !isBefore(point, place))

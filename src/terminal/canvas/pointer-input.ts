@@ -24,7 +24,7 @@ const holdsLinkKey = (event: MouseEvent | KeyboardEvent) => (isApplePlatform() ?
 export class PointerInput {
   readonly selection: PointerSelection
   readonly files: FileLinks
-  hoveredLink: { range: CellSpan } | null = null
+  hoveredLink: { range: CellSpan; text?: string; isHidden?: boolean } | null = null
   private readonly clicks = new ClickSequence()
   private reported: { pointerId: number; button: number } | null = null
   private linkPointer: number | null = null
@@ -209,6 +209,9 @@ export class PointerInput {
     this.hoveredLink = null
     if (hover?.isLinkKeyHeld) this.hoveredLink = this.linkAt(hover.x, hover.y) ?? this.files.peek(cellAt(this.surface, hover.x, hover.y))
     canvas.style.cursor = this.hoveredLink ? 'pointer' : ''
+    // Output may promise one address and lead to another.
+    const title = this.hoveredLink?.isHidden ? (this.hoveredLink.text ?? '') : ''
+    if (canvas.title !== title) canvas.title = title
     if (!before && !this.hoveredLink) return []
     return [before, this.hoveredLink].flatMap((link) =>
       link ? Array.from({ length: link.range.end.y - link.range.start.y + 1 }, (_, index) => link.range.start.y + index) : [],

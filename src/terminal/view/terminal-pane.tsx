@@ -44,7 +44,9 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     if (isAwaited) startFirst()
   }, [isAwaited])
 
-  useFocusWhenAsked('terminal', isVisible, () => viewport.current?.focus())
+  // Before its screen is there, a terminal takes text only, and the arrows and Ctrl+R would be lost. Phones show their keyboard
+  // for nothing but a focus that comes at once.
+  useFocusWhenAsked('terminal', isVisible && (screen !== null || hasTouchOnlyPointer), () => viewport.current?.focus())
 
   const { t } = useI18n()
   const place = useActionPlaceOf(directory)

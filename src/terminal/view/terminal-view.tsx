@@ -3,7 +3,8 @@ import { createPortal } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
-import { askForFocus } from '../../shell/awaited-focus'
+import { setSurfaceNotices } from '../../shell/context-panel/rail-facts-store'
+import { askForFocus, settleFocus } from '../../shell/awaited-focus'
 import { IconButton } from '../../ui/icon-button'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
@@ -50,6 +51,12 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
     askForFocus('terminal')
   }
 
+  const rungCount = folder?.tabs.filter(({ hasRung }) => hasRung).length ?? 0
+  useEffect(() => {
+    setSurfaceNotices('terminal', rungCount)
+    return () => setSurfaceNotices('terminal', 0)
+  }, [rungCount])
+
   const isEmpty = folder?.tabs.length === 0
   useEffect(() => {
     if (visible && isEmpty) createTab(directory)
@@ -83,7 +90,12 @@ function isWritingElsewhere(): boolean {
 
 function useLoading(directory: string, isWanted: boolean) {
   const [failed, setFailed] = useState<string | null>(null)
-  const load = useCallback(() => void loadFolderTerminals(directory).catch(() => setFailed(directory)), [directory])
+  const load = useCallback(() => {
+    void loadFolderTerminals(directory).catch(() => {
+      setFailed(directory)
+      settleFocus('terminal')
+    })
+  }, [directory])
   useEffect(() => {
     if (isWanted) load()
   }, [isWanted, load])

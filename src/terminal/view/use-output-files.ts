@@ -42,8 +42,9 @@ export function useOutputFiles(directory: string, terminalId: string | null): Re
 
 /** Programs that run in another folder than the shell often name files from the folder where it began. */
 function possiblePaths(name: string, folders: string[]): Set<string> {
-  const scheme = 'file://'
-  const plainName = name.startsWith(scheme) ? decodeAddress(name.slice(scheme.length)) : name
+  // Programs may put the machine's name into it.
+  const [scheme] = /^file:(?:\/\/[^/]*)?(?=\/)/.exec(name) ?? []
+  const plainName = scheme ? decodeAddress(name.slice(scheme.length)) : name
   const path = expandHomePath(plainName, useDirectoryStore.getState().homeDirectory)
   // "a/" and "b/" are git's names for the two sides of a change.
   const names = /^[ab]\/./.test(path) ? [path, path.slice(2)] : [path]

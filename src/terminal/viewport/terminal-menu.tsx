@@ -7,7 +7,7 @@ import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
 import type { FilePlace } from '../canvas/file-places'
 
-/** Where the menu was asked for, and what stood there and was selected then. */
+/** Where the menu was asked for, and what stood there and was selected then. The file is found a moment later. */
 export type MenuRequest = { x: number; y: number; link: string | null; file: FilePlace | null; selection: string }
 
 type TerminalMenuProps = {
@@ -48,12 +48,14 @@ export function TerminalMenu({ request, onClose, onOpenFile, onPaste, onFind, on
             {t('terminalView.actions.openLink')}
           </DropdownMenuItem>
         )}
-        {shown?.file && (
+        {/* Always there: one that came later would move the others under the pointer. */}
+        {shown && !shown.link && onOpenFile && (
           <DropdownMenuItem
-            title={shown.file.path}
+            title={shown.file?.path}
+            disabled={!shown.file}
             onSelect={() => {
               isLeaving.current = true
-              onOpenFile?.(shown.file!)
+              onOpenFile(shown.file!)
             }}
           >
             {t('terminalView.actions.openFile')}

@@ -1,6 +1,7 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { loadMonoFont } from '../../theme/fonts/fonts'
+import { settleFocus } from '../../shell/awaited-focus'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
@@ -13,9 +14,6 @@ import { type MenuRequest, TerminalMenu } from './terminal-menu'
 import { surfaceThemeOf } from './terminal-palette'
 import { followTouches } from './touch-scrolling'
 import type { TerminalViewportHandle, TerminalViewportProps } from './viewport-props'
-
-/** How long a menu waits for the server to say whether there is a file to open, in milliseconds. */
-const longestSearch = 250
 
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
@@ -60,10 +58,11 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
     const { clientX: x, clientY: y } = event
     const link = surface?.linkAt(x, y) ?? null
     const selection = surface?.getSelection() ?? ''
-    // An entry that came later would move the others under the pointer.
-    const patience = new Promise<null>((resolve) => setTimeout(resolve, longestSearch, null))
-    const file = link ? null : await Promise.race([surface?.fileAt(x, y), patience])
-    setMenu({ x, y, link, file: file ?? null, selection, sessionKey })
+    const request = { x, y, link, file: null, selection, sessionKey }
+    setMenu(request)
+    // Only the server knows whether there is such a file.
+    const file = link ? null : await surface?.fileAt(x, y)
+    if (file) setMenu((current) => (current === request ? { ...request, file } : current))
   })
   const startFinding = useEffectEvent((event: KeyboardEvent) => {
     if (!isFindKey(event)) return true
@@ -109,7 +108,9 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       },
       (error: unknown) => {
         console.error('[terminal] failed to initialize the terminal renderer', error)
-        if (isCurrent) setFailed(true)
+        if (!isCurrent) return
+        setFailed(true)
+        settleFocus('terminal')
       },
     )
     return () => {

@@ -5,7 +5,7 @@ import type { RailBadge } from './context-rail-button'
 
 type BadgeFacts = Pick<RailFacts, 'changedFiles' | 'notices'> & { directoryKey: string; label: string; isActive: boolean; t: Translate }
 
-/** The number on a rail button: changed files for git, and what an extension has to tell while nobody looks at it. */
+/** The number on a rail button: changed files for git, and what terminals and extensions have to tell while nobody looks at them. */
 export function railBadge({ mode }: ContextRailSurface, facts: BadgeFacts): RailBadge | null {
   const { changedFiles, notices, directoryKey, label, isActive, t } = facts
   const files = mode === 'git' ? (changedFiles[directoryKey] ?? 0) : 0
