@@ -113,20 +113,26 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it')
 })
 
-test('a comment names the right lines although nobody saw the file change, and can be found in closed files', async ({ page, workspace: { project, agent } }) => {
+test('comments go out in the order of their lines, and name the right ones although nobody saw the file change', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   const session = await agent.createSession()
   await openChanges(page, session)
-  await numberOf(page, 'one.txt', 10).click()
-  await page.keyboard.type('Why?')
-  await page.keyboard.press('Enter')
+  for (const [line, text] of [[12, 'And this?'], [10, 'Why?']] as const) {
+    await numberOf(page, 'one.txt', line).click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
   await page.getByRole('button', { name: 'Collapse all' }).click()
-  await expect(fileOf(page, 'one.txt').getByRole('img', { name: '1 comment' })).toBeVisible()
+  await expect(fileOf(page, 'one.txt').getByRole('img', { name: '2 comments' })).toBeVisible()
 
   await page.getByRole('button', { name: 'Close panel' }).click()
-  await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten' })}`)
+  await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten', 12: 'twelve' })}`)
   await chatOf(page).field.press('Enter')
-  await expect.poll(async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)).toContain('lines 12-12')
+  const readComments = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text.split('\n')[0] : []))
+  }
+  await expect.poll(readComments).toEqual(['Comment on `one.txt` lines 12-12:', 'Comment on `one.txt` lines 12-12 in an earlier version of the file:'])
 })
 
 test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {

@@ -66,6 +66,32 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
   expect(await git(project, 'diff', '--cached')).toBe('')
 })
 
+test('whoever stages the next part before git is done with the last one loses neither, and whole files go with one press', async ({ page, workspace }) => {
+  const { project } = workspace
+  await changeList(project)
+  for (const name of ['next.txt', 'other.txt']) await writeFile(join(project, name), 'new\n')
+  await openChanges(page, workspace)
+  const list = fileOf(page, 'list.txt')
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route(/apply-hunk/, async (route) => {
+    await isAnswered
+    await route.continue()
+  })
+  await list.getByRole('button', { name: 'Stage change 1' }).click()
+  await list.getByRole('button', { name: 'Stage change 3' }).click()
+  answer()
+  await expect(list.getByText('fifty-five')).toBeHidden()
+  await expect(list.getByText('five', { exact: true })).toBeHidden()
+  expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 5: 'five', 55: 'fifty-five' }).trim())
+
+  await list.getByRole('button', { name: 'Stage this file' }).press('Enter')
+  await expect(fileOf(page, 'next.txt').getByRole('button', { name: 'Stage this file' })).toBeFocused()
+  await page.keyboard.press('Enter')
+  await expect(fileOf(page, 'next.txt')).toBeHidden()
+  await expect.poll(() => git(project, 'status', '--short')).toBe('M  list.txt\nA  next.txt\n?? other.txt')
+})
+
 test('the diff follows whoever writes, and what is read stays where it is', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'long.txt')

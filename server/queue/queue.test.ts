@@ -214,12 +214,14 @@ test('a hold and a working subagent keep the queue back, and a deleted session t
   })
   await server.add('later')
   await eventually(async () => expect(looks).toBe(1))
-  await server.call('PUT', '/hold', { held: true })
+  // Two windows hold it, and one lets go.
+  for (const holder of ['one', 'other']) await server.call('PUT', '/hold', { held: true, holder })
+  await server.call('PUT', '/hold', { held: false, holder: 'one' })
   isChildAtWork = false
   await client.session.prompt({ sessionID, text: 'direct' })
   await client.session.wait({ sessionID })
   expect(await server.texts()).toEqual(['later'])
-  await server.call('PUT', '/hold', { held: false })
+  await server.call('PUT', '/hold', { held: false, holder: 'other' })
   await eventually(async () => expect(await prompts()).toEqual(['direct', 'later']))
 
   await keepBusy()

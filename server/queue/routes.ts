@@ -23,7 +23,8 @@ export const queueRoom: Room = ({ http }, services) => {
     services.notices.publish('morvalen:message-queue.updated', { ...change, ...(spaceId && { spaceId }) })
   }).then((book) => ({ book, delivery: new Delivery(services, book) }))
   opening.catch((error) => services.log.warn('queue', 'The message queues could not be read', error))
-  const holds = new Map<string, ReturnType<typeof setTimeout>>()
+  /** By session and holder. */
+  const holds = new Map<string, Map<string, ReturnType<typeof setTimeout>>>()
 
   /** Removes the items that `choose` names, of those that are not being delivered, and answers them with the change. */
   async function remove(sessionId: string, choose: (items: StoredItem[]) => StoredItem[], requestId?: string) {
@@ -93,17 +94,20 @@ export const queueRoom: Room = ({ http }, services) => {
   })
 
   http.put(`${queuePath}/hold`, async ({ req }) => {
-    const { held } = await readBody(req.raw, queueHold)
+    const { held, holder } = await readBody(req.raw, queueHold)
     const { book, delivery } = await opening
     const sessionId = req.param('id')
+    const holders = holds.get(sessionId) ?? new Map<string, ReturnType<typeof setTimeout>>()
     const release = () => {
+      holders.delete(holder)
+      if (holders.size > 0) return
       holds.delete(sessionId)
       if (book.held.delete(sessionId)) book.announce(sessionId)
       delivery.consider(sessionId)
     }
-    clearTimeout(holds.get(sessionId))
+    clearTimeout(holders.get(holder))
     if (held) {
-      holds.set(sessionId, setTimeout(release, holdTime).unref())
+      holds.set(sessionId, holders.set(holder, setTimeout(release, holdTime).unref()))
       book.held.add(sessionId)
       book.announce(sessionId)
     } else release()

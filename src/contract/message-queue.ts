@@ -84,8 +84,8 @@ export type QueueAddition = z.output<typeof queueAddition>
 /** PUT …/order */
 export const queueOrder = z.object({ itemIds: z.array(z.string()) })
 
-/** PUT …/hold */
-export const queueHold = z.object({ held: z.boolean() })
+/** PUT …/hold: the queue waits while anybody holds it. `holder`: chosen by the caller, who ends no hold but its own. */
+export const queueHold = z.object({ held: z.boolean(), holder: z.string().max(100).default('') })
 
 /** POST …/items/{itemId}/take and POST …/take: what is taken belongs to the caller. Without `itemIds` the second takes all. */
 export const queueTake = z.object({ requestId: requestId.optional(), itemIds: z.array(z.string()).optional() })

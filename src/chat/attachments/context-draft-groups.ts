@@ -1,4 +1,5 @@
 import type { Translate, TranslationKey } from '../../i18n/translate'
+import { inReadingOrder } from '../../sessions/drafts/reading-order'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { IconName } from '../../ui/icons/icon'
 import { contextPayloadFromDraft } from '../context/context-drafts'
@@ -42,7 +43,7 @@ export function groupContextDrafts(all: readonly InlineCommentDraft[], t: Transl
       return { key: `terminal-${draft.id}`, icon: 'terminal', label: contextDraftTitle(draft, t), drafts: [draft], isCounted: false }
     })
   const groups = rules.map(({ key, icon, sources, label, gitlabLabel = label }): DraftGroup => {
-    const drafts = all.filter(({ source }) => sources.includes(source))
+    const drafts = inReadingOrder(all.filter(({ source }) => sources.includes(source)))
     return { key, icon, label: t(drafts.every(({ provider }) => provider === 'gitlab') ? gitlabLabel : label), drafts, isCounted: true }
   })
   return [...terminals, ...groups.filter(({ drafts }) => drafts.length > 0)]

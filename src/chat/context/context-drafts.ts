@@ -5,12 +5,13 @@ import type { ContextPayload, ExcerptPayload } from './context-payload'
 // A comment waits in the composer as a draft, goes out as a payload, and becomes a draft again when its prompt is taken back.
 
 type Draft = Omit<InlineCommentDraft, 'id'>
+type SentDraft = Draft & { isOutdated?: boolean }
 
-export function contextPayloadFromDraft(draft: Draft): ExcerptPayload {
+export function contextPayloadFromDraft(draft: SentDraft): ExcerptPayload {
   return definedOnly(convertDraft(draft))
 }
 
-function convertDraft(draft: Draft): ExcerptPayload {
+function convertDraft(draft: SentDraft): ExcerptPayload {
   const { source, fileLabel, startLine, endLine, code, language, text, provider } = draft
   switch (source) {
     case 'terminal':
@@ -27,7 +28,7 @@ function convertDraft(draft: Draft): ExcerptPayload {
       return { kind: 'chat-quote', quote: code, text, messageId: fileLabel || undefined, anchor: draft.anchor }
     default: {
       const side = source === 'diff' ? draft.side : undefined
-      return { kind: 'code-comment', source, fileLabel, startLine, endLine, language, code, text, side }
+      return { kind: 'code-comment', source, fileLabel, startLine, endLine, language, code, text, side, isOutdated: draft.isOutdated }
     }
   }
 }
@@ -41,7 +42,7 @@ export function contextDraftFromPayload(payload: ContextPayload): Draft | null {
 function convertPayload(payload: ContextPayload): (Pick<Draft, 'source' | 'fileLabel' | 'code'> & Partial<Draft>) | null {
   switch (payload.kind) {
     case 'code-comment': {
-      const { kind: _kind, ...fields } = payload
+      const { kind: _kind, isOutdated: _isOutdated, ...fields } = payload
       return fields
     }
     case 'terminal': {

@@ -23,6 +23,8 @@ const contextPayload = z.lazy(() => z.discriminatedUnion('kind', [
     code: text,
     text,
     side: text.optional(),
+    /** When it was sent, the file didn't have these lines any more. */
+    isOutdated: z.boolean().optional(),
   }),
   z.object({ kind: z.literal('terminal'), terminalId: text, terminalLabel: text, startLine: line, endLine: line, output: text }),
   z.object({ kind: z.literal('browser-annotation'), pageUrl: text, prompt: text, text }),

@@ -5,6 +5,7 @@ import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencod
 import { readJson, removeText, writeText } from '../../sessions/browser-storage'
 import { notify } from '../../sessions/notify'
 import { settleQueueRequest } from '../../sessions/queue/message-queue-api'
+import { outdatedNote } from '../context/context-block'
 
 // A send is several requests, and it can fail half-way: its context may stand in the session without the prompt, or the
 // prompt may have arrived although no answer came back. Neither may be there twice after a second try.
@@ -47,9 +48,9 @@ function fingerprintOf(text: string): string {
   return `${hash >>> 0}.${text.length}`
 }
 
-/** What a comment says and is about, but not where: its lines may have moved by the second try. */
+/** What a comment says and is about, but not where: its lines may have moved by the second try, or changed. */
 export function fingerprintOfContext(text: string): string {
-  return fingerprintOf(text.replace(/^(Comment on .+) lines \d+-\d+/, '$1'))
+  return fingerprintOf(text.replace(outdatedNote, '').replace(/^(Comment on .+) lines \d+-\d+/, '$1'))
 }
 
 /** The same whether the message is sent or queued. */

@@ -15,6 +15,8 @@ export const review = {
   'diffView.actions.foldAll': 'Collapse all',
   'diffView.actions.unfoldAll': 'Expand all',
   'diffView.actions.openFile': 'Open the file at its first change',
+  'diffView.actions.stageFile': 'Stage this file',
+  'diffView.actions.unstageFile': 'Unstage this file',
   'diffView.actions.renderAnyway': 'Show it',
   'diffView.actions.showChanged': 'Show what isn’t staged',
   'diffView.actions.showStaged': 'Show what is staged',

@@ -33,7 +33,7 @@ export type AutoReviewRun = {
   maxIterations: number
   /** The last message that went to each of them; at first, the last one that the first session had. */
   lastPrompts: { original?: string; review?: string }
-  /** Why it ended, where the status alone doesn't say. */
+  /** Why it ended, where the status alone doesn't say. Stopped without one: by the user, who needn't be told. */
   reason?: ReviewEnd
   /** Of a failure, for the user. */
   error?: string
@@ -86,6 +86,20 @@ export function updateRun(run: AutoReviewRun, change: Partial<AutoReviewRun>): v
   const stored = readRunning(run)
   if (stored?.revision !== run.revision) return
   write({ ...readRuns(), [run.originalSessionID]: { ...stored, ...change, revision: stored.revision + 1 } })
+}
+
+/** By the user, who means it however far another window has gone on. */
+export function stopRun({ id, originalSessionID }: AutoReviewRun): void {
+  const stored = readRuns()[originalSessionID]
+  if (stored?.id === id) write({ ...readRuns(), [originalSessionID]: { ...stored, status: 'stopped', reason: undefined, revision: stored.revision + 1 } })
+}
+
+export const isStoppedByUser = ({ status, reason }: AutoReviewRun) => status === 'stopped' && reason === undefined
+
+/** The same for this very run as it is now, whatever window has changed it. */
+export function wasStopped({ id, originalSessionID }: AutoReviewRun): boolean {
+  const stored = readRuns()[originalSessionID]
+  return stored?.id === id && isStoppedByUser(stored)
 }
 
 /** The user has read how it ended. */

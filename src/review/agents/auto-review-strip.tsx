@@ -1,19 +1,21 @@
 import { StripButton, StripCloseButton, type StripProps, StripRow } from '../../chat/strips/strip-parts'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { opencodeClient } from '../../runtime/opencode/client'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { Spinner } from '../../ui/spinner'
-import { type AutoReviewRun, forgetRun, useAutoReviewStore } from './auto-review-store'
+import { type AutoReviewRun, forgetRun, isStoppedByUser, stopRun, useAutoReviewStore } from './auto-review-store'
 import { describeEnd, describePhase } from './describe-review'
 import { openReviewSide } from './open-review-side'
 
 /** The review of this session, or by it: how far it is, and at last how it ended. */
 export function AutoReviewStrip({ sessionId }: StripProps) {
   const run = useAutoReviewStore(({ runsByOriginalSessionID: runs }) => {
-    return runs[sessionId] ?? Object.values(runs).find(({ reviewSessionID, status }) => reviewSessionID === sessionId && status === 'running')
+    const own = runs[sessionId]
+    return own && !isStoppedByUser(own) ? own : Object.values(runs).find(({ reviewSessionID, status }) => reviewSessionID === sessionId && status === 'running')
   })
   if (!run || run.runtimeKey !== getRuntimeKey()) return null
   return run.status === 'running' ? <RunningReview run={run} sessionId={sessionId} /> : <EndedReview run={run} />
@@ -31,9 +33,8 @@ function RunningReview({ run, sessionId }: { run: AutoReviewRun; sessionId: stri
   const state = isAsking ? t('chat.autoReview.status.asking') : isReverted ? t('chat.autoReview.status.reverted') : describePhase(run, t)
 
   const stop = () => {
-    forgetRun(run)
-    // It works for nothing else, and out of sight.
-    if (phase === 'waiting_for_reviewer' && getSessionStatusType(reviewSessionID) === 'busy') abortSessionRun(reviewSessionID)
+    stopRun(run)
+    if (phase === 'waiting_for_reviewer') void stopReviewer(run)
   }
   return (
     <StripRow role="status">
@@ -49,6 +50,13 @@ function RunningReview({ run, sessionId }: { run: AutoReviewRun; sessionId: stri
       <StripButton className="text-error" aria-label={t('chat.autoReview.actions.stopAria')} onClick={stop}>{t('chat.autoReview.actions.stop')}</StripButton>
     </StripRow>
   )
+}
+
+/** It works for nothing else, and out of sight. This window may not know yet that it has begun. */
+async function stopReviewer({ reviewSessionID, directory }: AutoReviewRun): Promise<void> {
+  const isAtWork = getSessionStatusType(reviewSessionID) === 'busy'
+    || reviewSessionID in ((await opencodeClient.getActiveSessionStatuses(directory).catch(() => null)) ?? {})
+  if (isAtWork) abortSessionRun(reviewSessionID)
 }
 
 function EndedReview({ run }: { run: AutoReviewRun }) {

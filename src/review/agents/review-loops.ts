@@ -8,7 +8,7 @@ import { queueTarget } from '../../sessions/queue/message-queue-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { followEvent, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
-import { type AutoReviewRun, forgetRun, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
+import { type AutoReviewRun, forgetRun, isStoppedByUser, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
 import { describeEnd } from './describe-review'
 import { openReviewSide } from './open-review-side'
 import { hasBeenLeft, takeStep } from './review-steps'
@@ -62,7 +62,7 @@ async function lookAfter(run: AutoReviewRun): Promise<void> {
   // One window at a time. When it goes, the next one takes over.
   const unlock = await lockNote(`morvalen.review.${run.id}`)
   const target = queueTarget(run.runtimeKey, run.directory, run.originalSessionID)
-  const releaseQueue = readRunning(run) && target ? keepQueueHeld(target) : () => {}
+  const releaseQueue = readRunning(run) && target ? keepQueueHeld(target, run.id) : () => {}
   try {
     await carryOn(run)
   } finally {
@@ -114,6 +114,7 @@ function isRefusal(error: unknown): boolean {
 
 /** Above the composer of its session it stands until it is read. Who looks at something else learns it here. */
 function tellEnd(run: AutoReviewRun): void {
+  if (isStoppedByUser(run)) return
   const hasOnlyBegun = !run.autoReview && run.status === 'completed'
   if (hasOnlyBegun) forgetRun(run)
   const isShown = useSessionUiStore.getState().currentSessionId === run.originalSessionID

@@ -70,6 +70,8 @@ async function openWindow() {
   const world: ReviewWorld = {
     isRunning: (run) => store.readRunning(run) !== null,
     change: store.updateRun,
+    wasStopped: store.wasStopped,
+    interrupt: (id) => void (opencode.sessions.get(id)!.isWorking = false),
     readSession: (id) => call(() => {
       const session = opencode.sessions.get(id)
       return session ? ({ outcome: session.outcome, revert: session.revert, time: { idle: session.idle } } as unknown as SessionRecord) : null
@@ -162,13 +164,14 @@ test('a stop in one window holds in all, whatever another one is just doing', as
     let calls = 0
     let sentBefore = Infinity
     opencode.chance = (call) => {
+      if ((calls += 1) !== moment) return
+      one.stopRun(one.read()!)
       // What leaves at that very moment can't be held back any more.
-      if (call === 'send' || (calls += 1) !== moment) return
-      one.forgetRun(one.read()!)
-      sentBefore = opencode.sent.length
+      sentBefore = opencode.sent.length + (call === 'send' ? 1 : 0)
     }
-    while ((await other.step()) === 'again') opencode.work()
+    while ((await other.step()) === 'again') if (other.read()?.status === 'running') opencode.work()
     expect(opencode.sent.length, `moment ${moment}`).toBeLessThanOrEqual(sentBefore)
+    if (sentBefore < Infinity) expect([...opencode.sessions.values()].some(({ isWorking }) => isWorking), `moment ${moment}`).toBe(false)
   }
 })
 

@@ -34,6 +34,10 @@ export type ReviewWorld = {
   /** Makes the reviewing session where there is none yet. */
   prepareReviewer(run: AutoReviewRun): Promise<void>
   send(run: AutoReviewRun, to: Side, ids: MessageIds, message: ReviewMessage): Promise<void>
+  /** Whether the user has stopped the run. */
+  wasStopped(run: AutoReviewRun): boolean
+  /** Ends the turn of a session. */
+  interrupt(sessionId: string): void
 }
 
 /** "again": something has changed, so there may be more to do at once. */
@@ -147,7 +151,11 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
     }
     if (session.revert || (await world.isAtWork(sessionId))) return 'wait'
     if (!world.isRunning(run)) return 'again'
-    await world.send(run, side, ids, message)
+    try {
+      await world.send(run, side, ids, message)
+    } finally {
+      if (world.wasStopped(run)) await takeBack(world, sessionId, ids.message)
+    }
   }
   const isOver = isLast || (message.kind === 'first-review' && !run.autoReview)
   world.change(run, {
@@ -157,6 +165,12 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
     ...(isOver && { status: 'completed' }),
   })
   return 'again'
+}
+
+/** The user pressed Stop while it was leaving. What somebody has asked for since goes on. */
+async function takeBack(world: ReviewWorld, sessionId: string, messageId: string): Promise<void> {
+  const since = await world.readSince(sessionId, messageId)
+  if (since && !since.slice(1).some(({ info }) => info.role === 'user')) world.interrupt(sessionId)
 }
 
 function nameMessage(run: AutoReviewRun, { id, time }: Cause): MessageIds {

@@ -11,13 +11,14 @@ import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/rec
 import { readMorvalenMetadata, withMorvalenMetadata } from '../../sessions/metadata/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { createSession } from '../../sessions/operations/create-session'
+import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { clearRecordedSessionError } from '../../sync/activity/session-errors'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { listAncestors } from '../../sync/session-family'
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
-import { type AutoReviewRun, readRunning, updateRun } from './auto-review-store'
+import { type AutoReviewRun, readRunning, updateRun, wasStopped } from './auto-review-store'
 import { endMark } from './end-mark'
 import type { ReviewMessage, ReviewWorld } from './review-steps'
 
@@ -33,6 +34,8 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
   return {
     isRunning: (run) => readRunning(run) !== null,
     change: updateRun,
+    wasStopped,
+    interrupt: abortSessionRun,
     readSession,
 
     async isAtWork(sessionId) {

@@ -8,9 +8,9 @@ const longestWait = 1_000
 
 /**
  * The lines of comments on files as these are on the disk. They may have been changed while no view showed them, and nobody
- * followed the lines. Never rejects.
+ * followed the lines. `isOutdated`: they are not there any more. Never rejects.
  */
-export async function updateCommentedLines<Draft extends InlineCommentDraft>(drafts: readonly Draft[], directory: string): Promise<Draft[]> {
+export async function updateCommentedLines(drafts: readonly InlineCommentDraft[], directory: string): Promise<(InlineCommentDraft & { isOutdated?: boolean })[]> {
   const texts = new Map<string, Promise<readonly string[] | null>>()
   const readLines = (path: string) => {
     if (!texts.has(path)) texts.set(path, readLinesOnDisk(path, directory))
@@ -19,8 +19,9 @@ export async function updateCommentedLines<Draft extends InlineCommentDraft>(dra
   return Promise.all(drafts.map(async (draft) => {
     if ((draft.source !== 'diff' && draft.source !== 'file') || draft.side === 'original') return draft
     const lines = await readLines(resolvePath(directory, draft.fileLabel))
-    const found = lines && findCommentedLines([{ start: 1, lines }], draft)
-    return found ? { ...draft, startLine: found.start, endLine: found.end } : draft
+    if (!lines) return draft
+    const found = findCommentedLines([{ start: 1, lines }], draft)
+    return found ? { ...draft, startLine: found.start, endLine: found.end } : { ...draft, isOutdated: true }
   }))
 }
 

@@ -62,7 +62,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
     ({ diff }) => (isUnfolded.current ? readWhole(diff) : null),
   )
   const { diff: patch, failure, whole, isCut = false, reachesEnd = false } = answer ?? {}
-  const { busy, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
+  const { busyAt, act } = useHunkActions({ directory, file, patch: patch ?? '', reload, frame })
   const isPicture = isImageFile(path)
   // It became a link, or the other way round: neither half can go alone.
   const hasTwoHalves = patch?.includes('\ndiff --git ') === true
@@ -88,7 +88,7 @@ export function RepositoryFileDiff({ directory, file, source, isSeen, canChange,
             reachesEnd={reachesEnd}
             wholeFiles={whole}
             loadWholeFiles={() => readWhole(patch)}
-            renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={source === 'staged'} busy={busy} onAction={(...press) => void act(...press)} /> : undefined}
+            renderHunkActions={canAct ? (index) => <HunkActionBar index={index} isStaged={source === 'staged'} busy={busyAt(index)} onAction={(...press) => void act(...press)} /> : undefined}
           />
         )}
       {isCut && <Note>{t('diffView.state.cut')}</Note>}

@@ -1,6 +1,7 @@
 import { memo, useEffect, useRef, useState } from 'react'
 import { DiffCountsText } from '../../chat/tools/diffs/diff-counts'
 import { firstChangedLine } from '../../chat/tools/diffs/patch-text'
+import { moveIndexPaths } from '../../git/changes/index-queue'
 import { StatusLetter } from '../../git/changes/status-letter'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
@@ -16,6 +17,7 @@ import { useDiffScroller } from '../diff/diff-scroller'
 import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import { type ComparedPoint, readFileDiff } from './diff-source'
+import { rememberFocus } from './remember-focus'
 import type { RepositoryScope, ReviewFile } from './review-files'
 
 /** What the files of a list have in common. */
@@ -95,7 +97,7 @@ type FileToolsProps = Pick<FileSectionProps, 'file' | 'directory' | 'panelDirect
 /** They stay as they are when hundreds of files are opened at once. */
 const FileTools = memo(function FileTools(props: FileToolsProps) {
   const { t } = useI18n()
-  const { status, lines, isDeleted, change } = props.file
+  const { scope, file: { status, lines, isDeleted, change } } = props
   return (
     <>
       <CommentCount file={props.file} folder={props.directory} />
@@ -103,12 +105,29 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
         <span className={drawnLate}><DiffCountsText added={lines.insertions} removed={lines.deletions} /></span>
       )}
       <StatusLetter status={status} />
+      {scope && change && change.nested !== 'repository' && change.index !== 'U' && (
+        <IconButton
+          data-move-file
+          icon={scope === 'staged' ? 'subtract' : 'add'}
+          label={t(scope === 'staged' ? 'diffView.actions.unstageFile' : 'diffView.actions.stageFile')}
+          className="size-6"
+          iconClassName="size-3.5"
+          // After the first press of a double click the next file stands there.
+          onClick={({ detail, currentTarget }) => detail < 2 && moveFile(props, scope, currentTarget)}
+        />
+      )}
       {!isDeleted && !change?.nested && (
         <IconButton icon="file-edit" label={t('diffView.actions.openFile')} className="size-6" iconClassName="size-3.5" onClick={() => void openAtChange(props)} />
       )}
     </>
   )
 })
+
+function moveFile({ file, directory }: FileToolsProps, scope: RepositoryScope, button: Element): void {
+  const goOn = rememberFocus(button, '[data-move-file]')
+  moveIndexPaths(directory, [file.path], scope === 'staged' ? 'unstage' : 'stage')
+  void goOn()
+}
 
 async function openAtChange({ file, directory, panelDirectory, scope, compared }: FileToolsProps): Promise<void> {
   const { path, place, change } = file

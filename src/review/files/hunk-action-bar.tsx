@@ -5,12 +5,11 @@ import type { IconName } from '../../ui/icons/icon-sprite'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
 
-export type BusyHunk = { index: number; action: HunkAction }
-
 type HunkActionBarProps = {
   index: number
   isStaged: boolean
-  busy: BusyHunk | null
+  /** What is being done with it. */
+  busy: HunkAction | undefined
   onAction: (index: number, action: HunkAction) => void
 }
 
@@ -28,7 +27,7 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
     <span data-hunk-actions={index} className="flex select-none rounded-md border bg-elevated">
       {actions.map((action) => {
         const { icon, label, className } = looks[action]
-        if (busy?.index === index && busy.action === action) return <Spinner key={action} className="m-0.75 size-3.5" />
+        if (busy === action) return <Spinner key={action} className="m-0.75 size-3.5" />
         return (
           <IconButton
             key={action}
@@ -36,7 +35,7 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
             label={t(label, { index: index + 1 })}
             className={`size-5 pointer-coarse:size-9 ${className}`}
             iconClassName="size-3.5"
-            aria-disabled={busy !== null || undefined}
+            aria-disabled={busy !== undefined || undefined}
             // After the first press of a double click the next part of the file may have moved under the pointer.
             onClick={({ detail }) => !busy && detail < 2 && onAction(index, action)}
           />

@@ -70,7 +70,14 @@ export function useFilePatch(
     if (!isSeen) return
     let timer: ReturnType<typeof setTimeout> | undefined
     let isOver = false
+    let isWaiting = false
     const look = async () => {
+      if (isWaiting) return
+      isWaiting = true
+      // An agent that writes all the time would overtake every reading, and nothing new would ever show.
+      await latest.current
+      isWaiting = false
+      if (isOver) return
       clearTimeout(timer)
       const begin = performance.now()
       if (!document.hidden) await read()

@@ -1,13 +1,12 @@
-import { useState, type RefObject } from 'react'
+import { useMemo, useState, type RefObject } from 'react'
 import { linesOfHunk, type HunkAction } from '../../contract/git-hunks'
 import { translateNow } from '../../i18n/translate-now'
-import { pause } from '../../lib/pause'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { splitPatch } from '../diff/patch-file-diff'
 import { applyGitHunk } from './git-hunks-api'
-import type { BusyHunk } from './hunk-action-bar'
+import { rememberFocus } from './remember-focus'
 import type { ReviewFile } from './review-files'
 
 type Options = {
@@ -19,29 +18,36 @@ type Options = {
   frame: RefObject<HTMLElement | null>
 }
 
-/** Stages, unstages and reverts single hunks, one at a time. The buttons rest until the new diff is there. */
+type Press = { hunk: string; action: HunkAction }
+
+/**
+ * Stages, unstages and reverts single hunks. Nobody has to wait for the last one to press the next: the server does one after the
+ * other. The buttons of each rest until the new diff is there.
+ */
 export function useHunkActions({ directory, file, patch, reload, frame }: Options) {
-  const [busy, setBusy] = useState<BusyHunk | null>(null)
+  const [underWay, setUnderWay] = useState<readonly Press[]>([])
+  const { head, hunks } = useMemo(() => splitPatch(patch), [patch])
+  const busyAt = (index: number) => underWay.find(({ hunk }) => hunk === hunks[index])?.action
   const act = async (index: number, action: HunkAction) => {
-    const { head, hunks } = splitPatch(patch)
     const hunk = hunks[index]
     if (!hunk) return
     const hasTwin = hunks.some((other, place) => place !== index && linesOfHunk(other) === linesOfHunk(hunk))
     const runtime = captureRuntime()
     if (action === 'revert' && !(await askBeforeRevert(file, head))) return
     if (!runtime.isCurrent()) return
-    const goOn = rememberFocus(frame.current)
-    setBusy({ index, action })
+    const goOn = rememberFocus(frame.current, '[data-hunk-actions]')
+    const press = { hunk, action }
+    setUnderWay((others) => [...others, press])
     try {
       await applyGitHunk(directory, { path: file.path, from: file.change?.from, hunk, hasTwin, action })
     } catch (error) {
       if (runtime.isCurrent()) toast.error(translateNow('diffView.hunk.failed'), { description: error instanceof Error ? error.message : undefined })
     }
     if (runtime.isCurrent()) await reload()
-    setBusy(null)
+    setUnderWay((others) => others.filter((other) => other !== press))
     void goOn()
   }
-  return { busy, act }
+  return { busyAt, act }
 }
 
 /** A deleted file only comes back. All else is lost. */
@@ -55,23 +61,4 @@ async function askBeforeRevert({ path }: ReviewFile, head: string): Promise<bool
     action: translateNow(isNew ? 'diffView.hunk.delete' : 'diffView.hunk.discard'),
     destructive: true,
   })
-}
-
-/** The button that was pressed goes with its hunk, perhaps with its file. Answers how to go on at the next one with the keyboard. */
-function rememberFocus(frame: HTMLElement | null): () => Promise<void> {
-  const list = frame?.closest('[data-review-list]')
-  const listBars = () => [...(list?.querySelectorAll('[data-hunk-actions]') ?? [])]
-  const place = listBars().findIndex((bar) => bar.contains(document.activeElement))
-  return async () => {
-    let own: Element | null = null
-    // What is next may still have to be read, or go as well.
-    for (let attempt = 0; place >= 0 && attempt < 20; attempt++) {
-      if (document.activeElement === document.body) {
-        const bars = listBars()
-        bars[Math.min(place, bars.length - 1)]?.querySelector<HTMLElement>('button:last-child')?.focus({ preventScroll: true })
-        own = document.activeElement
-      } else if (document.activeElement !== own) return
-      await pause(50)
-    }
-  }
 }

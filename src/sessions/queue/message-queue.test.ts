@@ -87,8 +87,8 @@ test('the release of a queue never overtakes its hold', async () => {
   let answerHold = () => {}
   server.mockReturnValueOnce(new Promise((resolve) => (answerHold = () => resolve(null)))).mockResolvedValue(null)
   const held = () => server.mock.calls.map(([, , { body }]) => body)
-  keepQueueHeld(target)()
-  await vi.waitFor(() => expect(held()).toEqual([{ held: true }]))
+  keepQueueHeld(target, 'a')()
+  await vi.waitFor(() => expect(held()).toMatchObject([{ held: true }]))
   answerHold()
-  await vi.waitFor(() => expect(held()).toEqual([{ held: true }, { held: false }]))
+  await vi.waitFor(() => expect(held()).toMatchObject([{ held: true }, { held: false }]))
 })

@@ -142,8 +142,8 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
 /** By session. A hold that arrived after its own release would stay. */
 const holdInTurn = oneAtATimeByKey()
 
-function changeHold(target: QueueTarget, held: boolean): Promise<void> {
-  const change = () => callQueue(target, 'PUT', '/hold', z.null(), { held })
+function changeHold(target: QueueTarget, holder: string, held: boolean): Promise<void> {
+  const change = () => callQueue(target, 'PUT', '/hold', z.null(), { held, holder })
   return holdInTurn(`${target.runtimeKey} ${target.sessionId}`, change).then(() => {}, (error: unknown) => {
     console.warn('[queue] failed to hold or release the queue:', error)
   })
@@ -152,20 +152,21 @@ function changeHold(target: QueueTarget, held: boolean): Promise<void> {
 /** Until the answered function is called the server sends nothing that waits. It does so again by itself if this window goes. */
 export async function holdQueue(target: QueueTarget): Promise<() => void> {
   if (getQueueForTarget(target).length === 0) return () => {}
-  await changeHold(target, true)
-  return () => void changeHold(target, false)
+  const holder = createLocalId()
+  await changeHold(target, holder, true)
+  return () => void changeHold(target, holder, false)
 }
 
 /** In milliseconds: the server forgets sooner or later who has gone. */
 const holdRepetition = 30_000
 
-/** The same for as long as something goes on, also for what is only queued then. */
-export function keepQueueHeld(target: QueueTarget): () => void {
-  void changeHold(target, true)
-  const timer = setInterval(changeHold, holdRepetition, target, true)
+/** The same for as long as something goes on, also for what is only queued then. `holder`: the same for whoever carries it on. */
+export function keepQueueHeld(target: QueueTarget, holder: string): () => void {
+  void changeHold(target, holder, true)
+  const timer = setInterval(changeHold, holdRepetition, target, holder, true)
   return () => {
     clearInterval(timer)
-    void changeHold(target, false)
+    void changeHold(target, holder, false)
   }
 }
 

@@ -4,6 +4,7 @@ import { type DraftIdentity, registerDraftRescue } from '../../../sessions/draft
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
+import { inReadingOrder } from '../../../sessions/drafts/reading-order'
 import { openNewSessionDraft } from '../../../sessions/drafts/session-draft'
 import { notify } from '../../../sessions/notify'
 import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
@@ -55,7 +56,7 @@ export function readContent({ identity, contextTarget, inputKey }: ContentPlace)
     mentions: [...mentions],
     inputMode,
     attachments: selectAttachments(input, identity),
-    drafts: useContextDraftsStore.getState().getDrafts(contextTarget),
+    drafts: inReadingOrder(useContextDraftsStore.getState().getDrafts(contextTarget)),
     syntheticParts: input.getPendingSyntheticParts(inputKey) ?? [],
     precedes,
   }

@@ -62,7 +62,7 @@ export function fingerprintOfPrepared({ text, attachments, context }: PreparedMe
   return fingerprintOfMessage(text, attachments.map(({ dataUrl }) => dataUrl), context)
 }
 
-async function withLinesOnDisk(drafts: ComposerContent['drafts'], directory: string): Promise<ComposerContent['drafts']> {
+async function withLinesOnDisk(drafts: ComposerContent['drafts'], directory: string) {
   if (!drafts.some(({ source }) => source === 'diff' || source === 'file')) return drafts
   const comments = await import('../../../review/comments/update-commented-lines').catch(() => null)
   return comments?.updateCommentedLines(drafts, directory) ?? drafts
