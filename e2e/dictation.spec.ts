@@ -153,6 +153,43 @@ test('what was to be sent is sent, also when its new session has been left meanw
   expect(await shownSession(page)).toBe(other)
 })
 
+test('who changes the speech service while speaking, or begins in another window, loses no word', async ({ page, context, workspace }) => {
+  const silent = await openSpeechService(() => new Promise(() => {}))
+  await workspace.saveSettings({ ...ownService(), sttServerUrl: silent.address })
+  const session = await workspace.agent.createSession()
+  const chat = await openChat(page, session)
+  const { start, heard, panel, recorded } = dictationOf(page)
+  await start()
+  await recorded('0:04')
+  await workspace.saveSettings({ sttServerUrl: '' })
+  await expect(panel).toContainText('No speech service is set up.')
+  await workspace.saveSettings(ownService())
+  await heard(8)
+
+  const otherPage = await context.newPage()
+  await openChat(otherPage, session)
+  const other = dictationOf(otherPage)
+  await other.start()
+  await other.heard(2)
+  await expect(panel).toBeHidden()
+  await expect(chat.field).toContainText(/^1 2 3 4 5 6 7 8 /)
+  silent.close()
+})
+
+test('below a question of the agent there is room to say what is wrong, also on a phone', async ({ page, workspace }) => {
+  await page.setViewportSize({ width: 390, height: 844 })
+  await workspace.saveSettings({ ...ownService(), sttServerUrl: 'http://127.0.0.1:9/v1' })
+  const session = await workspace.agent.createSession()
+  await workspace.agent.show(session, 'question')
+  await openChat(page, session)
+  const { start, panel, press } = dictationOf(page)
+  await start()
+  const trouble = panel.getByRole('alert')
+  await expect(trouble).toContainText('The speech service cannot be reached. The recording goes on.')
+  await expect(trouble).toBeInViewport({ ratio: 1 })
+  await press('Cancel')
+})
+
 test('whoever has no speech service yet is led to it, and told why there is no microphone', async ({ page, workspace }) => {
   await page.addInitScript(() => {
     const refusals = ['NotAllowedError', 'NotFoundError']

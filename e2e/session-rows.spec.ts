@@ -182,6 +182,11 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
   await expect(row(page, 'Rests')).toBeVisible()
   await agent.show(asking!, 'permission')
   await expect(rowOf(page, asking!).getByRole('img', { name: 'Asks for permission' })).toBeVisible()
+  const toggle = page.locator('[data-sidebar-toggle]')
+  await toggle.click()
+  await expect(toggle).toHaveAccessibleName(/The agent waits for you in another session/)
+  await toggle.click()
+  await expect(toggle).toHaveAccessibleName('Sessions sidebar')
   await agent.prompt(answered!, 'Hello')
   await expect(rowOf(page, answered!).getByRole('img', { name: 'Unread answer' })).toBeVisible()
 

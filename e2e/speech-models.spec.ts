@@ -48,12 +48,12 @@ test('without a key or a service, a model writes down what was said while it was
   await expect(chat.field).toContainText(words)
 })
 
-test('a voice is downloaded, tried and deleted', async ({ page }) => {
+test('a voice is downloaded, and with that chosen, tried and deleted', async ({ page }) => {
   await page.goto('/?settings=voice')
   await page.getByRole('combobox', { name: 'Who reads' }).click()
   await page.getByRole('option', { name: 'A speech model' }).click()
-  await page.getByRole('radio', { name: 'Linda' }).click()
   await page.getByRole('button', { name: 'Download Linda' }).click()
+  await expect(page.getByRole('radio', { name: 'Linda' })).toBeChecked()
   await page.getByRole('button', { name: 'Try' }).click()
   await expect(page.getByText('Reading aloud', { exact: true })).toHaveCount(2)
   await page.getByRole('button', { name: 'Delete Linda' }).click()

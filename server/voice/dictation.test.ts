@@ -112,6 +112,16 @@ it('tells the words while they are spoken, also after the service has failed for
   socket.close()
 })
 
+it('goes on with another service as soon as the settings name it, and leaves nothing out', async () => {
+  const silent = await openSpeechService(() => new Promise(() => {}))
+  await server.services.settings.change({ sttServerUrl: silent.address })
+  const ending = dictate(numberedSpeech(3))
+  await expect.poll(() => silent.heard.length).toBe(1)
+  await server.services.settings.change({ sttServerUrl: service.address })
+  expect((await ending).end).toMatchObject({ type: 'final', text: `0+${3 * speechRate}` })
+  silent.close()
+})
+
 const refuse = (status: number): typeof service.answer => (_, response) => {
   response.writeHead(status).end()
   return null

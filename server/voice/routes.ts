@@ -15,6 +15,7 @@ import { transcribe } from './transcription-service'
 import { keyFor, openVoiceKeys } from './voice-keys'
 
 const nowhere = 'No speech service is set up. Enter its address in the settings, under Voice.'
+const dictationSettings = ['sttProvider', 'sttServerUrl', 'sttModel', 'sttLocalModel', 'sttLanguage']
 const defaultVoiceModel = 'tts-1'
 /** Services begin to answer within seconds; engines on small machines need about as long as they speak. */
 const longestSynthesis = 120_000
@@ -26,8 +27,28 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
   const localSpeech = new LocalSpeech(environment, log)
   const openKeys = openWhenAsked(() => openVoiceKeys(environment.dataDirectory))
 
-  /** The service is the one of the settings as they are now: after a change the next try goes to the new one. */
+  /** Who corrects the address or chooses another model while speaking need not begin again, nor wait for the former one. */
   function openService(onDownload: (percent: number | null) => void): Transcribe {
+    // What can't work is told at once.
+    findService(onDownload)
+    return async (samples, before, signal) => {
+      for (;;) {
+        const change = new AbortController()
+        const stopListening = settings.onChange((keys) => dictationSettings.some((key) => keys.has(key)) && change.abort())
+        try {
+          return await findService(onDownload)(samples, before, AbortSignal.any([signal, change.signal]))
+        } catch (error) {
+          if (signal.aborted || !change.signal.aborted) throw error
+          onDownload(null)
+        } finally {
+          stopListening()
+        }
+      }
+    }
+  }
+
+  /** The one of the settings as they are now. */
+  function findService(onDownload: (percent: number | null) => void): Transcribe {
     const text = (key: string) => String(settings.read()[key] ?? '')
     if (text('sttProvider') !== 'openai-compatible') return localSpeech.listenWith(text('sttLocalModel'), text('sttLanguage'), onDownload)
     const service = { address: text('sttServerUrl'), model: text('sttModel'), language: text('sttLanguage') }

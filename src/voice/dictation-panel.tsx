@@ -18,13 +18,15 @@ type PanelProps = { state: DictationState; composer: Composer }
 /** Lies over the composer, and grows upwards with the words. */
 export function DictationPanel({ state, composer }: PanelProps) {
   const { t } = useI18n()
-  const { status, text, trouble, downloaded, dictation } = state
+  const { status, text, trouble, isSilent, downloaded, dictation } = state
   const panelRef = useRef<HTMLDivElement>(null)
+  const wordsRef = useRef<HTMLDivElement>(null)
   useCoveredComposer(panelRef, composer)
+  useRoomBelowQuestions(panelRef, wordsRef)
   useDictationKeys(panelRef, status, dictation)
   const statusLine = downloaded !== null && status !== 'failed' ? t('chat.dictation.downloadingModel', { percent: downloaded }) : {
     preparing: t('chat.dictation.preparing'),
-    recording: t('chat.dictation.listening'),
+    recording: t(isSilent ? 'chat.dictation.silent' : 'chat.dictation.listening'),
     uploading: t('chat.dictation.processing'),
     failed: '',
   }[status]
@@ -44,7 +46,7 @@ export function DictationPanel({ state, composer }: PanelProps) {
     >
       {/* Turned round, a list stays at its end by itself. */}
       <div className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto px-3.5 pt-3 pb-1">
-        <div className="mb-auto text-markdown">
+        <div ref={wordsRef} className="mb-auto text-markdown">
           {text && <p className="whitespace-pre-wrap">{text}</p>}
           <p role="status" className={mergeClassNames('text-muted-foreground', text && (status === 'recording' ? 'sr-only' : 'text-meta'))}>{statusLine}</p>
           {(trouble || status === 'failed') && (
@@ -141,6 +143,27 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
       if (isLeftAlone) returnFocus()
     }
   }, [panelRef])
+}
+
+/** What the agent asks stands above the composer. There the composer grows with the words, and nothing lies over the question. */
+function useRoomBelowQuestions(panelRef: RefObject<HTMLElement | null>, wordsRef: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const [panel, words] = [panelRef.current, wordsRef.current]
+    const [card, frame] = [panel?.parentElement, words?.parentElement]
+    if (!panel || !words || !card || !frame) return undefined
+    const fit = new ResizeObserver(() => {
+      const isBelowQuestion = card.closest('[data-composer-bound]')?.querySelector('[data-composer-panel]')
+      const { paddingTop, paddingBottom } = getComputedStyle(frame)
+      const height = panel.offsetHeight - frame.offsetHeight + words.offsetHeight + parseFloat(paddingTop) + parseFloat(paddingBottom)
+      card.style.minHeight = isBelowQuestion ? `min(${height}px, 30dvh)` : ''
+    })
+    fit.observe(panel)
+    fit.observe(words)
+    return () => {
+      fit.disconnect()
+      card.style.minHeight = ''
+    }
+  }, [panelRef, wordsRef])
 }
 
 /** Enter inserts and Escape cancels, unless the keys go to something else: a question of the agent, a menu, another chat. */

@@ -44,13 +44,20 @@ function listDictations(): Dictation[] {
 const segmentsASecond = 5
 /** Whoever discards less by mistake says it once more. */
 const worthBringingBack = 3
+/** From 0 to 1. A microphone that is muted stays below. */
+const quietest = 0.002
+/** Seconds until the user is asked whether it is. */
+const longestSilence = 5
 /** Who has waited so long for the whole text may be content with what there is. */
 const patience = 5_000
 
 export class Dictation {
   readonly levels = new Set<(level: number) => void>()
-  #state: DictationState = { status: 'preparing', text: '', isUnderWay: false, isSlow: false, downloaded: null, trouble: null, dictation: this }
+  #state: DictationState = {
+    status: 'preparing', text: '', isUnderWay: false, isSilent: false, isSlow: false, downloaded: null, trouble: null, dictation: this,
+  }
   #segments = 0
+  #hasSound = false
   #microphone: Microphone | null = null
   #handOff: HandOff = 'insert'
   readonly #upload = new SpeechUpload({
@@ -71,6 +78,7 @@ export class Dictation {
           toast.warning(translateNow('chat.dictation.trouble.unplugged'))
           void this.finish('insert')
         },
+        onTurnLost: () => this.leave(),
       })
       if (this.#isUnderWay()) this.#microphone = microphone
       else void microphone.stop()
@@ -109,9 +117,10 @@ export class Dictation {
     this.#end()
     if (this.seconds < worthBringingBack) return
     const bringBack = () => {
-      if (this.place.key in useDictationStore.getState()) return this.place.insert(this.#state.text)
-      this.#state = { ...this.#state, status: 'failed', trouble: null }
-      this.#enter()
+      this.#handOff = 'insert'
+      // Where another one has begun since, the words come without being shown before.
+      if (!(this.place.key in useDictationStore.getState())) this.#enter()
+      void this.#writeDown()
     }
     toast.info(translateNow('chat.dictation.discarded'), { action: { label: translateNow('chat.dictation.bringBack'), onClick: bringBack } })
   }
@@ -146,6 +155,9 @@ export class Dictation {
     const { status } = this.#state
     if (status === 'preparing') this.#show({ status: 'recording' })
     if (this.#segments === segmentsASecond) this.#show({ isUnderWay: true })
+    this.#hasSound ||= level > quietest
+    const isSilent = !this.#hasSound && this.seconds >= longestSilence
+    if (isSilent !== this.#state.isSilent) this.#show({ isSilent })
     if (this.seconds < longestSpeech || status !== 'recording') return
     toast.info(translateNow('chat.dictation.timeLimit'))
     void this.finish('insert')
@@ -160,6 +172,10 @@ export class Dictation {
     } catch (error) {
       const { message } = error as Error
       this.#show({ status: 'failed', trouble: message })
+      if (!this.#isUnderWay()) {
+        this.breakOff()
+        return void toast.error(translateNow('chat.dictation.failedElsewhere'), { description: message })
+      }
       if (this.place.isShown()) return
       const description = translateNow('chat.dictation.failedElsewhereHint', { problem: message })
       const action = { label: translateNow('common.open'), onClick: () => this.place.show() }

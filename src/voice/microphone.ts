@@ -1,5 +1,6 @@
 // oxlint-disable-next-line import/default -- the build makes the address of the worklet's script the default export
 import workletAddress from './speech-worklet?worker&url'
+import { takeVoiceTurn } from './voice-turn'
 
 export type Microphone = {
   /** Resolves when the last segment has been handed over. */
@@ -10,19 +11,23 @@ type MicrophoneEvents = {
   onSegment(segment: Int16Array): void
   /** It was unplugged, or the permission was taken back. */
   onGone(): void
+  /** Another window speaks or listens now. */
+  onTurnLost(): void
 }
 
 /** A browser whose audio has fallen asleep doesn't answer any more. */
 const longestGoodbye = 1_000
 
 /** Rejects with the browser's error when there is no microphone, or none for this page. */
-export async function openMicrophone({ onSegment, onGone }: MicrophoneEvents): Promise<Microphone> {
+export async function openMicrophone({ onSegment, onGone, onTurnLost }: MicrophoneEvents): Promise<Microphone> {
   const context = new AudioContext({ latencyHint: 0.1 })
+  const endTurn = takeVoiceTurn(onTurnLost)
   const wanted = { channelCount: 1, noiseSuppression: true, echoCancellation: true, autoGainControl: true }
   const opening = navigator.mediaDevices.getUserMedia({ audio: wanted })
   // A phone that goes to sleep while its owner walks and talks would stop listening.
   const awake = 'wakeLock' in navigator ? navigator.wakeLock.request('screen').catch(() => null) : null
   const release = async () => {
+    endTurn()
     void awake?.then((lock) => lock?.release())
     const stream = await opening.catch(() => null)
     stream?.getTracks().forEach((track) => track.stop())

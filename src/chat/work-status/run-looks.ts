@@ -4,8 +4,8 @@ import type { RunState } from './subagents'
 
 /** How a run looks; what it is called stands in the texts under its name. */
 export const runLooks: Record<RunState, { icon: IconName; tone: Tone }> = {
-  needsPermission: { icon: 'alert', tone: 'warning' },
-  askedQuestion: { icon: 'alert', tone: 'warning' },
+  needsPermission: { icon: 'question', tone: 'warning' },
+  askedQuestion: { icon: 'question', tone: 'warning' },
   working: { icon: 'record-circle', tone: 'info' },
   done: { icon: 'checkbox-circle', tone: 'success' },
   failed: { icon: 'close-circle', tone: 'error' },

@@ -1,5 +1,6 @@
 export const header = {
   'header.actions.openSessionsAria': 'Sessions sidebar',
+  'header.actions.openSessionsAwaited': 'Sessions sidebar. The agent waits for you in another session.',
   'header.actions.openSessionsWithShortcut': 'Sessions sidebar {shortcut}',
   'header.actions.openAppMenuAria': 'Open the application menu',
   'header.actions.openAppMenu': 'Menu',

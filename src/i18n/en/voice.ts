@@ -3,6 +3,7 @@ export const voice = {
   'chat.dictation.overlayAria': 'Dictation',
   'chat.dictation.preparing': 'Waiting for the microphone…',
   'chat.dictation.listening': 'Listening…',
+  'chat.dictation.silent': 'Nothing is heard yet. Is the microphone muted, or is another one chosen?',
   'chat.dictation.downloadingModel': 'The speech model is being downloaded: {percent}%. Your words appear after that.',
   'chat.dictation.processing': 'Writing down what you said…',
   'chat.dictation.cancel': 'Cancel',

@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { Icon } from '../../ui/icons/icon'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 
 const looks = {
@@ -8,8 +9,8 @@ const looks = {
     labelKey: 'sessions.sidebar.session.status.running',
     className: 'size-3 border-2 border-primary border-t-transparent -rotate-45',
   },
-  /** The run stands still until the user answers. */
-  asking: { labelKey: 'sessions.sidebar.session.status.asking', className: 'size-2 bg-info' },
+  /** The run stands still until the user answers. It looks like the question itself. */
+  asking: { labelKey: 'sessions.sidebar.session.status.asking', className: '' },
   unread: { labelKey: 'sessions.sidebar.session.status.unread', className: 'size-2 bg-primary' },
   failed: { labelKey: 'sessions.sidebar.session.status.failed', className: 'size-2 bg-error' },
 } as const
@@ -24,7 +25,7 @@ type SessionActivityIndicatorProps = {
   tooltip?: boolean
 }
 
-/** A ring for a session at work, a dot for one that has something for the user. */
+/** A ring for a session at work, a question mark for one that waits, a dot for one that has something to read. */
 export function SessionActivityIndicator({ state, className, runningClassName, tooltip = false }: SessionActivityIndicatorProps) {
   const { t } = useI18n()
   const isAnimated = useSessionDisplayModeStore((display) => display.animatedActivityIndicators)
@@ -37,13 +38,15 @@ export function SessionActivityIndicator({ state, className, runningClassName, t
       data-session-activity-indicator={state}
       className={mergeClassNames('grid size-3.5 shrink-0 place-items-center', className)}
     >
-      <span
-        className={mergeClassNames(
-          'rounded-full forced-colors:outline',
-          looks[state].className,
-          state === 'running' && (isAnimated ? 'animate-spin' : runningClassName),
-        )}
-      />
+      {state === 'asking' ? <Icon name="question" className="size-3.5 text-warning" /> : (
+        <span
+          className={mergeClassNames(
+            'rounded-full forced-colors:outline',
+            looks[state].className,
+            state === 'running' && (isAnimated ? 'animate-spin' : runningClassName),
+          )}
+        />
+      )}
     </span>
   )
   if (!tooltip) return mark

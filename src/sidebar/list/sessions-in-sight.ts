@@ -24,6 +24,16 @@ export function useWaitingSessions(): ReadonlySet<string> {
   return useIds(useGlobalSessions(({ entityById }) => (waiting.size > 0 ? joinWithAncestors(waiting.keys(), entityById) : '')))
 }
 
+/** Whether the agent waits for the user in another chat than the one on screen, which shows the requests of its sub-sessions, too. */
+export function useIsAwaitedElsewhere(): boolean {
+  const waiting = usePendingRequestsStore((state) => state.bySession)
+  const currentId = useSessionUiStore((state) => state.currentSessionId)
+  return useGlobalSessions(({ entityById }) => [...waiting.keys()].some((id) => {
+    const family = joinWithAncestors([id], entityById).split(' ')
+    return entityById.has(id) && !(currentId && family.includes(currentId))
+  }))
+}
+
 /** Those that wait, and the one on screen. While the list is in use none of them goes again. */
 export function useSessionsInSight(isInUse: boolean): ReadonlySet<string> {
   const waiting = useWaitingSessions()

@@ -8,10 +8,10 @@ import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
 import { Icon } from '../../ui/icons/icon'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { useMinuteClock } from '../../ui/use-ticker'
-import { isTwoLineContext, type SessionRow } from '../model/sidebar-row'
+import type { SessionRow } from '../model/sidebar-row'
 import { branchOfRow, projectLabelOfRow } from './row-facts'
 import type { RowState } from './row-state'
-import { Mark, RequestBadges } from './session-status'
+import { Mark, RequestLabel } from './session-status'
 
 type RowProps = { row: SessionRow; state: RowState }
 
@@ -28,11 +28,11 @@ export function RowMarks({ row, state, id }: RowProps & { id: string }) {
   const now = useContext(ClockContext)
   return (
     <span id={id} className="mv-row-marks ms-auto flex shrink-0 items-center gap-1 text-micro text-faint-foreground tabular-nums">
-      {!isTwoLineContext(row.renderContext) && <RequestBadges status={state} />}
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}
       {state.mark === 'failed' && <span className="text-error">{t('sessions.sidebar.session.status.failed')}</span>}
-      {drawTime(row.node.session, state, now)}
+      {/* How long ago something happened says little while nothing happens without the user. */}
+      {state.mark === 'asking' ? <RequestLabel status={state} /> : drawTime(row.node.session, state, now)}
     </span>
   )
 }
@@ -43,8 +43,7 @@ const freshTurn = 5 * 60_000
 function drawTime(session: SessionRecord, { mark, isWorking, isTimed }: RowState, now: number): ReactNode {
   const time = sessionActivityTime(session)
   const showsDuration = isWorking || (mark === 'unread' && isTimed && now - (session.time.idle ?? time) < freshTurn)
-  // It calls itself "at work", which a session that waits for the user is not.
-  if (showsDuration) return <span aria-hidden={mark === 'asking'}><SessionTurnDuration sessionId={session.id} running={isWorking} /></span>
+  if (showsDuration) return <SessionTurnDuration sessionId={session.id} running={isWorking} />
   return <bdi>{formatRelativeTimeCompact(time || now, now)}</bdi>
 }
 
@@ -63,7 +62,6 @@ export function SecondLine({ row, state }: RowProps) {
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
       <bdi className="truncate">{branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
       <span className="grow" />
-      <RequestBadges status={state} />
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}
     </span>
   )

@@ -15,7 +15,7 @@ export function StatusGlyph({ mark, className }: { mark: SessionStatus['mark']; 
 }
 
 /** The browser's own tooltip does for these: there are hundreds of them in a list. */
-export function Mark({ icon, label, className }: { icon: 'shield' | 'question' | 'pushpin' | 'check'; label: string; className?: string }) {
+export function Mark({ icon, label, className }: { icon: 'pushpin' | 'check'; label: string; className?: string }) {
   return (
     <span title={label} className={className}>
       <Icon name={icon} aria-label={label} className="size-3.5" />
@@ -23,14 +23,14 @@ export function Mark({ icon, label, className }: { icon: 'shield' | 'question' |
   )
 }
 
-export function RequestBadges({ status }: { status: SessionStatus }) {
+/** What the agent waits for, in a word. */
+export function RequestLabel({ status: { hasPermission, hasForm } }: { status: SessionStatus }) {
   const { t } = useI18n()
+  if (!hasPermission && !hasForm) return null
+  const label = t(`sessions.sidebar.session.status.${hasPermission ? 'permissionRequired' : 'questionPending'}`)
   return (
-    <>
-      {status.hasPermission && (
-        <Mark icon="shield" label={t('sessions.sidebar.session.status.permissionRequired')} className="text-info" />
-      )}
-      {status.hasForm && <Mark icon="question" label={t('sessions.sidebar.session.status.questionPending')} className="text-info" />}
-    </>
+    <span role="img" aria-label={label} title={label} className="font-medium text-warning">
+      {t(`sessions.sidebar.session.status.${hasPermission ? 'permission' : 'question'}`)}
+    </span>
   )
 }

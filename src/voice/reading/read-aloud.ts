@@ -5,6 +5,7 @@ import { isRecord } from '../../lib/is-record'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
+import { takeVoiceTurn } from '../voice-turn'
 import { speakInBrowser } from './browser-voice'
 import { stopReading } from './reading-store'
 import { speakFromServer } from './server-voice'
@@ -32,11 +33,11 @@ const voicesOfServer = new Set(['openai', 'openai-compatible', 'say', 'local'])
 
 /** Resolves when all is said, when `signal` ends it, and when it has failed and the user knows. */
 export async function readAloud(request: ReadingRequest, player: HTMLAudioElement, signal: AbortSignal): Promise<void> {
-  const otherWindows = silenceOtherWindows()
   const stop = () => {
     // By then another text may be read.
     if (!signal.aborted) stopReading()
   }
+  const endTurn = takeVoiceTurn(stop)
   // It stays for minutes: at the side it would lie over buttons.
   const control = { action: { label: translateNow('chat.messageBody.tts.stop'), onClick: stop }, onDismiss: stop, position: 'top-center' as const }
   const notice = toast.loading(translateNow('chat.messageBody.tts.preparing'), control)
@@ -53,17 +54,9 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
       description: (error as Error).message, action: { label: translateNow('chat.messageBody.tts.setUp'), onClick: setUp },
     })
   } finally {
-    otherWindows.close()
+    endTurn()
     toast.dismiss(notice)
   }
-}
-
-/** One window at a time speaks: the one that began last. */
-function silenceOtherWindows(): BroadcastChannel {
-  const channel = new BroadcastChannel('morvalen-reading')
-  channel.onmessage = stopReading
-  channel.postMessage('begins')
-  return channel
 }
 
 // ---- summaries

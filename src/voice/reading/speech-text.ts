@@ -8,15 +8,17 @@ export function cleanTextForSpeech(text: string | null | undefined): string {
   return (text ?? '')
     .replace(/[\r\n\u2028\u2029]\s*/g, '\n')
     // An answer that was stopped may end within its code.
-    .replace(/```[\s\S]*?(?:```|$)/g, '')
+    .replace(/(```|~~~)[\s\S]*?(?:\1|$)/g, '')
     // In code they are words, elsewhere nobody sees them.
     .replace(
       /`([^`\n]*)`|<!--[\s\S]*?(?:-->|$)|<\/?(?:details|summary|br|p|div|span|a|img|kbd|su[bp]|h[1-6])(?:\s[^<>]*)?\/?>/gi,
-      (_, code: string | undefined) => code ?? ' ',
+      (_, code: string | undefined) => code?.replaceAll('_', ' ') ?? ' ',
     )
-    .replace(/(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
+    .replace(/!?(\[[^[\]\n]*\])\([^)\n]{0,2000}\)/g, '$1')
     // Lines that only draw: rules, and what is below the head of a table.
     .replace(/^[ \t|:=-]+$/gm, (line) => (/[-=]{3}/.test(line) ? '' : line))
+    // Without a pause nobody hears where one cell of a table ends.
+    .replace(/^\|.*/gm, (row) => row.split('|').map((cell) => cell.trim()).filter(Boolean).join(', '))
     // Some voices would say "minus".
     .replace(/^([ \t>]*)[-+•][ \t]+(?:\[[ x]\] )?/gim, '$1')
     .replace(/[*_~#]/g, '')

@@ -5,7 +5,9 @@ import { useLayoutViews } from '../../../shell/layout-views'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
+import { useIsAwaitedElsewhere } from '../../../sidebar/list/sessions-in-sight'
 import { Button } from '../../../ui/button'
+import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { openNewChat, toggleSidebar } from '../../keys/window-actions'
@@ -46,15 +48,22 @@ function SidebarToggle() {
   const { t } = useI18n()
   const isOpen = useUIStore((state) => (state.isMobile ? state.isSessionSwitcherOpen : state.isSidebarOpen))
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
+  // The open list says which one it is.
+  const isAwaited = useIsAwaitedElsewhere() && !isOpen
+  const awaited = t('header.actions.openSessionsAwaited')
   return (
     <IconButton
       icon="layout-left"
       data-sidebar-toggle
-      label={t('header.actions.openSessionsAria')}
-      tooltip={t('header.actions.openSessionsWithShortcut', { shortcut })}
+      label={isAwaited ? awaited : t('header.actions.openSessionsAria')}
+      tooltip={isAwaited ? awaited : t('header.actions.openSessionsWithShortcut', { shortcut })}
       tooltipSide="bottom"
       aria-pressed={isOpen}
-      className="aria-pressed:text-foreground pointer-coarse:size-9"
+      className={mergeClassNames(
+        'relative aria-pressed:text-foreground pointer-coarse:size-9',
+        isAwaited && 'after:absolute after:end-1 after:top-1 after:size-2 after:rounded-full after:bg-warning',
+        isAwaited && 'pointer-coarse:after:end-2 pointer-coarse:after:top-2',
+      )}
       onClick={toggleSidebar}
     />
   )

@@ -6,6 +6,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { useUIStore } from '../../../shell/ui-store'
 import { LateView, leaveOut } from '../../../ui/late-view'
 import { LinkButton } from '../../../ui/link-button'
+import { useDictationStore } from '../../../voice/dictation-store'
 import { ModelControls } from '../../pickers/model-controls'
 import type { ComposerSelection } from '../../pickers/use-session-selection'
 import type { Composer } from '../composer-types'
@@ -28,7 +29,9 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const { target } = composer
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
-  const canDictate = useConfigStore(hasDictation) && !isSide
+  // Whoever changes the speech service in the middle of a sentence goes on speaking.
+  const isDictating = useDictationStore((dictations) => Object.keys(dictations).length > 0)
+  const canDictate = (useConfigStore(hasDictation) || isDictating) && !isSide
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
     <div data-chat-input-footer="true" className="@container flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2">

@@ -126,6 +126,8 @@ export const sessionList = {
   'sessions.sidebar.footer.actions.shortcuts': 'Keyboard shortcuts',
 
   'sessions.sidebar.session.untitled': 'Untitled session',
+  'sessions.sidebar.session.status.permission': 'Permission',
+  'sessions.sidebar.session.status.question': 'Question',
   'sessions.sidebar.session.status.permissionRequired': 'Asks for permission',
   'sessions.sidebar.session.status.questionPending': 'Waits for an answer',
   'sessions.sidebar.session.archive.success': 'Session archived',

@@ -96,10 +96,17 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
   if (status !== 'loading' && !status.isSupported) {
     return <SettingsCardRow settingsItem={settingsItem} label={label} description={t('settings.voice.page.stt.unsupported')} />
   }
+  const stateOf = (id: string) => (status === 'loading' ? undefined : states(status).find((state) => state.id === id))
+  const download = (id: string) => {
+    // Otherwise the next dictation would fetch another one, and use that.
+    const state = stateOf(chosen)
+    if (!state?.installed && !state?.downloading) choose(id)
+    models.download(id)
+  }
   return (
     <div role="radiogroup" aria-label={label} data-settings-item={settingsItem} className="divide-y divide-border">
       {list.map((model) => {
-        const state = status === 'loading' ? undefined : states(status).find(({ id }) => id === model.id)
+        const state = stateOf(model.id)
         return (
           <ChoiceRow
             key={model.id} name={model.name} description={describe(model)} isChosen={model.id === chosen} onChoose={() => choose(model.id)}
@@ -107,7 +114,7 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
               ? renderInstalled?.(model)
               : state?.downloadError && <p role="alert" className="ps-6 text-meta text-error">{state.downloadError}</p>}
           >
-            {state && <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={models} /></span>}
+            {state && <span className="flex items-center gap-2"><ModelControl model={model} state={state} models={{ ...models, download }} /></span>}
           </ChoiceRow>
         )
       })}

@@ -7,9 +7,9 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tool
 import type { SessionNode } from '../../model/session-node'
 import { useCollapsedActivityState, type CollapsedActivityState } from '../../use-collapsed-activity-state'
 
-const requestMarks = {
-  permission: { icon: 'shield', color: 'text-destructive', labelKey: 'sessions.sidebar.session.status.permissionRequired' },
-  form: { icon: 'question', color: 'text-info', labelKey: 'sessions.sidebar.session.status.questionPending' },
+const requestLabels = {
+  permission: 'sessions.sidebar.session.status.permissionRequired',
+  form: 'sessions.sidebar.session.status.questionPending',
 } as const
 
 export function CollapsedActivityIcon({ state, className }: { state: CollapsedActivityState; className?: string }) {
@@ -17,15 +17,15 @@ export function CollapsedActivityIcon({ state, className }: { state: CollapsedAc
   if (state === 'active' || state === 'failed' || state === 'unread') {
     return <SessionActivityIndicator state={state === 'active' ? 'running' : state} className={className} tooltip />
   }
-  const { icon, color, labelKey } = requestMarks[state]
+  const label = t(requestLabels[state])
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <span role="img" aria-label={t(labelKey)} className={mergeClassNames('inline-flex shrink-0', color, className)}>
-          <Icon name={icon} className="size-3.5" />
+        <span role="img" aria-label={label} className={mergeClassNames('inline-flex shrink-0 text-warning', className)}>
+          <Icon name="question" className="size-3.5" />
         </span>
       </TooltipTrigger>
-      <TooltipContent>{t(labelKey)}</TooltipContent>
+      <TooltipContent>{label}</TooltipContent>
     </Tooltip>
   )
 }
